@@ -1,52 +1,62 @@
-/**
- * The file dialog. The path field always says what will be taken: typing narrows the list, and choosing in
- * the list writes into the field.
- */
-import { type ReadonlySignal, useSignal } from '@preact/signals';
+/** The file dialog, as one sees it. */
+import type { ReadonlySignal } from '@preact/signals';
 import { CornerLeftUp, Eye, EyeOff, File, Folder, FolderPlus } from 'lucide-preact';
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { IconButton } from '../../ui/controls.tsx';
 import { everySoon, typedAhead } from '../../ui/early-keys.ts';
-import { createList } from '../../ui/list.ts';
 import { fieldOf, ListView } from '../../ui/list-view.tsx';
-import type { Entry, PickerView, PickerWish } from '../questions.ts';
+import type { PickerView } from '../questions.ts';
+import { createPicking, type Picking, type TellWish } from './picking.ts';
 
 interface PickerProps {
   readonly view: ReadonlySignal<PickerView>;
-  /** `isSettled`: there is nothing that the host would ask about it. */
-  readonly wish: (what: PickerWish, isSettled?: boolean) => void;
+  readonly wish: TellWish;
   readonly cancel: () => void;
 }
 
 export function Picker({ view, wish, cancel }: PickerProps) {
-  const { pick, title, confirmLabel, filters, places, folder, separator, isMissing, problem, exists } =
-    view.value;
-  const text = useSignal(folder + view.value.name);
-  /** What was typed behind the folder; the list shows what begins with it. */
-  const typed = useSignal('');
-  const showHidden = useSignal(false);
-  const filter = useSignal(0);
-  const newFolder = useSignal(false);
-  /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
-  const shown = useRef(folder);
-  const lastWish = useRef<'typed' | 'chosen' | 'taken'>('typed');
-  /** What the host was last asked to take. */
-  const taken = useRef('');
-  /** Also once a folder was typed, whose listing suggests no name. */
-  const suggested = useRef('');
-  suggested.current = view.value.name || suggested.current;
-  const field = useRef<HTMLInputElement>(null);
-  const list = useMemo(
-    () =>
-      createList({
-        rows: () => {
-          const extensions = view.value.filters[filter.value]?.extensions ?? ['*'];
-          return rowsOf(view.value, typed.value, showHidden.value, extensions);
-        },
-        keyOf: ({ name }) => name,
-      }),
-    [],
+  const { title, problem } = view.value;
+  const picking = useMemo(() => createPicking(view, wish), []);
+  return (
+    <form
+      method="dialog"
+      class="picker"
+      onSubmit={(event) => {
+        event.preventDefault();
+        picking.take();
+      }}
+    >
+      <h2>{title}</h2>
+      <div class="picker-path">
+        <PathField picking={picking} />
+        <PathButtons picking={picking} />
+      </div>
+      <div class="picker-problem" role="alert">
+        {problem}
+      </div>
+      <div class="picker-folders">
+        <Places picking={picking} />
+        <Entries picking={picking} />
+      </div>
+      <footer>
+        <Kinds picking={picking} />
+        <button type="button" onClick={cancel}>
+          Cancel
+        </button>
+        <TakeButton picking={picking} />
+      </footer>
+    </form>
   );
+}
+
+interface PartProps {
+  readonly picking: Picking;
+}
+
+function PathField({ picking }: PartProps) {
+  const { view, text, list, namesFolder } = picking;
+  const { folder, problem } = view.value;
+  const field = useRef<HTMLInputElement>(null);
 
   /** The suggested name is there to be replaced, its ending to be kept. */
   const selectName = () => {
@@ -54,15 +64,9 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     const start = folder.length;
     field.current?.setSelectionRange(start, end > start ? end : text.value.length);
   };
-  // A folder that was not typed goes into the field; what could not be taken stays there.
   useLayoutEffect(() => {
-    if (lastWish.current === 'typed' || (lastWish.current === 'taken' && problem)) return;
-    shown.current = folder;
-    text.value = folder + view.value.name;
-    typed.value = '';
-    list.go(-1);
-    list.scrollTop.value = 0;
-    if (!newFolder.value) field.current?.focus();
+    if (!picking.follow()) return;
+    if (!namesFolder.value) field.current?.focus();
     selectName();
   }, [view.value]);
   useLayoutEffect(() => {
@@ -79,225 +83,139 @@ export function Picker({ view, wish, cancel }: PickerProps) {
     if (line.endsWith('\n')) field.current?.form?.requestSubmit();
   };
 
-  const isEmpty = list.rows.value.length === 0;
-  const chosen = list.current.value;
-
-  const go = (path: string) => {
-    lastWish.current = 'chosen';
-    newFolder.value = false;
-    // What was typed to find the folder is no name for the file.
-    const isSearched = nameIn(path, separator).toLowerCase().startsWith(typed.value.toLowerCase());
-    const name = (!isSearched && typed.value) || view.value.name || nameIn(text.value, separator);
-    const keep = pick === 'save' ? name : '';
-    // At once: Enter may come before the host has looked the folder up.
-    text.value = (path.endsWith(separator) ? path : path + separator) + keep;
-    wish({ show: path, keep });
-  };
-  const take = (replace = false) => {
-    const entry = chosen ?? onlyMatch();
-    if (entry?.isFolder && pick !== 'folder') return go(folder + entry.name);
-    write(entry);
-    lastWish.current = 'taken';
-    taken.current = text.value;
-    wish({ take: text.value, replace }, isNew());
-  };
-  /** As far as the list tells. */
-  const isNew = (): boolean => {
-    const name = text.value.startsWith(folder) ? text.value.slice(folder.length) : text.value;
-    const isThere = view.value.entries.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
-    return pick === 'save' && nameIn(name, separator) !== '' && !isThere;
-  };
-  const mayReplace = exists && text.value === taken.current;
-  const write = (entry: Entry | undefined) => {
-    if (entry) text.value = folder + entry.name;
-  };
-  /** What the list has narrowed to, where something is to be opened: its name need not be typed to the end. */
-  const onlyMatch = (): Entry | undefined => {
-    const home = places.find(({ label }) => label === 'Home')?.path ?? '~';
-    const path = text.value.replace(/^~(?=[\\/])/, () => home);
-    const isListed = typed.value !== '' && path === folder + typed.value;
-    const isWhole = view.value.entries.some(({ name }) => name === typed.value);
-    const rows = list.rows.peek();
-    return pick !== 'save' && isListed && !isWhole && rows.length === 1 ? rows[0] : undefined;
-  };
-  const type = (input: string) => {
-    // Whoever types a point before the suggested ending begins another one.
-    const ending = /\.[^.]+$/.exec(suggested.current)?.[0];
-    const written = ending && input.endsWith(`.${ending}`) ? input.slice(0, -ending.length) : input;
-    // Whoever types a whole path behind the folder that stands there means that path.
-    const behind = written.startsWith(folder) ? written.slice(folder.length) : '';
-    const value = /^(?:[/~]|[a-z]:\\)/i.test(behind) ? behind : written;
-    text.value = value;
-    list.go(-1);
-    const cut = value.length - nameIn(value, separator).length;
-    typed.value = value.slice(cut);
-    const above = value.slice(0, cut);
-    if (above === shown.current || above === '') return;
-    shown.current = above;
-    lastWish.current = 'typed';
-    wish({ show: above });
-  };
-  const complete = (): boolean => {
-    const entry = chosen ?? (typed.value ? list.rows.peek()[0] : undefined);
-    if (entry?.isFolder) go(folder + entry.name);
-    else write(entry);
-    return entry !== undefined;
-  };
-
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, altKey, shiftKey } = event;
-    if (key === 'ArrowUp' && altKey) go(`${folder}..`);
-    else if (key === 'ArrowRight' && chosen?.isFolder) go(folder + chosen.name);
-    else if (/^(Arrow|Page)/.test(key) && list.press(event)) write(list.current.peek());
-    else if (key !== 'Tab' || shiftKey || !complete()) return;
+    const chosen = list.current.peek();
+    if (key === 'ArrowUp' && altKey) picking.enter('..');
+    else if (key === 'ArrowRight' && chosen?.isFolder) picking.enter(chosen.name);
+    else if (/^(Arrow|Page)/.test(key) && list.press(event)) picking.write(list.current.peek());
+    else if (key !== 'Tab' || shiftKey || !picking.complete()) return;
     event.preventDefault();
   };
-
   return (
-    <form
-      method="dialog"
-      class="picker"
-      onSubmit={(event) => {
-        event.preventDefault();
-        take();
-      }}
-    >
-      <h2>{title}</h2>
-      <div class="picker-path">
-        <input
-          {...fieldOf(list, { onKeyDown })}
-          ref={field}
-          role="combobox"
-          aria-label="Path"
-          aria-expanded
-          aria-invalid={problem !== undefined}
-          value={text}
-          autofocus
-          onInput={(event) => type(event.currentTarget.value)}
-        />
-        <IconButton data-repeats label="Folder above" icon={CornerLeftUp} onClick={() => go(`${folder}..`)} />
+    <input
+      {...fieldOf(list, { onKeyDown })}
+      ref={field}
+      role="combobox"
+      aria-label="Path"
+      aria-expanded
+      aria-invalid={problem !== undefined}
+      value={text}
+      autofocus
+      onInput={(event) => picking.type(event.currentTarget.value)}
+    />
+  );
+}
+
+function PathButtons({ picking: { view, enter, showsHidden, namesFolder } }: PartProps) {
+  return (
+    <>
+      <IconButton data-repeats label="Folder above" icon={CornerLeftUp} onClick={() => enter('..')} />
+      <IconButton
+        label={showsHidden.value ? 'Leave out hidden files' : 'Show hidden files'}
+        icon={showsHidden.value ? Eye : EyeOff}
+        onClick={() => {
+          showsHidden.value = !showsHidden.value;
+        }}
+      />
+      {view.value.pick !== 'file' && (
         <IconButton
-          label={showHidden.value ? 'Leave out hidden files' : 'Show hidden files'}
-          icon={showHidden.value ? Eye : EyeOff}
+          label="New folder"
+          icon={FolderPlus}
           onClick={() => {
-            showHidden.value = !showHidden.value;
+            namesFolder.value = !namesFolder.value;
           }}
         />
-        {pick !== 'file' && (
-          <IconButton
-            label="New folder"
-            icon={FolderPlus}
-            onClick={() => {
-              newFolder.value = !newFolder.value;
-            }}
-          />
-        )}
-      </div>
-      <div class="picker-problem" role="alert">
-        {problem}
-      </div>
-      <div class="picker-folders">
-        <nav aria-label="Places">
-          {places.map((place) => (
-            <button
-              key={place.path}
-              type="button"
-              class="menu-row"
-              aria-current={place.path + separator === folder || place.path === folder}
-              onClick={() => go(place.path)}
-            >
-              {place.label}
-            </button>
-          ))}
-        </nav>
-        <div class="picker-list">
-          {newFolder.value && <NewFolder create={(name) => wishFolder(name)} />}
-          <ListView
-            list={list}
-            label="Files"
-            hasField
-            attributesOf={({ name }) => ({ 'data-tip': name })}
-            onChoose={(entry, event) => {
-              if ((event as MouseEvent).detail < 2) write(entry);
-              else if (entry.isFolder) go(folder + entry.name);
-              else take();
-            }}
-          >
-            {({ name, isFolder }) => (
-              <>
-                {isFolder ? <Folder size={15} aria-hidden /> : <File size={15} aria-hidden />}
-                <span>{name}</span>
-              </>
-            )}
-          </ListView>
-          {isEmpty && <p>{isMissing ? 'There is no such folder.' : emptyText(pick, typed.value)}</p>}
-        </div>
-      </div>
-      <footer>
-        {filters.length > 0 && (
-          <select
-            aria-label="Kind of file"
-            value={filter}
-            onChange={(event) => {
-              filter.value = event.currentTarget.selectedIndex;
-            }}
-          >
-            {filters.map(({ name }, index) => (
-              <option key={name} value={index}>
-                {name}
-              </option>
-            ))}
-            <option value={filters.length}>All files</option>
-          </select>
-        )}
-        <button type="button" onClick={cancel}>
-          Cancel
+      )}
+    </>
+  );
+}
+
+function Places({ picking }: PartProps) {
+  const { places, folder, separator } = picking.view.value;
+  return (
+    <nav aria-label="Places">
+      {places.map((place) => (
+        <button
+          key={place.path}
+          type="button"
+          class="menu-row"
+          aria-current={place.path + separator === folder || place.path === folder}
+          onClick={() => picking.go(place.path)}
+        >
+          {place.label}
         </button>
-        {mayReplace ? (
-          // Not by Enter: that was pressed a moment ago.
-          <button type="button" class="danger" onClick={() => take(true)}>
-            Replace
-          </button>
-        ) : (
-          <button type="submit" class="primary" disabled={text.value.trim() === ''}>
-            {confirmLabel}
-          </button>
+      ))}
+    </nav>
+  );
+}
+
+function Entries({ picking }: PartProps) {
+  const { pick, isMissing } = picking.view.value;
+  const { list, typed, namesFolder } = picking;
+  return (
+    <div class="picker-list">
+      {namesFolder.value && <NewFolder create={picking.createFolder} />}
+      <ListView
+        list={list}
+        label="Files"
+        hasField
+        attributesOf={({ name }) => ({ 'data-tip': name })}
+        onChoose={(entry, event) => {
+          if ((event as MouseEvent).detail < 2) picking.write(entry);
+          else if (entry.isFolder) picking.enter(entry.name);
+          else picking.take();
+        }}
+      >
+        {({ name, isFolder }) => (
+          <>
+            {isFolder ? <Folder size={15} aria-hidden /> : <File size={15} aria-hidden />}
+            <span>{name}</span>
+          </>
         )}
-      </footer>
-    </form>
+      </ListView>
+      {list.rows.value.length === 0 && (
+        <p>{isMissing ? 'There is no such folder.' : emptyText(pick, typed.value)}</p>
+      )}
+    </div>
   );
+}
 
-  function wishFolder(name: string) {
-    newFolder.value = false;
-    lastWish.current = 'chosen';
-    wish({ create: name });
+function Kinds({ picking: { view, filter } }: PartProps) {
+  const { filters } = view.value;
+  if (!filters.length) return null;
+  return (
+    <select
+      aria-label="Kind of file"
+      value={filter}
+      onChange={(event) => {
+        filter.value = event.currentTarget.selectedIndex;
+      }}
+    >
+      {filters.map(({ name }, index) => (
+        <option key={name} value={index}>
+          {name}
+        </option>
+      ))}
+      <option value={filters.length}>All files</option>
+    </select>
+  );
+}
+
+function TakeButton({ picking }: PartProps) {
+  if (picking.mayReplace()) {
+    return (
+      // Not by Enter: that was pressed a moment ago.
+      <button type="button" class="danger" onClick={() => picking.take(true)}>
+        Replace
+      </button>
+    );
   }
-}
-
-/** The dialog as it stands narrows by what is typed, by hidden files and by the kind of file. */
-function rowsOf(
-  view: PickerView,
-  typed: string,
-  showHidden: boolean,
-  extensions: readonly string[],
-): Entry[] {
-  const start = typed.toLowerCase();
-  const isOfKind = ({ name }: Entry) =>
-    extensions.includes('*') || extensions.some((extension) => name.toLowerCase().endsWith(`.${extension}`));
-  const rows = view.entries.filter(
-    (entry) =>
-      (showHidden || start.startsWith('.') || !entry.name.startsWith('.')) &&
-      (entry.isFolder || (view.pick !== 'folder' && isOfKind(entry))),
+  return (
+    <button type="submit" class="primary" disabled={picking.text.value.trim() === ''}>
+      {picking.view.value.confirmLabel}
+    </button>
   );
-  const matching = rows.filter((entry) => entry.name.toLowerCase().startsWith(start));
-  // A new name need not begin like anything that is there.
-  return matching.length > 0 || view.pick !== 'save' ? matching : rows;
-}
-
-/** Windows takes either separator. */
-function nameIn(path: string, separator: string): string {
-  const cut = Math.max(path.lastIndexOf('/'), path.lastIndexOf(separator));
-  return path.slice(cut + 1);
 }
 
 function emptyText(pick: PickerView['pick'], typed: string): string {

@@ -1,0 +1,173 @@
+/**
+ * What happens in the file dialog. The path in its field always says what will be taken: typing narrows the list, and choosing
+ * in the list writes into the field.
+ */
+import { type ReadonlySignal, signal } from '@preact/signals';
+import { createList } from '../../ui/list.ts';
+import type { Entry, PickerView, PickerWish } from '../questions.ts';
+
+/** `isSettled`: there is nothing that the host would ask about it. */
+export type TellWish = (what: PickerWish, isSettled?: boolean) => void;
+
+export type Picking = ReturnType<typeof createPicking>;
+
+export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) {
+  const text = signal(view.peek().folder + view.peek().name);
+  /** What was typed behind the folder; the list shows what begins with it. */
+  const typed = signal('');
+  const showsHidden = signal(false);
+  /** Place of the chosen kind of file; behind the last one stand all files. */
+  const filter = signal(0);
+  const namesFolder = signal(false);
+  /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
+  let shown = view.peek().folder;
+  let lastWish: 'typed' | 'chosen' | 'taken' = 'typed';
+  /** What the host was last asked to take. */
+  let taken = '';
+  /** Also once a folder was typed, whose listing suggests no name. */
+  let suggested = '';
+  const list = createList({
+    rows: () => {
+      const extensions = view.value.filters[filter.value]?.extensions ?? ['*'];
+      return rowsOf(view.value, typed.value, showsHidden.value, extensions);
+    },
+    keyOf: ({ name }) => name,
+  });
+
+  /** The host has answered. A folder that was not typed goes into the field; what could not be taken stays there, and gives false. */
+  function follow(): boolean {
+    const { folder, name, problem } = view.peek();
+    suggested = name || suggested;
+    if (lastWish === 'typed' || (lastWish === 'taken' && problem)) return false;
+    shown = folder;
+    text.value = folder + name;
+    typed.value = '';
+    list.go(-1);
+    list.scrollTop.value = 0;
+    return true;
+  }
+
+  function go(path: string): void {
+    const { pick, separator, name: given } = view.peek();
+    lastWish = 'chosen';
+    namesFolder.value = false;
+    // What was typed to find the folder is no name for the file.
+    const isSearched = nameIn(path, separator).toLowerCase().startsWith(typed.peek().toLowerCase());
+    const name = (!isSearched && typed.peek()) || given || nameIn(text.peek(), separator);
+    const keep = pick === 'save' ? name : '';
+    // At once: Enter may come before the host has looked the folder up.
+    text.value = (path.endsWith(separator) ? path : path + separator) + keep;
+    wish({ show: path, keep });
+  }
+
+  const enter = (name: string) => go(view.peek().folder + name);
+
+  function write(entry: Entry | undefined): void {
+    if (entry) text.value = view.peek().folder + entry.name;
+  }
+
+  function take(replace = false): void {
+    const entry = list.current.peek() ?? onlyMatch();
+    if (entry?.isFolder && view.peek().pick !== 'folder') return enter(entry.name);
+    write(entry);
+    lastWish = 'taken';
+    taken = text.peek();
+    wish({ take: taken, replace }, isNew());
+  }
+
+  /** As far as the list tells. */
+  function isNew(): boolean {
+    const { pick, folder, separator, entries } = view.peek();
+    const name = text.peek().startsWith(folder) ? text.peek().slice(folder.length) : text.peek();
+    const isThere = entries.some((entry) => entry.name.toLowerCase() === name.toLowerCase());
+    return pick === 'save' && nameIn(name, separator) !== '' && !isThere;
+  }
+
+  /** What the list has narrowed to, where something is to be opened: its name need not be typed to the end. */
+  function onlyMatch(): Entry | undefined {
+    const { pick, places, folder, entries } = view.peek();
+    const home = places.find(({ label }) => label === 'Home')?.path ?? '~';
+    const path = text.peek().replace(/^~(?=[\\/])/, () => home);
+    const isListed = typed.peek() !== '' && path === folder + typed.peek();
+    const isWhole = entries.some(({ name }) => name === typed.peek());
+    const rows = list.rows.peek();
+    return pick !== 'save' && isListed && !isWhole && rows.length === 1 ? rows[0] : undefined;
+  }
+
+  function type(input: string): void {
+    const { folder, separator } = view.peek();
+    // Whoever types a point before the suggested ending begins another one.
+    const ending = /\.[^.]+$/.exec(suggested)?.[0];
+    const written = ending && input.endsWith(`.${ending}`) ? input.slice(0, -ending.length) : input;
+    // Whoever types a whole path behind the folder that stands there means that path.
+    const behind = written.startsWith(folder) ? written.slice(folder.length) : '';
+    const value = /^(?:[/~]|[a-z]:\\)/i.test(behind) ? behind : written;
+    text.value = value;
+    list.go(-1);
+    const cut = value.length - nameIn(value, separator).length;
+    typed.value = value.slice(cut);
+    const above = value.slice(0, cut);
+    if (above === shown || above === '') return;
+    shown = above;
+    lastWish = 'typed';
+    wish({ show: above });
+  }
+
+  /** False where there is nothing to go on with. */
+  function complete(): boolean {
+    const entry = list.current.peek() ?? (typed.peek() ? list.rows.peek()[0] : undefined);
+    if (entry?.isFolder) enter(entry.name);
+    else write(entry);
+    return entry !== undefined;
+  }
+
+  return {
+    view,
+    text,
+    typed,
+    showsHidden,
+    filter,
+    namesFolder,
+    list,
+    follow,
+    go,
+    enter,
+    write,
+    take,
+    type,
+    complete,
+    /** The file that the host has refused to write over still stands in the field. */
+    mayReplace: (): boolean => view.value.exists === true && text.value === taken,
+    createFolder(name: string): void {
+      namesFolder.value = false;
+      lastWish = 'chosen';
+      wish({ create: name });
+    },
+  };
+}
+
+/** The dialog as it stands narrows by what is typed, by hidden files and by the kind of file. */
+function rowsOf(
+  view: PickerView,
+  typed: string,
+  showsHidden: boolean,
+  extensions: readonly string[],
+): Entry[] {
+  const start = typed.toLowerCase();
+  const isOfKind = ({ name }: Entry) =>
+    extensions.includes('*') || extensions.some((extension) => name.toLowerCase().endsWith(`.${extension}`));
+  const rows = view.entries.filter(
+    (entry) =>
+      (showsHidden || start.startsWith('.') || !entry.name.startsWith('.')) &&
+      (entry.isFolder || (view.pick !== 'folder' && isOfKind(entry))),
+  );
+  const matching = rows.filter((entry) => entry.name.toLowerCase().startsWith(start));
+  // A new name need not begin like anything that is there.
+  return matching.length > 0 || view.pick !== 'save' ? matching : rows;
+}
+
+/** Windows takes either separator. */
+function nameIn(path: string, separator: string): string {
+  const cut = Math.max(path.lastIndexOf('/'), path.lastIndexOf(separator));
+  return path.slice(cut + 1);
+}
