@@ -9,8 +9,6 @@ import { copyText } from '../../../ui/clipboard.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import {
-  devServer,
-  findDevServer,
   footText,
   goToTyped,
   hear,
@@ -19,12 +17,12 @@ import {
   openBestPreview,
   openInSystemBrowser,
   order,
-  type Problem,
   problem,
   reloadCurrent,
   typeAddress,
   typed,
 } from './preview.ts';
+import { devServer, findDevServer, type Problem } from './ways.ts';
 
 export function PreviewPanel() {
   const [pageWidth, setPageWidth] = useState(0);

@@ -15,13 +15,25 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { createExtent } from '../../workbench/page/extent.ts';
 import { windowSize } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { movedPath } from '../../workspace/paths.ts';
-import type { FolderSite, PreviewProbeResult } from '../channels.ts';
 import { isHtmlPath } from '../pages.ts';
+import {
+  asShown,
+  BLOCKED,
+  complete,
+  devServer,
+  findDevServer,
+  findWay,
+  forgetServers,
+  isFileUrl,
+  isOfProject,
+  isThere,
+  knowServerOfProject,
+  movedPage,
+  type Problem,
+  readable,
+} from './ways.ts';
 
 export const isOpen = signal(false);
-/** Where the development server is expected, and whether a program of this folder has brought up what answers there. */
-export const devServer = signal({ url: 'http://localhost:5173', isOwn: false });
 /** The address on show or tried last; of a page of the folder its file address. */
 const currentUrl = signal('');
 const field = signal('');
@@ -36,15 +48,6 @@ export const isLoading = signal(false);
 export const problem = signal<Problem | undefined>({ kind: 'empty' });
 /** What the frame is to show; another object for each order. */
 export const order = signal<Order>({ address: 'about:blank' });
-
-export type Problem =
-  | { readonly kind: 'starting'; readonly text: string }
-  | { readonly kind: 'project'; readonly text: string }
-  | { readonly kind: 'empty' | 'blocked' }
-  | { readonly kind: 'unreachable'; readonly url: string; readonly reason: string }
-  | { readonly kind: 'refused' | 'nothing'; readonly url: string }
-  | { readonly kind: 'failed'; readonly code: number }
-  | { readonly kind: 'other'; readonly text: string };
 
 export interface Order {
   readonly address: string;
@@ -64,7 +67,6 @@ export const width = createExtent({
 /** The person has asked for the development server, wherever that is: the preview goes along when it turns up elsewhere. */
 let isFollowing = false;
 
-const isFileUrl = (address: string) => /^file:/i.test(address);
 const inFolder = () => ({ workspace: folder.peek() });
 
 // ---- opening
@@ -105,10 +107,6 @@ export interface KnownProject {
   readonly start: () => Promise<string>;
 }
 
-/** Where the server answers that a project has brought up: `http://127.0.0.1:3854`. */
-let projectServer = '';
-const isOfProject = (url: string) => URL.canParse(url) && new URL(url).origin === projectServer;
-
 let findProject = async (_folder: string): Promise<KnownProject | undefined> => undefined;
 /** Takes what knows such projects by their folder. */
 export const knowProjects = (find: typeof findProject): void => void (findProject = find);
@@ -120,7 +118,7 @@ async function openProject(turn: number, { starting, start }: KnownProject): Pro
   showStatus(starting, 0);
   try {
     const url = await start();
-    projectServer = new URL(url).origin;
+    knowServerOfProject(url);
     if (turn === lastTurn) await navigate(url, { isSilent: true });
   } catch (error) {
     const text = (error as Error).message;
@@ -140,9 +138,9 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   if (turn !== lastTurn) return;
   if (own.ok && !own.needsServer) return navigate(own.url);
   const { url } = await findDevServer();
-  const answer = await desktopIDE.probePreviewUrl({ url });
+  const isRunning = await isThere(url);
   if (turn !== lastTurn) return;
-  if (isThere(answer)) return navigate(url, { isSilent: true, isFollowed: true });
+  if (isRunning) return navigate(url, { isSilent: true, isFollowed: true });
   if (!isBeingTyped) field.value = '';
   isFollowing = true;
   fail({ kind: 'nothing', url }, 'No preview target');
@@ -179,12 +177,6 @@ export async function openDevServerInBrowser(): Promise<void> {
   else showFailure(answer.message);
 }
 
-export async function findDevServer(): Promise<typeof devServer.value> {
-  const answer = await desktopIDE.findDevServer().catch(() => undefined);
-  if (answer?.ok) devServer.value = answer;
-  return devServer.peek();
-}
-
 // ---- going somewhere
 
 export function typeAddress(text: string): void {
@@ -206,7 +198,7 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
   const address = complete(given.trim() || currentUrl.peek() || devServer.peek().url);
   if (!/^(https?|file):/i.test(address)) return notice('Preview URL must be http, https, or file');
   const turn = begin();
-  const way = await (isFileUrl(address) ? findFile(address) : findServer(address));
+  const way = await findWay(address);
   if (turn !== lastTurn) return;
   keep();
   if ('problem' in way) {
@@ -219,66 +211,6 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
   order.value = { address: way.frame };
   notice(`Live preview: ${readable(way.shown)}`);
 }
-
-/** A bare host is one of the web; an address that the engine cannot read is tried as it stands. */
-function complete(text: string): string {
-  const address = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `http://${text}`;
-  return URL.canParse(address) ? new URL(address).href : address;
-}
-
-/** An address as the person knows it and as the frame loads it, or why it cannot be shown. */
-type Way =
-  | { readonly shown: string; readonly frame: string }
-  | { readonly problem: Problem; readonly foot: string; readonly notice: string };
-
-const noWay = (text: string): Way => ({
-  problem: { kind: 'other', text },
-  foot: 'Could not load preview',
-  notice: text,
-});
-
-/** A server that answers with an error of its own has something to tell. */
-const isThere = (answer: { readonly ok: boolean } & Partial<PreviewProbeResult>): boolean =>
-  answer.ok && !answer.blocked && Boolean(answer.reachable || answer.statusCode);
-
-async function findServer(url: string): Promise<Way> {
-  const answer = await desktopIDE.probePreviewUrl({ url });
-  if (!answer.ok) return noWay(answer.message);
-  if (answer.blocked) {
-    const notice = "Live Preview: enter your project's local dev server URL";
-    return { problem: { kind: 'blocked' }, foot: BLOCKED, notice };
-  }
-  if (isThere(answer)) return { shown: answer.url, frame: answer.url };
-  if (isOfProject(url)) {
-    const text = 'The server of this project has ended.';
-    return { problem: { kind: 'project', text }, foot: 'Server not reachable', notice: text };
-  }
-  return {
-    problem: { kind: 'unreachable', url, reason: answer.message || 'Connection refused' },
-    foot: 'Server not reachable',
-    notice: `Live Preview: server not running at ${url}`,
-  };
-}
-
-const BLOCKED = 'Preview blocked — use your project URL';
-
-/** Where the page on show lies, as the host serves it to this window. */
-let site: FolderSite | undefined;
-
-async function findFile(url: string): Promise<Way> {
-  const answer = await desktopIDE.serveFolder({ page: url });
-  if (!answer.ok) return noWay(answer.message);
-  site = answer;
-  return url.startsWith(`${site.folderUrl}/`)
-    ? { shown: url, frame: site.origin + url.slice(site.folderUrl.length) }
-    : noWay('Live Preview shows pages of the open folder.');
-}
-
-/** A served page is told by its file address. */
-const asShown = (address: string): string =>
-  site && address.startsWith(`${site.origin}/`)
-    ? site.folderUrl + address.slice(site.origin.length)
-    : address;
 
 function fail(why: Problem, foot: string): void {
   problem.value = why;
@@ -298,8 +230,7 @@ async function keepTrying(): Promise<void> {
   while (isWaiting()) {
     await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
     const { url } = isFollowing && isWaiting() ? await findDevServer() : why;
-    const answer = isWaiting() && (await desktopIDE.probePreviewUrl({ url }).catch(() => undefined));
-    if (!answer || !isThere(answer)) continue;
+    if (!isWaiting() || !(await isThere(url))) continue;
     // A page may take the keyboard.
     return whenNobodyTypes(() => {
       if (isWaiting()) void navigate(url, { isSilent: true, isFollowed: isFollowing });
@@ -390,13 +321,6 @@ export function hear(event: WebViewEvent): void {
   }
 }
 
-/** With the letters that its signs stand for. */
-const readable = (address: string): string =>
-  address.replace(/(?:%[89a-f][\da-f])+/gi, (signs) => {
-    const [text] = new URLSearchParams(signs).keys();
-    return text && /^[\p{L}\p{M}]+$/u.test(text) ? text : signs;
-  });
-
 function follow(address: string): void {
   if (!isBeingTyped) field.value = readable(address);
   currentUrl.value = address;
@@ -444,8 +368,7 @@ export function forget(): void {
   lastTurn++;
   isOpen.value = isLoading.value = isBeingTyped = isFollowing = false;
   follow('');
-  site = undefined;
-  projectServer = '';
+  forgetServers();
   problem.value = { kind: 'empty' };
   footText.value = 'Ready';
   order.value = { address: 'about:blank' };
@@ -458,17 +381,8 @@ export const hearFiles = (): void =>
   });
 
 /** The person has renamed the file of the page on show, or a folder around it: the preview goes along. */
-export async function followMoved({
-  from,
-  to,
-}: {
-  readonly from: string;
-  readonly to: string;
-}): Promise<void> {
-  const address = currentUrl.peek();
-  if (!isOpen.peek() || !site || !address.startsWith(`${site.folderUrl}/`)) return;
-  const name = decodeURIComponent(address.slice(site.folderUrl.length).replace(/[?#].*/, ''));
-  const filePath = movedPath(site.folderPath + name, from, to);
+export async function followMoved(move: { readonly from: string; readonly to: string }): Promise<void> {
+  const filePath = isOpen.peek() && movedPage(currentUrl.peek(), move);
   if (!filePath) return;
   const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath });
   if (answer.ok && isOpen.peek()) await navigate(answer.url, { isSilent: true });

@@ -3,12 +3,8 @@ import './run.css';
 import { Play, Square } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Chip, Fold } from '../../../ui/controls.tsx';
-import {
-  devServer,
-  findDevServer,
-  openBestPreview,
-  openDevServerInBrowser,
-} from '../../preview/page/preview.ts';
+import { openBestPreview, openDevServerInBrowser } from '../../preview/page/preview.ts';
+import { devServer, findDevServer } from '../../preview/page/ways.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
 import { commandAskedFor } from './open-tasks.ts';
 import { SavedChoice } from './saved-choice.tsx';
