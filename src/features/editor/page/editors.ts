@@ -9,7 +9,7 @@ import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { answerKeys, bindKeys } from './component-keys.ts';
 import { focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './documents.ts';
-import { holdKeysOf } from './early-moves.ts';
+import { holdKeysOf } from './early-boxes.ts';
 import { indentPages, indentWhileTyping } from './indentation.ts';
 import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts';
 import { spareLongLines, watchForLongLines } from './long-lines.ts';
