@@ -27,30 +27,19 @@ const FILTERS = [
   { name: 'All files', extensions: ['*'] },
 ];
 
-export function registerDatasets({ bridge, shell }: DatasetsHost): void {
-  const { handle } = bridge;
-  const rootPath = () => join(documentsFolder(), 'QAV-Enterprise');
-  const store = () => openDatasets(rootPath());
-  const tellChange = (reason: string) =>
-    bridge.pushToAll(datasetChannels.onEnterpriseBridgeChanged, { reason, at: new Date().toISOString() });
+/** Where the datasets lie. */
+const rootPath = () => join(documentsFolder(), 'QAV-Enterprise');
+const store = () => openDatasets(rootPath());
 
-  /** Only what the person has chosen last in a window can be imported there. */
-  const picks = new WeakMap<PageWindow, string>();
-  async function pick(window: PageWindow, path: string): Promise<PickedFile> {
-    const filePath = resolve(path);
-    const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'questions' });
-    picks.set(window, filePath);
-    return {
-      filePath,
-      format,
-      fileName: basename(filePath),
-      columns: found.columns,
-      previewRows: found.previewRows,
-      warning: warningOf(format, found),
-      questions: found.questions ?? [],
-    };
-  }
+type TellChange = (reason: string) => void;
+
+export function registerDatasets(host: DatasetsHost): void {
+  const { bridge } = host;
+  const { handle } = bridge;
+  const tellChange: TellChange = (reason) =>
+    bridge.pushToAll(datasetChannels.onEnterpriseBridgeChanged, { reason, at: new Date().toISOString() });
+  registerImport(host, tellChange);
+  registerStored(host, tellChange);
 
   handle(
     datasetChannels.enterpriseBridgeGetInfo,
@@ -68,6 +57,49 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
     },
     'Could not read enterprise data bridge.',
   );
+
+  handle(
+    datasetChannels.enterpriseBridgeGenerateDemoPack,
+    async ({ autoImport = false, formats }) => {
+      const { files, ...pack } = await generateDemoPack(rootPath(), formats);
+      const imported: DemoPackResult['imported'][number][] = [];
+      const tables = files.filter(({ format, name }) => autoImport && format === 'csv' && name !== 'README');
+      for (const { filePath, name, module } of tables) {
+        const described = { name, module, sourceHint: 'demo_pack_generated' };
+        const added = store().add(filePath, described);
+        imported.push(
+          await added.then(
+            ({ manifest }) => manifest,
+            (error: Error) => ({ name, error: error.message || 'Import failed' }),
+          ),
+        );
+      }
+      if (imported.length) tellChange('demo_pack_import');
+      const importedCount = imported.filter((one) => 'id' in one).length;
+      return { ...pack, fileCount: files.length, importedCount, imported };
+    },
+    'Could not generate demo pack.',
+  );
+}
+
+function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange: TellChange): void {
+  /** Only what the person has chosen last in a window can be imported there. */
+  const picks = new WeakMap<PageWindow, string>();
+  async function pick(window: PageWindow, path: string): Promise<PickedFile> {
+    const filePath = resolve(path);
+    const format = detectFormat(filePath);
+    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'questions' });
+    picks.set(window, filePath);
+    return {
+      filePath,
+      format,
+      fileName: basename(filePath),
+      columns: found.columns,
+      previewRows: found.previewRows,
+      warning: warningOf(format, found),
+      questions: found.questions ?? [],
+    };
+  }
 
   handle(
     datasetChannels.enterpriseBridgePickImportFile,
@@ -109,21 +141,19 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
       const path = filePath?.trim();
       if (!path || picks.get(window) !== resolve(path)) throw new Refusal('No file selected.');
       const added = await store().add(path, described);
+      const all = store().list();
       // Somebody may have deleted it meanwhile.
-      if (
-        replaces &&
-        store()
-          .list()
-          .some(({ id }) => id === replaces)
-      )
-        await store().remove(replaces);
+      if (all.some(({ id }) => id === replaces)) await store().remove(replaces!);
       forget(window);
       tellChange('import');
       return added;
     },
     'Import failed.',
   );
+}
 
+/** What can be done with a dataset that is there. */
+function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange: TellChange): void {
   const idOf = ({ datasetId }: { datasetId?: string }): string => {
     const id = datasetId?.trim();
     if (!id) throw new Refusal('Dataset id required.');
@@ -161,29 +191,6 @@ export function registerDatasets({ bridge, shell }: DatasetsHost): void {
     datasetChannels.enterpriseBridgePreviewDataset,
     (request) => store().preview(idOf(request), request.limit),
     'Preview failed.',
-  );
-
-  handle(
-    datasetChannels.enterpriseBridgeGenerateDemoPack,
-    async ({ autoImport = false, formats }) => {
-      const { files, ...pack } = await generateDemoPack(rootPath(), formats);
-      const imported: DemoPackResult['imported'][number][] = [];
-      const tables = files.filter(({ format, name }) => autoImport && format === 'csv' && name !== 'README');
-      for (const { filePath, name, module } of tables) {
-        const described = { name, module, sourceHint: 'demo_pack_generated' };
-        const added = store().add(filePath, described);
-        imported.push(
-          await added.then(
-            ({ manifest }) => manifest,
-            (error: Error) => ({ name, error: error.message || 'Import failed' }),
-          ),
-        );
-      }
-      if (imported.length) tellChange('demo_pack_import');
-      const importedCount = imported.filter((one) => 'id' in one).length;
-      return { ...pack, fileCount: files.length, importedCount, imported };
-    },
-    'Could not generate demo pack.',
   );
 
   handle(
