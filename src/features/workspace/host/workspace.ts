@@ -36,12 +36,6 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
     bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
   });
 
-  async function pick(window: PageWindow, dialog: Omit<OpenDialog, 'startIn'>): Promise<string> {
-    const path = await shell.showOpenDialog(window, { ...dialog, startIn: activeWorkspace() || homedir() });
-    if (!path) throw new Refusal('Selection cancelled');
-    return resolve(path);
-  }
-
   handle(workspaceChannels.getActiveWorkspace, () => ({ workspace: activeWorkspace() }));
 
   handle(workspaceChannels.openWorkspace, async ({ folderPath }, window) => {
@@ -90,18 +84,59 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   });
 
   handle(workspaceChannels.pickWorkspace, async (_, window) => {
-    const path = await pick(window, { title: 'Open Folder', pick: 'folder', confirmLabel: 'Open' });
+    const path = await pick(shell, window, { title: 'Open Folder', pick: 'folder', confirmLabel: 'Open' });
     await leaveWorkspace(window, path);
     openWorkspace(path);
     return { folderPath: activeWorkspace() };
   });
 
+  registerCopies(handle, shell);
+  registerPickers(handle, shell);
+  registerWindows(bridge, shell);
+}
+
+type Handle = Bridge['handle'];
+
+async function pick(shell: Shell, window: PageWindow, dialog: Omit<OpenDialog, 'startIn'>): Promise<string> {
+  const path = await shell.showOpenDialog(window, { ...dialog, startIn: activeWorkspace() || homedir() });
+  if (!path) throw new Refusal('Selection cancelled');
+  return resolve(path);
+}
+
+/** The open folder goes on elsewhere, under another name. */
+function registerCopies(handle: Handle, shell: Shell): void {
+  handle(workspaceChannels.saveWorkspaceAs, async (_, window) => {
+    const folder = requireFolder();
+    const chosen = await shell.showSaveDialog(window, {
+      title: 'Save Workspace As',
+      startAt: join(dirname(folder), `${basename(folder)}-copy`),
+    });
+    if (!chosen) throw new Refusal('Selection cancelled');
+    await leaveWorkspace(window);
+    openWorkspace(await copyFolder(folder, chosen));
+    return { folderPath: activeWorkspace() };
+  });
+
+  handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
+    const folder = requireFolder();
+    await leaveWorkspace(window);
+    openWorkspace(await copyFolder(folder, freePath(`${folder}-copy`)));
+    return { folderPath: activeWorkspace() };
+  });
+}
+
+/** Paths for whoever asks: these open nothing by themselves. */
+function registerPickers(handle: Handle, shell: Shell): void {
   handle(workspaceChannels.pickFolderPath, async (_, window) => ({
-    folderPath: await pick(window, { title: 'Choose a Folder', pick: 'folder', confirmLabel: 'Choose' }),
+    folderPath: await pick(shell, window, {
+      title: 'Choose a Folder',
+      pick: 'folder',
+      confirmLabel: 'Choose',
+    }),
   }));
 
   handle(workspaceChannels.pickFile, async (_, window) => ({
-    filePath: await pick(window, { title: 'Open File', pick: 'file', confirmLabel: 'Open' }),
+    filePath: await pick(shell, window, { title: 'Open File', pick: 'file', confirmLabel: 'Open' }),
   }));
 
   handle(workspaceChannels.pickSaveFile, async (request, window) => {
@@ -125,26 +160,9 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
     rememberPickedFile(window, filePath);
     return { filePath };
   });
+}
 
-  handle(workspaceChannels.saveWorkspaceAs, async (_, window) => {
-    const folder = requireFolder();
-    const chosen = await shell.showSaveDialog(window, {
-      title: 'Save Workspace As',
-      startAt: join(dirname(folder), `${basename(folder)}-copy`),
-    });
-    if (!chosen) throw new Refusal('Selection cancelled');
-    await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, chosen));
-    return { folderPath: activeWorkspace() };
-  });
-
-  handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
-    const folder = requireFolder();
-    await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, freePath(`${folder}-copy`)));
-    return { folderPath: activeWorkspace() };
-  });
-
+function registerWindows({ handle, push }: Bridge, shell: Shell): void {
   handle(
     workspaceChannels.newWindow,
     async () => {
@@ -152,7 +170,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
       if (!window) throw new Refusal('Could not open a new window.');
       const folderPath = activeWorkspace();
       if (folderPath) {
-        bridge.push(window, workspaceChannels.onFolderOpened, { folderPath, isNewProject: false });
+        push(window, workspaceChannels.onFolderOpened, { folderPath, isNewProject: false });
       }
       return {};
     },
