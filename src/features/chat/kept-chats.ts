@@ -50,6 +50,18 @@ export interface ChatTabsChange {
 /** A chat that was closed, as its window knew it last. */
 export type ClosedChat = Pick<ChatSessionRecord, 'id' | 'savedAt' | 'promptDraft'>;
 
+export const NO_CHATS: ChatTabsPayload = { active: '', sessions: [] };
+
+/** With the transcript of one chat alone, or of the one on show: the others are read when somebody comes to them. */
+export function withOneText({ active: last, sessions }: ChatTabsPayload, id?: string): ChatTabsPayload {
+  const active = (sessions.find((session) => session.id === last) ?? sessions.at(-1))?.id ?? '';
+  const withText = id ?? active;
+  return {
+    active,
+    sessions: sessions.map((row) => (row.id === withText ? row : { ...row, outputHtml: '' })),
+  };
+}
+
 interface Changed {
   readonly payload: ChatTabsPayload;
   /** Ids of chats that another window has changed or closed meanwhile. */

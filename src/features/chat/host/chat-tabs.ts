@@ -10,7 +10,14 @@ import { appendLine, readJsonFile, readLines, writeJsonFile } from '../../userda
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { chatChannels, type KeptHistory } from '../channels.ts';
-import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../kept-chats.ts';
+import {
+  type ChatTabsChange,
+  type ChatTabsPayload,
+  changeChats,
+  NO_CHATS,
+  readChats,
+  withOneText,
+} from '../kept-chats.ts';
 
 export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
   /** The one that was used last. */
@@ -26,12 +33,7 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     chatChannels.readWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), id }) => {
       const { payload } = fileOf(folderPath);
-      if (!payload) return { payload };
-      const { sessions } = payload;
-      const active = (sessions.find((session) => session.id === payload.active) ?? sessions.at(-1))?.id ?? '';
-      const withText = id ?? active;
-      const rows = sessions.map((row) => (row.id === withText ? row : { ...row, outputHtml: '' }));
-      return { payload: { active, sessions: rows } };
+      return { payload: payload && withOneText(payload, id) };
     },
     'Could not read workspace chat tabs.',
   );
@@ -83,7 +85,7 @@ function openChatsFile(path: string): ChatsFile {
   };
   if (existsSync(beside)) {
     const changes = readChanges(beside);
-    payload = changes.reduce((all, change) => changeChats(all, change).payload, payload ?? NOTHING);
+    payload = changes.reduce((all, change) => changeChats(all, change).payload, payload ?? NO_CHATS);
     try {
       writeWhole(payload);
     } catch {
@@ -97,7 +99,7 @@ function openChatsFile(path: string): ChatsFile {
       return payload;
     },
     change(change) {
-      const { payload: next, refused } = changeChats(payload ?? NOTHING, change);
+      const { payload: next, refused } = changeChats(payload ?? NO_CHATS, change);
       const line = JSON.stringify(change);
       if (added + line.length > size * MOST_BESIDE) writeWhole(next);
       else {
@@ -109,8 +111,6 @@ function openChatsFile(path: string): ChatsFile {
     },
   };
 }
-
-const NOTHING: ChatTabsPayload = { active: '', sessions: [] };
 
 const readChanges = (file: string): ChatTabsChange[] =>
   readLines(file).flatMap((line) => (parseJson(line) as ChatTabsChange | undefined) ?? []);

@@ -1,11 +1,11 @@
 /** Writes the demos' projects out, as the build has packed them, and never over what somebody has made of them since. */
-import { createHash } from 'node:crypto';
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { packedFiles } from '../../../packed.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
+import { hashOf } from '../../workspace/host/text.ts';
 import type { WrittenProject } from '../channels.ts';
 import { type Demo, demoNamed, demoOfPackage } from '../demos.ts';
 import { INSTALL, SEED, SERVE } from '../setup.ts';
@@ -17,7 +17,6 @@ const ALLOWED = 'demo-allowed.json';
 
 /** What starts in a project, by the file that says what it does. */
 const STARTS = { 'package.json': INSTALL, 'database/seed.js': SEED, 'server.js': SERVE };
-const hashOf = (content: Uint8Array) => createHash('sha256').update(content).digest('hex');
 
 export function openProjects(userData: UserData) {
   const hashesOf = (folder: string) => userData.trustIn(folder).readJson<Record<string, string>>(WRITTEN, {});

@@ -2,7 +2,6 @@
  * What the person has said to the programs that a repository brings along. It is kept outside the folder. A yes holds for
  * good; a no is not kept, so that their next step asks again.
  */
-import { createHash } from 'node:crypto';
 import { homedir } from 'node:os';
 import { basename, dirname, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
@@ -10,6 +9,7 @@ import { isFolder } from '../../../shell/folders.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';
+import { hashOf } from '../../workspace/host/text.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn } from './nearby.ts';
@@ -112,5 +112,4 @@ export async function knowAsOwn(folder: string): Promise<void> {
   if (place && (programs.length || answerTo(place))) keepAnswer(place, { own: idOf(programs) });
 }
 
-const idOf = (programs: readonly GitProgram[]): string =>
-  createHash('sha256').update(JSON.stringify(programs)).digest('hex');
+const idOf = (programs: readonly GitProgram[]): string => hashOf(JSON.stringify(programs));

@@ -3,7 +3,6 @@
  * the whole command: a changed one is asked for again, and so is one whose files the agent has changed since
  * in ways that nobody has looked at.
  */
-import { createHash } from 'node:crypto';
 import { relative } from 'node:path';
 import { foldersAbove, liesIn } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
@@ -12,6 +11,7 @@ import { hashThere } from '../../changes/host/take-back.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
+import { hashOf } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
 import { filesOf } from './server-files.ts';
 
@@ -69,7 +69,11 @@ export function openConsent(userData: UserData) {
     }
     if (!changed.length) return { id, isAllowed, changed: [] };
     const names = changed.map(({ path }) => relative(destinationOf(folder), path));
-    return { id: hashOf([id, changed]), isAllowed: isAllowed === false ? false : undefined, changed: names };
+    return {
+      id: hashOf(JSON.stringify([id, changed])),
+      isAllowed: isAllowed === false ? false : undefined,
+      changed: names,
+    };
   }
 
   function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
@@ -82,9 +86,8 @@ export function openConsent(userData: UserData) {
   return { look, decide };
 }
 
-const hashOf = (value: unknown): string => createHash('sha256').update(JSON.stringify(value)).digest('hex');
-
-export const idOf = ({ command, args, env, cwd }: ServerEntry): string => hashOf([command, args, env, cwd]);
+export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>
+  hashOf(JSON.stringify([command, args, env, cwd]));
 
 const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.stringify(part));
 

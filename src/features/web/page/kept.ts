@@ -2,7 +2,14 @@
 import { recordOf } from '../../../json.ts';
 import { readStored } from '../../../ui/storage.ts';
 import type { KeptHistory } from '../../chat/channels.ts';
-import { type ChatTabsChange, type ChatTabsPayload, changeChats, readChats } from '../../chat/kept-chats.ts';
+import {
+  type ChatTabsChange,
+  type ChatTabsPayload,
+  changeChats,
+  NO_CHATS,
+  readChats,
+  withOneText,
+} from '../../chat/kept-chats.ts';
 import { type DraftChange, type DraftSnapshot, type DraftSync, withChanges } from '../../editor/drafts.ts';
 
 const SETTINGS = 'kuv.ide.web.settings.v1';
@@ -67,18 +74,11 @@ const readKept = () => readChats(readStored(CHATS));
 
 export function readKeptChats(id?: string): ChatTabsPayload | null {
   const payload = readKept();
-  if (!payload) return null;
-  const { sessions } = payload;
-  const active = (sessions.find((session) => session.id === payload.active) ?? sessions.at(-1))?.id ?? '';
-  const withText = id ?? active;
-  return {
-    active,
-    sessions: sessions.map((row) => (row.id === withText ? row : { ...row, outputHtml: '' })),
-  };
+  return payload && withOneText(payload, id);
 }
 
 export function changeKeptChats(change: ChatTabsChange | ChatTabsPayload): readonly string[] {
-  const { payload, refused } = changeChats(readKept() ?? { active: '', sessions: [] }, change);
+  const { payload, refused } = changeChats(readKept() ?? NO_CHATS, change);
   keep(CHATS, payload);
   return refused;
 }
