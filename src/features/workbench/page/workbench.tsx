@@ -3,8 +3,17 @@
  * Without an open folder one page takes the place of all that lies between title and status bar.
  */
 import './workbench.css';
-import { PanelBottom, PanelLeft, PanelRight, Search, Settings, Sparkles, X } from 'lucide-preact';
-import type { ComponentType } from 'preact';
+import {
+  type LucideIcon,
+  PanelBottom,
+  PanelLeft,
+  PanelRight,
+  Search,
+  Settings,
+  Sparkles,
+  X,
+} from 'lucide-preact';
+import type { ComponentChildren, ComponentType } from 'preact';
 import { useRef } from 'preact/hooks';
 import { Chip, IconButton } from '../../../ui/controls.tsx';
 import { useTabStrip } from '../../../ui/tab-strip.ts';
@@ -176,52 +185,42 @@ function Sidebar() {
   return (
     <div class="sidebar" hidden={!sidebarShown.value}>
       <nav class="activity-bar" aria-label="Sections">
-        {sections.map(({ id, label, icon: Icon, badge, command }) => (
-          <button
+        {sections.map(({ id, label, icon, badge, command }) => (
+          <Activity
             key={id}
-            type="button"
-            class="activity"
             id={`nav${id[0]!.toUpperCase()}${id.slice(1)}Btn`}
-            aria-pressed={id === chosen?.id}
-            aria-label={badge?.value ? `${label}, ${badge.value}` : label}
-            data-tip={label}
-            data-tip-place="beside"
+            icon={icon}
+            label={badge?.value ? `${label}, ${badge.value}` : label}
+            tip={label}
+            isPressed={id === chosen?.id}
             onClick={() => {
               showSection(id);
               if (command) runCommand(command);
             }}
           >
-            <Icon size={19} strokeWidth={1.6} aria-hidden="true" />
             {badge && badge.value > 0 && (
               <span class="activity-badge">{badge.value > 99 ? '99+' : badge.value}</span>
             )}
-          </button>
+          </Activity>
         ))}
-        <button
+        <Activity
           id="navAiBtn"
-          type="button"
-          class="activity activity-ai"
-          aria-pressed={assistantOpen.value}
-          aria-label={assistantMark.value ? `AI Assistant: ${assistantMark.value}` : 'AI Assistant'}
-          data-tip={assistantMark.value || 'AI Assistant'}
-          data-tip-place="beside"
+          icon={Sparkles}
+          label={assistantMark.value ? `AI Assistant: ${assistantMark.value}` : 'AI Assistant'}
+          tip={assistantMark.value || 'AI Assistant'}
+          isPressed={assistantOpen.value}
           onClick={pressAssistant}
         >
-          <Sparkles size={19} strokeWidth={1.6} aria-hidden="true" />
           {assistantMark.value && !assistantOpen.value && <span class="activity-mark" />}
-        </button>
+        </Activity>
         {findCommand('open-settings') && (
-          <button
-            type="button"
-            class="activity"
+          <Activity
             id="settingsBtn"
-            aria-label="Settings"
-            data-tip="Settings"
-            data-tip-place="beside"
+            icon={Settings}
+            label="Settings"
+            tip="Settings"
             onClick={() => runCommand('open-settings')}
-          >
-            <Settings size={19} strokeWidth={1.6} aria-hidden="true" />
-          </button>
+          />
         )}
       </nav>
       <section class="sidebar-section" aria-label={chosen?.label}>
@@ -235,6 +234,34 @@ function Sidebar() {
     </div>
   );
 }
+
+interface ActivityProps {
+  readonly id: string;
+  readonly icon: LucideIcon;
+  /** As it is read aloud. */
+  readonly label: string;
+  readonly tip: string;
+  /** Undefined for one that shows nothing beside it. */
+  readonly isPressed?: boolean;
+  readonly onClick: () => void;
+  readonly children?: ComponentChildren;
+}
+
+const Activity = ({ id, icon: Icon, label, tip, isPressed, onClick, children }: ActivityProps) => (
+  <button
+    type="button"
+    class="activity"
+    id={id}
+    aria-pressed={isPressed}
+    aria-label={label}
+    data-tip={tip}
+    data-tip-place="beside"
+    onClick={onClick}
+  >
+    <Icon size={19} strokeWidth={1.6} aria-hidden="true" />
+    {children}
+  </button>
+);
 
 function BottomPanel() {
   const tabs = panelTabs.value;
