@@ -304,17 +304,17 @@ export function keepOpenTabs(): void {
 export async function openLeft(onShown: (document: OpenDocument) => void): Promise<void> {
   const now = visit;
   if (now.hasAllTabs) return;
-  const { tabs: left = { paths: [] } } = await desktopIDE.takeOpenTabs({ folderPath: now.folder });
-  const bringAll = async (paths: readonly (string | undefined)[]) => {
+  /** False once the folder has been left. */
+  const bringAll = async (...paths: (string | undefined)[]) => {
     for (const path of paths) if (path && visit === now) await bring(path);
+    return visit === now;
   };
-  await bringAll([left.shown, left.beside]);
-  if (visit !== now) return;
+  const { tabs: left = { paths: [] } } = await desktopIDE.takeOpenTabs({ folderPath: now.folder });
+  if (!(await bringAll(left.shown, left.beside))) return;
   if (left.beside && split.peek()) beside.value ??= documentAt(left.beside);
   const document = left.shown && documentAt(left.shown);
   if (document) onShown(document);
-  await bringAll(left.paths);
-  if (visit !== now) return;
+  if (!(await bringAll(...left.paths))) return;
   now.hasAllTabs = true;
   const back = left.paths.flatMap((path) => documentAt(path) ?? []);
   tabs.value = [...new Set([...back, ...tabs.peek()])];
