@@ -11,7 +11,6 @@ import { read, type ToHost, type ToPage, written } from '../messages.ts';
 
 /** One loaded workbench page. A reload ends it and opens another. */
 export interface PageWindow {
-  readonly id: number;
   /** The desktop window that shows the page; absent for a page in an ordinary browser. */
   readonly desktopWindow: string | undefined;
   readonly isOpen: boolean;
@@ -64,7 +63,6 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
   const sends = new Map<string, (payload: unknown, from: PageWindow) => void>();
   const open = new Set<ConnectedPage>();
   const opened = openNews<[PageWindow]>();
-  let lastId = 0;
   let more: Promise<unknown> | undefined;
 
   function take(page: ConnectedPage, message: ToHost): void {
@@ -135,7 +133,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
       for (const page of open) run(page);
     },
     connect(connection, desktopWindow) {
-      const page = new ConnectedPage(++lastId, desktopWindow, connection);
+      const page = new ConnectedPage(desktopWindow, connection);
       open.add(page);
       connection.onText((text) => take(page, read(text)));
       connection.onClosed(() => {
@@ -154,7 +152,6 @@ function refusal(error: unknown, fallback: string | undefined): object {
 }
 
 class ConnectedPage implements PageWindow {
-  readonly id: number;
   readonly desktopWindow: string | undefined;
   /** What it waits to hear, by the number of the question. */
   readonly asked = new Map<number, AbortController>();
@@ -164,8 +161,7 @@ class ConnectedPage implements PageWindow {
   readonly #ends: (() => void)[] = [];
   isOpen = true;
 
-  constructor(id: number, desktopWindow: string | undefined, connection: Connection) {
-    this.id = id;
+  constructor(desktopWindow: string | undefined, connection: Connection) {
     this.desktopWindow = desktopWindow;
     this.#connection = connection;
   }

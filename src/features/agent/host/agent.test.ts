@@ -24,7 +24,7 @@ const handlers = new Map<string, (payload: unknown) => unknown>();
 const reportError = vi.fn();
 const track = vi.fn();
 const callTool = vi.fn();
-const page = { id: 1 } as PageWindow;
+const page = {} as PageWindow;
 let heard: Heard[];
 let platform: Platform;
 
