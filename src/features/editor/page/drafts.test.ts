@@ -143,6 +143,26 @@ test('the file that showed comes first, however long the others take', async () 
   await expect.poll(() => page.documents.value.map(({ name }) => name)).toEqual(['b.txt', 'c.txt']);
 });
 
+test('a file that one opens at once stays in front of the one that showed before', async () => {
+  host.home.write('w/large.txt', 'long\n'.repeat(2_000_000));
+  await page.openFileByPath(at('w/a.txt'));
+  await openFolder('other');
+  await expect.poll(() => page.documents.value.length).toBe(0);
+  await openFolder('w');
+  await page.openFileByPath(at('w/large.txt'));
+  await tabOf('w/a.txt');
+  expect(page.activeDocument.peek()?.name).toBe('large.txt');
+});
+
+test('a tab behind the others has the text of its file, too, for the agent and for git', async () => {
+  const { installFollowDisk } = await import('./follow-disk.ts');
+  installFollowDisk();
+  await page.openFileByPath(at('w/a.txt'));
+  await page.openFileByPath(at('w/sub/b.txt'));
+  host.home.write('w/a.txt', 'from a formatter\n');
+  await expect.poll(() => page.textOf(at('w/a.txt'))).toBe('from a formatter\n');
+});
+
 test('a file that a command has moved keeps its tab, and what is typed there', async () => {
   const { installFollowDisk } = await import('./follow-disk.ts');
   installFollowDisk();

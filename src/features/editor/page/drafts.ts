@@ -22,6 +22,7 @@ import {
   focusedPane,
   isShown,
   keepOpenTabs,
+  latestTurn,
   openDraft,
   openLeft,
   openTabInPane,
@@ -236,9 +237,9 @@ async function takeUntitled(): Promise<void> {
   if (drafts.length) await syncDrafts();
 }
 
-/** It shows only where nothing else does: the person may be typing already. */
+/** It shows only where nothing else does, or is on its way: the person may be typing already. */
 function bringBack(document: OpenDocument): void {
-  if (!activeDocument.peek()) openTabInPane(document);
+  if (!activeDocument.peek()) openTabInPane(document, 'primary', latestTurn.primary);
 }
 
 /** The drafts of the folder's files, or of one of them, that nobody else holds. */

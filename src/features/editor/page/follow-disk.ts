@@ -1,6 +1,6 @@
 /**
- * Shows what other programs and other windows make of the files on screen: when the host tells of a change, and
- * whenever something else gets the focus, as not every system tells. Unsaved text stays, with what others have written
+ * Keeps open files up with what other programs and other windows make of them: when the host tells of a change, and what
+ * shows also whenever something else gets the focus, as not every system tells. Unsaved text stays, with what others have written
  * around it.
  */
 import { effect } from '@preact/signals';
@@ -19,14 +19,14 @@ import {
 import { showOthers } from './saving.ts';
 
 export function installFollowDisk(): void {
-  const look = (mayHaveChanged = (_: OpenDocument) => true) => {
-    for (const document of shownDocuments.value)
-      if (!document.isUntitled && mayHaveChanged(document)) void follow(document);
+  const look = (some: readonly OpenDocument[]) => {
+    for (const document of some) if (!document.isUntitled) void follow(document);
   };
-  effect(() => look());
-  addEventListener('focus', () => look(), { capture: true });
+  effect(() => look(shownDocuments.value));
+  addEventListener('focus', () => look(shownDocuments.peek()), { capture: true });
   desktopIDE.onFilesChanged(({ folders }) => {
-    look(({ path }) => folders.includes(dirname(path)));
+    // Also those behind: the agent works on their texts.
+    look(documents.peek().filter(({ path }) => folders.includes(dirname(path))));
     void followMoved(folders).catch(() => {});
   });
 }

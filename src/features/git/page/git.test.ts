@@ -108,6 +108,32 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   expect(git('show', 'HEAD:top.txt')).toBe('both\n');
 });
 
+test('the marks of a conflict are seen also in a file whose tab was open before', async () => {
+  const { page } = app;
+  const root = await app.openProject('pulled', { 'a.txt': 'one\n', 'b.txt': '' });
+  const git = gitAt(root);
+  const commit = (text: string) => {
+    writeFileSync(join(root, 'a.txt'), text);
+    git('add', '.');
+    git('commit', '-qm', text);
+  };
+  git('init', '-q', '-b', 'main');
+  commit('one\n');
+  git('switch', '-qc', 'side');
+  commit('theirs\n');
+  git('switch', '-q', 'main');
+  commit('ours\n');
+  for (const name of ['a.txt', 'b.txt']) {
+    await page.getByRole('treeitem', { name }).click();
+    await page.getByRole('tab', { name }).waitFor();
+  }
+  expect(() => git('merge', '-q', 'side')).toThrow();
+  await page.getByRole('button', { name: 'Git' }).click();
+  await page.getByRole('button', { name: 'Mark', exact: true }).click();
+  await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
+  await page.getByRole('button', { name: 'Cancel' }).click();
+});
+
 test('a person is asked before a hook starts, and told why nothing was done after a no', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'hooks');

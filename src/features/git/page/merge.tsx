@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { GitPullRequest } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { readFromDisk, textOf } from '../../editor/page/documents.ts';
+import { readFromDisk } from '../../editor/page/documents.ts';
 import { openPicked, revealLine } from '../../editor/page/go-to.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
@@ -48,10 +48,9 @@ async function abortMerge(): Promise<void> {
 }
 
 async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
-  const isOwnEdit = strategy === 'mark-resolved';
-  if (isOwnEdit && !(await isFreeOfMarks(filePath))) return;
   // Once it is in the file, undo brings it back also after a side has been taken.
   if (!(await saveTyped([filePath]))) return;
+  if (strategy === 'mark-resolved' && !(await isFreeOfMarks(filePath))) return;
   await settle(filePath, strategy);
 }
 
@@ -82,13 +81,18 @@ async function markEdited(): Promise<boolean> {
   return true;
 }
 
+/** An open tab may not have heard yet that git has written its marks there. */
+async function savedTextOf(place: string): Promise<string> {
+  const file = await readFromDisk(place);
+  return 'text' in file ? file.text : '';
+}
+
 const placeOf = (path: string) => joinWorkspacePath(repository.peek()!.root!, path);
 const holdsMarks = (text: string) => /^<{7} /m.test(text) || /^>{7} /m.test(text);
 
 /** A file that nobody has edited yet would be committed with both texts and git's marks between them. */
 async function isFreeOfMarks(path: string): Promise<boolean> {
-  const text = await textOf(placeOf(path)).catch(() => '');
-  if (!text || !holdsMarks(text)) return true;
+  if (!holdsMarks(await savedTextOf(placeOf(path)))) return true;
   return confirm({
     title: 'Mark as resolved?',
     message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
@@ -116,8 +120,7 @@ async function open(path: string): Promise<void> {
   const place = joinWorkspacePath(root, path);
   if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
   if (!(await saveTyped([path]))) return;
-  const text = (await textOf(place).catch(() => '')) ?? '';
-  const [before = '', ...rest] = text.split(/^<{7} /m);
+  const [before = '', ...rest] = (await savedTextOf(place)).split(/^<{7} /m);
   const line = before.split('\n').length;
   const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
   showStatus(isOpen ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
