@@ -18,8 +18,12 @@ export function spareLongLines(editor: CodeEditor): void {
 
 /** For lines that grow long while one types. */
 export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): void {
-  const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) =>
-    text.length >= LONG_LINE || (editor.getModel()?.getLineLength(range.startLineNumber) ?? 0) >= LONG_LINE;
+  const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) => {
+    const model = editor.getModel()!;
+    // Of several changes one may have taken the line of another out.
+    const line = Math.min(range.startLineNumber, model.getLineCount());
+    return text.length >= LONG_LINE || model.getLineLength(line) >= LONG_LINE;
+  };
   editor.onDidChangeModelContent(({ changes }) => {
     if (editor.getOption(monaco.editor.EditorOption.editContext) && changes.some(mayBeLong)) {
       spareLongLines(editor);

@@ -37,6 +37,8 @@ export async function askAboutScript<Question extends keyof Questions>(
   position: Monaco.IPosition,
 ): Promise<Awaited<ReturnType<Questions[Question]>> | undefined> {
   const worker = await scriptWorkerOf(model);
+  // Its tab may have closed meanwhile.
+  if (model.isDisposed()) return undefined;
   const answer = worker?.[question](model.uri.toString(), model.getOffsetAt(position));
   return answer as Promise<Awaited<ReturnType<Questions[Question]>>> | undefined;
 }
