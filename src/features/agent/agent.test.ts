@@ -256,6 +256,15 @@ describe('a turn', { retry: 1 }, () => {
     await says('Then I leave it out.');
   });
 
+  test('goes on where Escape is pressed in another chat', async () => {
+    platform.script(TURN, stream({ pause: 500 }, final('It is fine.')));
+    await ask('is check.js fine?');
+    await button('New chat').click();
+    await prompt().press('Escape');
+    await button('Other chat').click();
+    await says('It is fine.');
+  });
+
   test('stops while the agent thinks and while its command runs', async () => {
     platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
     await ask('fix check.js');

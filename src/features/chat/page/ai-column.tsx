@@ -16,7 +16,6 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
-import { running } from '../../composer/page/composer.ts';
 import { Composer } from '../../composer/page/composer-view.tsx';
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { editors } from '../../editor/page/editors.ts';
@@ -26,7 +25,7 @@ import { canRun, findCommand, isEnabled, labelOf, runCommand } from '../../workb
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
 import { ChatTabs, NewChatButton } from './chat-tabs.tsx';
-import { activeChat, chats, isAtWork, latestTurn } from './chats.ts';
+import { activeChat, chatElsewhere, latestTurn } from './chats.ts';
 import { HistoryButton } from './history-list.tsx';
 import { showChat } from './keeping.ts';
 import { AgentQuestion, isAsking } from './question.tsx';
@@ -87,7 +86,7 @@ export function AiColumn() {
 function RunPhase() {
   const turn = latestTurn.value;
   if (turn?.isLive.value) return <Phase turn={turn} />;
-  const elsewhere = running.value && chats.value.find(isAtWork);
+  const elsewhere = chatElsewhere.value;
   if (!elsewhere) return null;
   return (
     <button

@@ -1,7 +1,7 @@
 /** The chats of the AI column: what each holds, and the one that is on show. */
 import { batch, computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
-import { showDraft } from '../../composer/page/composer.ts';
+import { knowElsewhere, showDraft } from '../../composer/page/composer.ts';
 import { type Images, showImages } from '../../composer/page/images.ts';
 import { type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
@@ -124,6 +124,12 @@ export const isAtWork = (chat: Chat): boolean => turnOf(chat)?.isLive.value ?? f
 
 /** The turn that the newest reply on show belongs to. */
 export const latestTurn = computed(() => turnOf(activeChat.value));
+
+/** The chat in which the agent works out of sight. */
+export const chatElsewhere = computed(() =>
+  latestTurn.value?.isLive.value ? undefined : tabs.value.find(isAtWork),
+);
+knowElsewhere(() => chatElsewhere.peek() !== undefined);
 
 const isReplyOf = (turn: Turn) => (bubble: Bubble) => bubble.kind === 'agent' && bubble.turn === turn;
 

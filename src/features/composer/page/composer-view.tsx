@@ -14,6 +14,7 @@ import { MODEL_OPTIONS } from '../models.ts';
 import {
   demoRunning,
   holdPromptBox,
+  isElsewhere,
   model,
   running,
   sendPrompt,
@@ -122,7 +123,7 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     // An input method that is composing a word has its own Enter and Escape.
     if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
-    if (event.key === 'Escape' && running.peek() && !isSecondEscape()) {
+    if (event.key === 'Escape' && running.peek() && !isElsewhere() && !isSecondEscape()) {
       event.preventDefault();
       stopRun('AI stream stopped (Esc)');
     } else if (event.key === 'Enter' && !event.shiftKey) {

@@ -54,6 +54,9 @@ export function openComposer(options: Parameters<typeof focusPrompt>[0] = {}): v
 
 /** The agent works on a prompt: the Send button stops it. Set by the agent's turn. */
 export const running = signal(false);
+/** Whether it does so in a chat that does not show. Set by the chats. */
+export let isElsewhere = (): boolean => false;
+export const knowElsewhere = (ask: typeof isElsewhere): void => void (isElsewhere = ask);
 /** A guided demo types and sends by itself: nobody else can. Set by the demos. */
 export const demoRunning = signal(false);
 
