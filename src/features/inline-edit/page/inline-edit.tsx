@@ -28,7 +28,8 @@ let endLast = () => {};
 
 /** `typed` is what the person has written while this loaded; `keptBack` says why the text may not be sent. */
 export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBack?: KeptBack): void {
-  const edit = createInlineEdit(editor, typed, keptBack);
+  const wish = typed.replace(/\n$/, '').replaceAll('\n', ' ');
+  const edit = createInlineEdit(editor, wish, keptBack);
   if (!edit) return editor?.focus();
   endLast();
 
@@ -67,6 +68,8 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
   const gone = edit.onGone(end);
   endLast = end;
   render(<InlineEditBar edit={edit} onClose={close} />, element);
+  // Enter was there before the field.
+  if (typed.endsWith('\n')) void edit.accept();
 }
 
 function InlineEditBar({ edit, onClose }: { edit: InlineEdit; onClose: () => void }) {

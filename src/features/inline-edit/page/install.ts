@@ -21,7 +21,7 @@ export function installInlineEdit(): void {
       const judged = file && whyNotSent(file);
       await Promise.allSettled([loading, judged]);
       const { text } = release();
-      (await loading).openInlineEdit(editor, text.replaceAll('\n', ' '), await judged);
+      (await loading).openInlineEdit(editor, text, await judged);
     },
   });
   whenEditorsExist(({ monaco, primary, secondary }) => {
