@@ -91,8 +91,11 @@ test('what is typed runs in the open folder, and its output shows', async () => 
   await page.getByRole('tab', { name: 'Terminal' }).click();
   await enter('ls; echo "漢字 🚀 $((40 + 2))"');
   await shows(/a\.txt.*full\.mjs\s[\s\S]*漢字 ?🚀 ?42/);
-  // One that never ends would keep the engine drawing for as long as the terminal has the focus.
-  expect(await page.evaluate(() => document.getAnimations().length)).toBe(0);
+  // One that never ends would keep the engine drawing for as long as the terminal has the focus. Those that follow how far
+  // something is scrolled stand still.
+  const moving = () =>
+    document.getAnimations().filter(({ timeline }) => timeline === document.timeline).length;
+  expect(await page.evaluate(moving)).toBe(0);
 });
 
 test('no shell starts before the person knows what its prompt would start in a folder from elsewhere', async () => {

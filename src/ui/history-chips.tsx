@@ -8,7 +8,7 @@ interface HistoryChipsProps {
 }
 
 export const HistoryChips = ({ label, values, nameOf = (value) => value, onChoose }: HistoryChipsProps) => (
-  <div class="history-chips" role="group" aria-label={label}>
+  <div class="history-chips strip" role="group" aria-label={label}>
     {values.map((value) => (
       <button
         key={value}

@@ -62,7 +62,7 @@ export function ChatTabs() {
   const { id, title } = activeChat.value;
   const strip = useTabStrip([id, title.value, chats.value.length].join());
   return (
-    <div {...strip} class="chat-tabs" role="tablist" aria-label="Chats">
+    <div {...strip} class="chat-tabs strip" role="tablist" aria-label="Chats">
       {chats.value.map((chat) => (
         <Tab key={chat.id} chat={chat} />
       ))}

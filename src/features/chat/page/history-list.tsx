@@ -83,13 +83,20 @@ export function HistoryButton() {
       >
         <header>
           <h3>Chat history</h3>
-          <button id="aiHistoryClearBtn" type="button" class="quiet" onClick={() => during(clear())}>
+          <button
+            id="aiHistoryClearBtn"
+            type="button"
+            class="quiet"
+            hidden={!aiHistory.value.length}
+            onClick={() => during(clear())}
+          >
             Clear
           </button>
           <button
             id="aiHistoryExportBtn"
             type="button"
             class="quiet"
+            hidden={!aiHistory.value.length}
             onClick={() => exportHistory().catch(showFailure)}
           >
             Export

@@ -39,7 +39,7 @@ export function Tabs() {
   const overflows = useOverflow(strip.ref);
   return (
     <>
-      <div {...strip} class="editor-tabs" role="tablist" aria-label="Open files">
+      <div {...strip} class="editor-tabs strip" role="tablist" aria-label="Open files">
         {documents.value.map((document) => (
           <Tab key={document.id} document={document} isFocusable={document === focusable} />
         ))}

@@ -278,7 +278,7 @@ function BottomPanel() {
         onDoubleClick={togglePanelMaximized}
       />
       <header class="panel-bar">
-        <div {...strip} class="panel-tabs" role="tablist" aria-label="Panel">
+        <div {...strip} class="panel-tabs strip" role="tablist" aria-label="Panel">
           {tabs.map(({ id, label, badge, onChoose }) => (
             <button
               key={id}
