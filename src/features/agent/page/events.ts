@@ -1,4 +1,5 @@
 /** What the agent and the host tell of the active run, as it arrives. */
+import type { PushNote } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isProviderRateLimitMessage } from '../../chat/busy.ts';
 import { normalizeAiErrorMessage } from '../../chat/errors.ts';
@@ -24,33 +25,27 @@ import { currentRun, type Run } from './run.ts';
 import { showPictures } from './tool-call.ts';
 
 export function listenToAgent(): void {
-  /** The active run, if it is the one that a push belongs to. */
-  const runOf = (stream: number | undefined) => {
-    const run = currentRun.peek();
-    return run?.hears(stream) ? run : undefined;
-  };
-  desktopIDE.onAiAgentStreamEvent((raw, note) => {
-    const run = runOf(note.run);
-    const event = run && readAgentEvent(raw);
-    if (event) handleAiAgentStreamEvent(run, event);
-  });
-  desktopIDE.onAgentTerminalRunStart(({ command }, note) => {
-    const run = runOf(note.run);
-    if (run) run.log = beginShellRow(run.log, command);
-  });
-  desktopIDE.onAgentTerminalChunk(({ chunk }, note) => {
-    const run = runOf(note.run);
-    if (run) run.log = appendShellOutput(run.log, chunk);
-  });
-  desktopIDE.onAgentTerminalRunDone((outcome, note) => {
-    const run = runOf(note.run);
-    if (run) run.log = finishShellRow(run.log, outcome);
-  });
-  desktopIDE.onAgentPictures(({ pictures }, note) => {
-    const run = runOf(note.run);
-    if (run) showPictures(run, pictures);
-  });
+  desktopIDE.onAiAgentStreamEvent(
+    forRun((run, raw) => {
+      const event = readAgentEvent(raw);
+      if (event) handleAiAgentStreamEvent(run, event);
+    }),
+  );
+  desktopIDE.onAgentTerminalRunStart(
+    forRun((run, { command }) => (run.log = beginShellRow(run.log, command))),
+  );
+  desktopIDE.onAgentTerminalChunk(forRun((run, { chunk }) => (run.log = appendShellOutput(run.log, chunk))));
+  desktopIDE.onAgentTerminalRunDone(forRun((run, outcome) => (run.log = finishShellRow(run.log, outcome))));
+  desktopIDE.onAgentPictures(forRun((run, { pictures }) => showPictures(run, pictures)));
 }
+
+/** Hears only what belongs to the active run. */
+const forRun =
+  <P>(hear: (run: Run, payload: P) => void) =>
+  (payload: P, note: PushNote): void => {
+    const run = currentRun.peek();
+    if (run?.hears(note.run)) hear(run, payload);
+  };
 
 function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
   switch (event.type) {
@@ -104,11 +99,6 @@ function fail(run: Run, event: AgentErrorEvent): void {
     return loseNetwork(run, friendly, event.dev_detail || event.message);
   }
   letGo();
-  endWithFailure(run, friendly);
-}
-
-/** Says why a run failed, where the reply would have stood. */
-function endWithFailure(run: Run, why: string): void {
-  run.fail(why);
-  showStatus(why);
+  run.fail(friendly);
+  showStatus(friendly);
 }

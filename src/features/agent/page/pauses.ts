@@ -11,7 +11,7 @@ import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules
 import type { AgentPause, FlushFailure } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
 import { ChangedFirst } from './changed-first.tsx';
-import { changesBefore } from './changes.ts';
+import { type BeforeCommand, changesBefore } from './changes.ts';
 import { endWithoutWord } from './finish.ts';
 import type { Run } from './run.ts';
 import { askForTool } from './tool-call.ts';
@@ -66,32 +66,10 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({});
   }
 
-  const heldUp = (why: string) => {
-    const told = `${shown} did not run: ${why}`;
-    run.note(told, 'error', { ...step, phase: 'failed' });
-    showStatus('Shell skipped — pending edits were not applied.');
-    return resume({ skip_shell: true, result: heldBack(told) });
-  };
-
   const before = await changesBefore(run, run.pending);
   if (!run.isActive) return;
 
-  const isWanted = await askPerson({
-    title: 'Agent shell command',
-    icon: SquareTerminal,
-    lead: 'The coding agent wants to run this in your open workspace:',
-    subject: shown,
-    detail: before.files.length
-      ? 'OK changes the files, runs it locally and sends output back to the agent. Cancel does neither and tells the agent you declined.'
-      : 'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.',
-    more: h(ChangedFirst, before),
-    signal: run.ended,
-  });
-  // Go asks it for the version that it builds.
-  const startsGit = isWanted && /\b(?:git|go)\b/i.test(command);
-  const isAllowed = startsGit
-    ? await (await import('../../git/page/allow.tsx')).letGitStart(command)
-    : isWanted;
+  const isAllowed = await askForCommand(run, shown, before);
   if (!run.isActive) return;
   if (!isAllowed) {
     before.decline();
@@ -105,9 +83,31 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
 
   const obstacle = await before.write();
   if (!run.isActive) return;
-  if (obstacle) return heldUp(obstacle);
+  if (obstacle) {
+    const told = `${shown} did not run: ${obstacle}`;
+    run.note(told, 'error', { ...step, phase: 'failed' });
+    showStatus('Shell skipped — pending edits were not applied.');
+    return resume({ skip_shell: true, result: heldBack(told) });
+  }
   run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
   resume({ left_out: before.leftOut });
+}
+
+async function askForCommand(run: Run, command: string, before: BeforeCommand): Promise<boolean> {
+  const isWanted = await askPerson({
+    title: 'Agent shell command',
+    icon: SquareTerminal,
+    lead: 'The coding agent wants to run this in your open workspace:',
+    subject: command,
+    detail: before.files.length
+      ? 'OK changes the files, runs it locally and sends output back to the agent. Cancel does neither and tells the agent you declined.'
+      : 'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.',
+    more: h(ChangedFirst, before),
+    signal: run.ended,
+  });
+  // Go asks it for the version that it builds.
+  if (!isWanted || !/\b(?:git|go)\b/i.test(command)) return isWanted;
+  return (await import('../../git/page/allow.tsx')).letGitStart(command);
 }
 
 /** What the agent is told in place of the command's output. Without an exit code it proves nothing. */
