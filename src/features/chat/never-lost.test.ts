@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import { type Host, openHost } from '../../../test/in-process.ts';
+import { loseNothing, NO_LIMIT } from '../../../test/never-lost.ts';
 
 const load = async () => {
   const page = {
@@ -76,74 +77,60 @@ async function run(steps: readonly Step[]): Promise<void> {
     }
   }
 
-  await start();
-  for (const { window, pause, act } of steps) {
-    const page = windows[window]!;
-    const { chats, activeChat } = page;
-    const word = `word${++count}.`;
-    const chat = 'place' in act ? chats.peek()[act.place % chats.peek().length]! : activeChat.peek();
-    switch (act.kind) {
-      case 'type':
-        chat.draft.value += word;
-        alive[at]!.add(word);
-        break;
-      case 'ask':
-        page.addTurn(word, 'Yes.');
-        alive[at]!.add(word);
-        break;
-      case 'begin':
-        if (chats.peek().length < MOST_CHATS) activeChat.value = page.newChat();
-        break;
-      case 'show':
-        await page.showChat(chat);
-        break;
-      case 'close': {
-        if (chats.peek().length === 1) break;
-        await page.isAwake(chat);
-        const before = wordsOf(chat);
-        await page.closeChat(chat);
-        for (const gone of [...before, ...wordsOf(chat)]) alive[at]!.delete(gone);
-        break;
+  try {
+    await start();
+    for (const { window, pause, act } of steps) {
+      const page = windows[window]!;
+      const { chats, activeChat } = page;
+      const word = `word${++count}.`;
+      const chat = 'place' in act ? chats.peek()[act.place % chats.peek().length]! : activeChat.peek();
+      switch (act.kind) {
+        case 'type':
+          chat.draft.value += word;
+          alive[at]!.add(word);
+          break;
+        case 'ask':
+          page.addTurn(word, 'Yes.');
+          alive[at]!.add(word);
+          break;
+        case 'begin':
+          if (chats.peek().length < MOST_CHATS) activeChat.value = page.newChat();
+          break;
+        case 'show':
+          await page.showChat(chat);
+          break;
+        case 'close': {
+          if (chats.peek().length === 1) break;
+          await page.isAwake(chat);
+          const before = wordsOf(chat);
+          await page.closeChat(chat);
+          for (const gone of [...before, ...wordsOf(chat)]) alive[at]!.delete(gone);
+          break;
+        }
+        case 'folder':
+          at = 1 - at;
+          await open();
+          await look();
+          break;
+        case 'kill':
+          await look();
+          for (const each of windows) each.kill();
+          host.kill();
+          host = await openHost({ home: host.home });
+          await start();
+          await look();
       }
-      case 'folder':
-        at = 1 - at;
-        await open();
-        await look();
-        break;
-      case 'kill':
-        await look();
-        for (const each of windows) each.kill();
-        host.kill();
-        host = await openHost({ home: host.home });
-        await start();
-        await look();
+      if (pause) await new Promise((done) => setTimeout(done, pause));
     }
-    if (pause) await new Promise((done) => setTimeout(done, pause));
+    await look();
+  } finally {
+    for (const each of windows) each.kill();
+    host.kill();
   }
-  await look();
-  for (const each of windows) each.kill();
-  host.kill();
 }
-
-const LENGTH = 40;
-const { NEVER_LOST_SEED = '1', NEVER_LOST_SECONDS = '8' } = process.env;
 
 test(
   'no sequence of what people do in two windows loses a word of their chats',
-  async () => {
-    const sequence = fc.array(step, { minLength: LENGTH, maxLength: LENGTH });
-    const first = Number(NEVER_LOST_SEED);
-    const begin = performance.now();
-    let seed = first;
-    do {
-      const [steps = []] = fc.sample(sequence, { seed, numRuns: 1 });
-      await run(steps).catch((failure) => {
-        const told = steps.map((each) => JSON.stringify(each)).join('\n');
-        throw new Error(`Seed ${seed} loses words: ${failure.message}\n\n${told}`);
-      });
-      seed++;
-    } while (performance.now() - begin < Number(NEVER_LOST_SECONDS) * 1000);
-    console.log(`${seed - first} sequences from seed ${first} on lost nothing.`);
-  },
-  2 ** 31 - 1,
+  () => loseNothing(step, 40, run),
+  NO_LIMIT,
 );

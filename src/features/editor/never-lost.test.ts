@@ -12,6 +12,7 @@ import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import { makeHome } from '../../../test/home.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
+import { loseNothing, NO_LIMIT } from '../../../test/never-lost.ts';
 import { readLines } from '../userdata/host/atomic-write.ts';
 import { isWithin } from '../workspace/paths.ts';
 import { type TextChange, withChanges } from './drafts.ts';
@@ -548,46 +549,8 @@ async function run(steps: readonly Step[]): Promise<void> {
   }
 }
 
-// ---- many of them
-
-const LENGTH = 25;
-const { NEVER_LOST_SEED = '1', NEVER_LOST_SECONDS = '8' } = process.env;
-
-const failureOf = (steps: readonly Step[]): Promise<Error | undefined> =>
-  run(steps).then(
-    () => undefined,
-    (error: Error) => error,
-  );
-
-/** Leaves out what the failure does not need. */
-async function shortest(steps: readonly Step[]): Promise<readonly Step[]> {
-  for (let size = LENGTH >> 1; size > 0; size >>= 1) {
-    for (let at = steps.length - size; at >= 0; at--) {
-      const shorter = steps.toSpliced(at, size);
-      if (await failureOf(shorter)) steps = shorter;
-    }
-  }
-  return steps;
-}
-
 test(
   'no sequence of what people, agents and programs do loses a word that was typed',
-  async () => {
-    const sequence = fc.array(step, { minLength: LENGTH, maxLength: LENGTH });
-    const first = Number(NEVER_LOST_SEED);
-    const begin = performance.now();
-    let seed = first;
-    do {
-      const [steps = []] = fc.sample(sequence, { seed, numRuns: 1 });
-      const failure = await failureOf(steps);
-      if (failure) {
-        const few = await shortest(steps);
-        const told = few.map((each) => JSON.stringify(each)).join('\n');
-        throw new Error(`Seed ${seed} loses text: ${failure.message}\n\n${told}`);
-      }
-      seed++;
-    } while (performance.now() - begin < Number(NEVER_LOST_SECONDS) * 1000);
-    console.log(`${seed - first} sequences from seed ${first} on lost nothing.`);
-  },
-  2 ** 31 - 1,
+  () => loseNothing(step, 25, run),
+  NO_LIMIT,
 );
