@@ -27,7 +27,8 @@ import {
   type UndoRequest,
   type UndoResult,
 } from '../channels.ts';
-import { entryThere, filesUnder, keepReplacedFiles, type ReplacedFiles } from './replaced-files.ts';
+import { entryThere, filesUnder } from './entries.ts';
+import { keepReplacedFiles, type ReplacedFiles } from './replaced-files.ts';
 import { isVoid, takeBack } from './take-back.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
 

@@ -10,7 +10,8 @@ import {
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { entryThere, openReplacedFiles } from './replaced-files.ts';
+import { entryThere } from './entries.ts';
+import { openReplacedFiles } from './replaced-files.ts';
 
 let home: string;
 beforeEach(() => {

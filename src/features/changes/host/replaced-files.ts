@@ -4,19 +4,7 @@
  * can read them.
  */
 import { randomBytes } from 'node:crypto';
-import {
-  chmodSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  readlinkSync,
-  rmSync,
-  type Stats,
-  statSync,
-  symlinkSync,
-} from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import {
@@ -24,22 +12,16 @@ import {
   atomicWriteUtf8FileSync,
   readJsonFile,
   readLines,
-  rewriteFile,
 } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved } from '../../workspace/host/file-handlers.ts';
-import { hashOf } from '../../workspace/host/text.ts';
-import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
+import type { Entry } from './entries.ts';
 
 const MB = 1024 * 1024;
 /** What a batch counts beside its files: many small ones would make the folder slow to open. */
 const BATCH_SIZE = 0.05 * MB;
-
-/** A file or a link as it stands at a path. */
-export type Entry =
-  | { readonly bytes: Uint8Array; readonly mode: number; readonly hash: string }
-  | { readonly link: string; readonly hash: string };
 
 export interface Replacement {
   readonly path: string;
@@ -258,54 +240,3 @@ function readBatch(file: string): Batch | [] {
 
 const sizeOf = (folder: string): number =>
   readdirSync(folder).reduce((sum, name) => sum + statSync(join(folder, name)).size, BATCH_SIZE);
-
-/** A folder with more in it is left to the person. */
-const MOST_FILES = 2000;
-
-/** The paths of all files and links in a folder, or of a file itself. */
-export function filesUnder(path: string): string[] {
-  if (!lstatSync(path, { throwIfNoEntry: false })?.isDirectory()) return [path];
-  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
-  const files = entries.filter((entry) => !entry.isDirectory());
-  if (files.length > MOST_FILES) {
-    throw new Refusal(`"${basename(path)}" holds too much to be brought back, so it stays as it is.`);
-  }
-  return files.map((file) => join(file.parentPath, file.name));
-}
-
-/** Below a file there is nothing either. */
-function lookAt(path: string): Stats | undefined {
-  try {
-    return lstatSync(path);
-  } catch (error) {
-    if (['ENOENT', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) return undefined;
-    throw error;
-  }
-}
-
-/** What stands at a path; undefined when nothing does. */
-export function entryThere(path: string): Entry | undefined {
-  const found = lookAt(path);
-  if (!found) return undefined;
-  if (found.isSymbolicLink()) {
-    const link = readlinkSync(path);
-    return { link, hash: hashOf(`link to ${link}`) };
-  }
-  if (!found.isFile()) {
-    const kind = found.isDirectory() ? 'a folder' : 'no ordinary file';
-    throw new Refusal(`"${basename(path)}" is ${kind}.`);
-  }
-  const bytes = readFileSync(path);
-  return { bytes, mode: found.mode, hash: hashOf(bytes) };
-}
-
-/** Puts a file or a link where another one or nothing stands; undefined takes away what is there. */
-export function putEntry(path: string, entry: Entry | undefined): void {
-  if (entry && 'bytes' in entry) {
-    rewriteFile(path, entry.bytes);
-    chmodSync(path, entry.mode);
-  } else {
-    rmSync(path, { force: true });
-    if (entry) symlinkSync(entry.link, path);
-  }
-}

@@ -8,7 +8,8 @@ import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { UndoResult } from '../channels.ts';
-import { type Batch, entryThere, putEntry, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
+import { entryThere, putEntry } from './entries.ts';
+import type { Batch, ReplacedFile, ReplacedFiles } from './replaced-files.ts';
 
 /** The batch changed it back by itself. */
 export const isVoid = ({ before, left }: ReplacedFile): boolean => left.at(-1) === before;

@@ -8,7 +8,7 @@ import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ChangeTarget } from '../channels.ts';
-import { filesUnder } from './replaced-files.ts';
+import { filesUnder } from './entries.ts';
 
 /** Which places among a repository's files git runs or takes settings from. */
 export type StartedByGit = (repository: string) => Promise<readonly string[]>;
