@@ -1,5 +1,4 @@
 /** What each feature of the host answers, but for `first-features.ts`. They load while the browser engine starts. */
-
 import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';

@@ -21,6 +21,7 @@ export function targetAt(path: string): Stats | undefined {
 }
 
 export const isFile = (path: string): boolean => targetAt(path)?.isFile() ?? false;
+export const isFolder = (path: string): boolean => targetAt(path)?.isDirectory() ?? false;
 
 /** Links that point to each other end somewhere. */
 const MOST_LINKS = 40;

@@ -1,6 +1,6 @@
 /** Where the system keeps a user's things, by its own rules; the environment can redirect each of them. */
 import { execFileSync } from 'node:child_process';
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { programPath } from '../search-path.ts';
@@ -8,14 +8,6 @@ import { programPath } from '../search-path.ts';
 const APP_FOLDER = 'Quorvia';
 
 export const homeFolder = homedir;
-
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
-}
 
 /** The application's own folder; it need not exist yet. */
 export function userDataFolder(): string {

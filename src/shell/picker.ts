@@ -5,7 +5,8 @@
 import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, parse, resolve, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { homeFolder, isFolder, personalFolder } from './folders.ts';
+import { isFolder } from '../real-path.ts';
+import { homeFolder, personalFolder } from './folders.ts';
 import type { Entry, PickerView, PickerWish, Place } from './questions.ts';
 
 export interface PickerRequest extends Pick<PickerView, 'pick' | 'title' | 'confirmLabel' | 'filters'> {

@@ -1,5 +1,4 @@
 /** What follows a reply in the modes that change no files. */
-
 import type { FileActionRecord } from '../changes/actions.ts';
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 

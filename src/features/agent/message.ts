@@ -1,5 +1,4 @@
 /** The words in which a prompt leaves for the agent: the person's own, and what holds in a mode that changes no files. */
-
 import { type ComposerMode, getComposerModeMeta } from '../prompt/modes.ts';
 import type { Wish } from '../prompt/wish.ts';
 

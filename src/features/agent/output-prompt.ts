@@ -1,5 +1,4 @@
 /** The prompts that ask about what a run or a debug session has said. */
-
 import type { OutputSubject } from '../prompt/subject.ts';
 import { scrubText } from '../secrets/texts.ts';
 import { basename } from '../workspace/paths.ts';

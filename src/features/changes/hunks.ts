@@ -1,5 +1,4 @@
 /** Review of an edit hunk by hunk: the split, and what becomes of line numbers when hunks are left out. */
-
 import { resolveActionFilePath } from '../workspace/action-paths.ts';
 import type { FileActionEdit, FileActionRecord } from './actions.ts';
 import { newTextIfItFits } from './new-text.ts';

@@ -5,7 +5,6 @@
  * A search text must occur exactly once, character for character. New text takes the file's line breaks, and
  * what redaction had hidden from the agent is put back.
  */
-
 import { type Merged, mergeTexts } from '../editor/merge.ts';
 import type { FileActionRange, FileActionRecord } from './actions.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';

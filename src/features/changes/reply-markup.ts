@@ -2,7 +2,6 @@
  * The tokens that stand in the prose of a reply, and the raw JSON that a model may send in its place: writing
  * the tokens, finding a plan, and getting back the words that the JSON carries.
  */
-
 import { type JsonObject, parseJson, parseObject } from '../../json.ts';
 import { type AgentJsonPlan, isActionType } from './actions.ts';
 

@@ -2,7 +2,6 @@
  * The live feed of an agent turn: one line for each thing that really happened, told from the rows of the status
  * log. Nothing is narrated that no row reports.
  */
-
 import { exitCodeOf, isShellTool, lower, type StatusRow, toolOf } from '../prompt/status-row.ts';
 
 export interface ActivityLine {

@@ -2,7 +2,6 @@
  * Where a run stands, told from its status log alone: the phase, the newest thing that happened, the lines that
  * stand above the reply, and the files that were read or edited.
  */
-
 import { lower } from '../prompt/status-row.ts';
 import { comparable, projectActivityFeed, projectAgentActivity } from './activity.ts';
 import { printedBy, type StatusLogEntry } from './status-log.ts';

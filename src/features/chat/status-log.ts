@@ -2,7 +2,6 @@
  * A run's status log: one row for each thing that the agent or the page did, oldest first. Here are the row and
  * the rules of the row of a shell command, which grows while the command runs.
  */
-
 import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { exitCodeOf, type StatusRow } from '../prompt/status-row.ts';
 import { scrubText } from '../secrets/texts.ts';

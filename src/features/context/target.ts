@@ -1,5 +1,4 @@
 /** Which file a prompt is about: the one it names, else the one that the person looks at. */
-
 import { pathsMentionedIn } from '../prompt/mentions.ts';
 import { joinWorkspacePath } from '../workspace/action-paths.ts';
 import { basename, relativePath } from '../workspace/paths.ts';

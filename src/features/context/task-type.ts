@@ -1,5 +1,4 @@
 /** What kind of work a prompt asks for, in the words of the service. */
-
 import { pathsMentionedIn } from '../prompt/mentions.ts';
 import type { ComposerMode } from '../prompt/modes.ts';
 import { anyOf } from '../prompt/phrases.ts';

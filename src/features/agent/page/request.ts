@@ -1,5 +1,4 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
-
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { asName, counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';

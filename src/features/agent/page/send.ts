@@ -2,7 +2,6 @@
  * The one way in which a prompt reaches the agent. It may be refused, answered here or queued behind the active
  * run; else a run begins, and the agent is asked as soon as it is known what to show it.
  */
-
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';

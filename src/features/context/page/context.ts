@@ -1,5 +1,4 @@
 /** What the agent is shown of the workspace beside a prompt. */
-
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isCode, mayBeCode, namesToSend } from '../../secrets/data.ts';

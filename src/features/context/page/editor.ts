@@ -1,5 +1,4 @@
 /** What the agent is shown of the editor: open files and the selection. */
-
 import {
   currentDocument,
   documents,

@@ -1,5 +1,4 @@
 /** Adds to the context what the prompt points at with "@". */
-
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';

@@ -1,5 +1,4 @@
 /** Which files of the open folder a prompt is likely to be about. */
-
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { isCode } from '../../secrets/data.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';

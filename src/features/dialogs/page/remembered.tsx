@@ -1,5 +1,4 @@
 /** Yes-or-no questions whose answer can be remembered, so that the same question is not asked again. */
-
 import { readText, writeText } from '../../../ui/storage.ts';
 import { Answers, Message, openDialog } from './dialogs.tsx';
 

@@ -2,7 +2,6 @@
  * The editor component with the languages that the workbench knows. It is large: only `editors.ts` loads it,
  * after the first paint. Its language services bring all its features with them.
  */
-
 import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
 import * as monaco from 'monaco-editor/editor.js';
 import 'monaco-editor/features/register.all.js';

@@ -1,5 +1,4 @@
 /** Puts documents and editors into the workbench. */
-
 import { effect } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { holdWindow } from '../../../shell/page/window.ts';

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder } from '../../../real-path.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, openWorkspace } from '../../workspace/host/active.ts';
 import { goingOnWith } from '../../workspace/host/leaving.ts';

@@ -5,7 +5,7 @@
 import { homedir } from 'node:os';
 import { basename, dirname, resolve } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { sharedFolder } from '../../workspace/host/repository.ts';

@@ -1,5 +1,4 @@
 /** Makes a project of what the panel holds, and shows its dashboard. */
-
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { wordsOf } from '../../../json.ts';

@@ -1,5 +1,4 @@
 /** Holds the one live session of all windows. Only the window that started it hears of it and can feed or end it. */
-
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { wordsOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';

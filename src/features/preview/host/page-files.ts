@@ -2,8 +2,7 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { isFile } from '../../../real-path.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFile, isFolder } from '../../../real-path.ts';
 import type { PreviewPage } from '../channels.ts';
 import { isHtmlPath } from '../pages.ts';
 

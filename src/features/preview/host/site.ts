@@ -4,8 +4,7 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, extname, join } from 'node:path';
-import { isFile, targetAt } from '../../../real-path.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFile, isFolder, targetAt } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
 import { isLocal } from '../../workspace/host/encoding.ts';

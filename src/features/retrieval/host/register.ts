@@ -1,7 +1,7 @@
 /** Answers what the page asks of the open folder as a whole. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder } from '../../../real-path.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';

@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { recordOf } from '../../../json.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder } from '../../../real-path.ts';
 import type { RagIndexStatus } from '../../composer/index-chip.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';

@@ -5,8 +5,7 @@
 import { basename, resolve } from 'node:path';
 import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { realPath } from '../../../real-path.ts';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder, realPath } from '../../../real-path.ts';
 import { isSamePath } from '../paths.ts';
 
 export interface WorkspaceChange {

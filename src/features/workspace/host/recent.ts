@@ -1,6 +1,6 @@
 /** The folders that were opened last, newest first, kept across starts. */
 import { join } from 'node:path';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder } from '../../../real-path.ts';
 import { keepJsonFile } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 

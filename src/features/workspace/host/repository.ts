@@ -1,7 +1,7 @@
 /** Hears when commits, branches or staged files change in the repository that a folder belongs to. */
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isFolder } from '../../../shell/folders.ts';
+import { isFolder } from '../../../real-path.ts';
 import { followFolder } from './folder-files.ts';
 import { textAt } from './text.ts';
 
