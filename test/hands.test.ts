@@ -482,6 +482,16 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await files.waitFor();
 });
 
+test('what one presses while a project opens is for the project', async () => {
+  await press('Control+Shift+w');
+  await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
+  await type('/site');
+  for (const key of ['Enter', 'Control+Shift+e']) await press(key);
+  await type('other.txt');
+  await press('Enter');
+  await shownTab('other.txt').waitFor();
+});
+
 test('the line one writes in stays in view when a panel takes its room', async () => {
   app.home.write('long/long.txt', 'line\n'.repeat(200));
   const folderPath = join(app.home.folder, 'long');

@@ -27,20 +27,25 @@ export function wholePage(): Promise<void> {
 /** Does what a person has asked for before the page could; what they press after that comes after it, too. */
 export async function whenWhole<T>(run: () => T): Promise<T> {
   if (there.peek()) return run();
-  if (!isAwaited) {
-    const release = () => setTimeout(pressAgain);
-    wholePage().then(release, release);
-  }
-  isAwaited = true;
-  await wholePage();
+  await keysAfter(wholePage);
   return run();
 }
 
-let isAwaited = false;
+/** Keeps back what a person presses while this goes on: it is meant for what comes. A question in between gets its keys. */
+export async function keysAfter<T>(run: () => Promise<T>): Promise<T> {
+  awaited++;
+  try {
+    return await run();
+  } finally {
+    setTimeout(() => --awaited || pressAgain());
+  }
+}
+
+let awaited = 0;
 const keptBack: KeyboardEvent[] = [];
 
 function keepBack(event: KeyboardEvent): void {
-  if (!isAwaited || !event.isTrusted) return;
+  if (!(awaited || keptBack.length) || !event.isTrusted || document.querySelector(':modal')) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   keptBack.push(event);
@@ -48,8 +53,8 @@ function keepBack(event: KeyboardEvent): void {
 
 /** Each key finds what the one before it has opened. */
 function pressAgain(): void {
-  const event = keptBack.shift();
-  if (!event) return removeEventListener('keydown', keepBack, { capture: true });
+  const event = awaited ? undefined : keptBack.shift();
+  if (!event) return;
   const { key, ctrlKey, metaKey, altKey } = event;
   const isFree = (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', event));
   const isText = key.length === 1 && !ctrlKey && !metaKey && !altKey;

@@ -260,12 +260,18 @@ export const keepTypedIn = (path = folder.peek()): void => writeForFolder(TYPED_
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
   if (!isShown(opened)) return;
+  const led = new AbortController();
+  const { signal } = led;
+  const hear = ({ ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && led.abort();
+  addEventListener('keydown', hear, { capture: true, signal });
   await openLeft((shown) => {
     bringBack(shown);
-    // Who left while typing goes on there, unless they have gone elsewhere by now.
-    if (readForFolder(TYPED_IN, opened) && !document.activeElement?.matches(FIELD))
+    // Who left while typing goes on there, unless a chord has led them elsewhere by now, or they write something.
+    const isFree = !signal.aborted && !document.activeElement?.matches(FIELD);
+    if (isFree && readForFolder(TYPED_IN, opened))
       focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
   });
+  led.abort();
   const drafts = Object.entries(await takeFiles());
   for (const [path, draft] of drafts.sort(([, a], [, b]) => a.savedMs - b.savedMs)) {
     const document = await openDraft(draft.path ?? path, draft, opened);
