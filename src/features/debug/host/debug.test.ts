@@ -559,6 +559,27 @@ app.run(port=0, debug=True)`,
   await desktopIDE.debugStop();
 }, 100_000);
 
+test('python: stops also where the output of the program is caught, as test runners do', async () => {
+  const { start, next, at, output } = await open({
+    'a.py': `import os, tempfile
+said = os.dup(1)
+with tempfile.TemporaryFile() as file:
+    os.dup2(file.fileno(), 1)
+    text = 'caught'
+    print(text)
+    os.dup2(said, 1)
+print('heard')`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 6)], watches: ['text.upper()'] });
+  await next();
+  expect(await next('cont')).toMatchObject({
+    stack: ['<module> a.py:6'],
+    watches: ["text.upper()='CAUGHT'"],
+  });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+  expect(output()).toContain('heard');
+}, 60_000);
+
 test.for<{ runtime: string; program: string; files: Record<string, string> }>([
   {
     runtime: 'python',

@@ -47,7 +47,7 @@ class Debugger(pdb.Pdb):
             self.steps_until = time.monotonic() + 1 if steps else 0
             self.turn.release()
         # Only some versions say so when one has looked at what failed.
-        if what[0] is None: print('Post mortem debugger finished.')
+        if what[0] is None: self.message('Post mortem debugger finished.')
 
     # The program has ended once its threads have: the debugger would begin it anew beside them.
     @property
@@ -111,6 +111,8 @@ class Reloaders:
 if type(debug) is pdb.Pdb:
     debug.__class__, debug.skip = Debugger, ['']
     debug.use_rawinput, debug.stdin = False, Commands()
+    # Tests catch what a program says: what the debugger says then would wait among it.
+    debug.stdout = open(os.dup(1), 'w', buffering=1, encoding=sys.stdout.encoding, errors='backslashreplace')
     debug.thread, debug.turn, debug.steps_until = threading.get_ident(), threading.RLock(), 0
     debug.known, debug.turn_to_look = when_written(), threading.Lock()
     threading.settrace(begin)
