@@ -2,10 +2,10 @@
 import { signal } from '@preact/signals';
 import { showSection } from '../../workbench/page/layout.ts';
 
-/** Counts how often the field for a task's command was asked for. */
-export const commandAskedFor = signal(0);
+/** Whoever has asked for the tasks writes a command next; the section itself may still have to load. */
+export const isCommandAskedFor = signal(false);
 
 export function openTasks(): void {
   showSection('tasks');
-  commandAskedFor.value += 1;
+  isCommandAskedFor.value = true;
 }

@@ -6,7 +6,7 @@ import { Chip, Fold } from '../../../ui/controls.tsx';
 import { openBestPreview, openDevServerInBrowser } from '../../preview/page/preview.ts';
 import { devServer, findDevServer } from '../../preview/page/ways.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
-import { commandAskedFor } from './open-tasks.ts';
+import { isCommandAskedFor } from './open-tasks.ts';
 import { SavedChoice } from './saved-choice.tsx';
 import { form, runTask, task } from './tasks.ts';
 
@@ -40,10 +40,13 @@ export const TasksSection = () => (
 
 function Definition() {
   const command = useRef<HTMLInputElement>(null);
-  const asked = commandAskedFor.value;
+  const isAsked = isCommandAskedFor.value;
   useEffect(() => {
-    if (asked) command.current?.focus();
-  }, [asked]);
+    if (!isAsked) return;
+    // Once: the section shows again by itself, with the next folder.
+    isCommandAskedFor.value = false;
+    command.current!.focus();
+  }, [isAsked]);
   return (
     <SavedChoice
       of={form}
