@@ -121,7 +121,8 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): vo
 const inShell = (line: string, folder: string): Launch['command'] =>
   process.platform === 'win32'
     ? ['cmd.exe', '/c', lineForCmd(line, folder, process.env)]
-    : [process.env.SHELL || 'bash', '-lc', line];
+    : // A login shell would begin the search path anew, and lose what the person's own shell has added to it.
+      [process.env.SHELL || 'bash', '-c', line];
 
 const openFolder = (): string => requireFolder('Open a workspace first');
 

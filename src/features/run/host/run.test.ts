@@ -320,3 +320,14 @@ test('a program is asked for its version where others can leave it no settings',
   await desktopIDE.runValidate({ runtime: 'lua', targetPath: join(folder, 'a.lua') });
   expect(readFileSync(`${program}.place`, 'utf8')).toMatch(/^d.{7}-/);
 });
+
+test('a task finds the programs that the person finds in a terminal', async () => {
+  const own = '/opt/tools of my own';
+  process.env.PATH += `:${own}`;
+  const { desktopIDE } = await open({ 'a.txt': '' });
+  const heard: string[] = [];
+  desktopIDE.onTaskData((text) => heard.push(text));
+  await desktopIDE.taskStart({ command: 'echo "$PATH"' });
+  // Some systems begin the path anew for each login.
+  await expect.poll(() => heard.join(''), { timeout: 20_000 }).toContain(own);
+});
