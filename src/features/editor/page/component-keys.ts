@@ -33,7 +33,11 @@ export function bindKeys({ editor, KeyMod, KeyCode }: typeof Monaco): void {
     { keybinding: KeyMod.CtrlCmd | KeyCode.KeyM, command: '-editor.action.toggleTabFocusMode' },
     // Elsewhere in the editor it opens the "Run" menu, and not the next search with another meaning.
     { keybinding: KeyMod.Alt | KeyCode.KeyR, command: '-toggleFindRegex' },
-    { keybinding: KeyMod.Alt | KeyCode.KeyR, command: 'toggleFindRegex', when: 'findInputFocussed' },
+    {
+      keybinding: KeyMod.Alt | KeyCode.KeyR,
+      command: 'toggleFindRegex',
+      when: 'findInputFocussed || replaceInputFocussed',
+    },
     // In its own fields the component would go through the steps of every field of the page.
     ...[KeyCode.KeyZ, KeyCode.KeyY, KeyMod.Shift | KeyCode.KeyZ].map((key) => ({
       keybinding: KeyMod.CtrlCmd | key,
