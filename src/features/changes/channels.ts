@@ -34,6 +34,8 @@ export interface UndoResult {
 
 export interface UndoRequest {
   readonly batch: string;
+  /** Only what it has done there. */
+  readonly path?: string;
   /** Files with text that nobody has saved: they count as changed since. */
   readonly unsaved: readonly string[];
 }

@@ -28,7 +28,7 @@ import {
   type UndoResult,
 } from '../channels.ts';
 import { entryThere, filesUnder } from './entries.ts';
-import { keepReplacedFiles, type ReplacedFiles } from './replaced-files.ts';
+import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
 import { isVoid, takeBack } from './take-back.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
 
@@ -62,14 +62,20 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     };
   });
 
-  bridge.handle(changesChannels.undoBatch, ({ batch, unsaved }: UndoRequest, from): UndoResult => {
+  bridge.handle(changesChannels.undoBatch, ({ batch, path, unsaved }: UndoRequest, from): UndoResult => {
     const store = storeOf(activeWorkspace());
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
-    const { waiting, ...result } = takeBack(store, found, unsavedTest(unsaved, from), {
+    const isMeant = (file: ReplacedFile) => path === undefined || isWithin(path, file.path);
+    const files = found.files.filter(isMeant);
+    const { waiting, ...result } = takeBack(store, { id: batch, files }, unsavedTest(unsaved, from), {
       before: (path, hash) => changing.tell([{ path, before: hash }]),
     });
-    store.settle(batch, waiting);
+    store.settle(
+      batch,
+      found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
+      path === undefined || found.isUndone,
+    );
     for (const path of result.restored) {
       justRestored.add(path);
       setTimeout(() => justRestored.delete(path), UNSEEN_MS).unref();

@@ -167,9 +167,9 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
       return { bytes: readFileSync(join(folder, id, before)), mode, hash: before };
     },
 
-    /** After an undo: the files that wait for another attempt; a batch without any is gone. */
-    settle(id: string, files: readonly ReplacedFile[]): void {
-      if (files.length) follow({ id, files, isUndone: true });
+    /** After an undo, of all files or only some: those that can still be taken back; a batch without any is gone. */
+    settle(id: string, files: readonly ReplacedFile[], isUndone = true): void {
+      if (files.length) follow({ id, files, ...(isUndone && { isUndone }) });
       else drop(id);
     },
 

@@ -258,6 +258,15 @@ describe('an undo', () => {
     expect(read('sub/a.txt')).toBe('one\n2\nthree\n');
   });
 
+  it('takes back one file of several; the others stand until they are taken back themselves', async () => {
+    for (const name of ['a', 'b', 'c']) write(name, name);
+    const { batch } = await apply(...['a', 'b', 'c'].map((name) => create(name, 'agent')));
+    expect(await page.undoApply(batch, at('b'))).toMatchObject({ restored: [at('b')] });
+    expect(['a', 'b', 'c'].map(read)).toEqual(['agent', 'b', 'agent']);
+    expect(await page.undoLastApply()).toMatchObject({ restored: [at('a'), at('c')] });
+    expect(['a', 'b', 'c'].map(read)).toEqual(['a', 'b', 'c']);
+  });
+
   it('goes on working after further batches, another folder and a killed host', async () => {
     write('a.txt', 'mine');
     write('b.txt', 'b');

@@ -226,12 +226,13 @@ async function takeOut(batch: string, path: string): Promise<boolean> {
   return saveDocument(document);
 }
 
-const undone = openNews<[batch: string, result: UndoResult]>();
+const undone = openNews<[batch: string, result: UndoResult, only: string | undefined]>();
 /** A batch was taken back, from wherever that was asked for. */
 export const onUndone = undone.on;
 
-/** Takes a batch back and says in the status line what was restored. */
-export const undoApply = (batch: string): Promise<UndoResult> => inTurn(() => undoBatch(batch));
+/** Takes a batch back, or what it has done to one file, and says in the status line what was restored. */
+export const undoApply = (batch: string, path?: string): Promise<UndoResult> =>
+  inTurn(() => undoBatch(batch, path));
 
 /** Takes back the newest batch that was not taken back already. */
 export const undoLastApply = (): Promise<UndoResult> =>
@@ -240,13 +241,17 @@ export const undoLastApply = (): Promise<UndoResult> =>
     return undoBatch(undoable.peek().findLast(({ isUndone }) => !isUndone)?.id);
   });
 
-async function undoBatch(batch: string | undefined): Promise<UndoResult> {
+async function undoBatch(batch: string | undefined, only?: string): Promise<UndoResult> {
   if (!batch) {
     showStatus('Nothing to undo');
     return { restored: [], kept: [], refused: [] };
   }
   const unsaved = documents.peek().filter(({ isUntitled, isDirty }) => !isUntitled && isDirty);
-  const answer = await desktopIDE.undoBatch({ batch, unsaved: unsaved.map(({ path }) => path) });
+  const answer = await desktopIDE.undoBatch({
+    batch,
+    unsaved: unsaved.map(({ path }) => path),
+    ...(only && { path: only }),
+  });
   await lookForUndoable();
   if (!answer.ok) throw new Error(answer.message);
   await reloadOpenEditorsAfterAiDiskChange(answer.restored);
@@ -255,7 +260,7 @@ async function undoBatch(batch: string | undefined): Promise<UndoResult> {
     ((await takeOut(batch, path).catch(() => false)) ? restored : kept).push(path);
   const { refused } = answer;
   const result = { restored, kept, refused };
-  undone.tell(batch, result);
+  undone.tell(batch, result, only);
   showStatus(undoMessage(result), kept.length || refused.length ? 8_000 : undefined);
   return result;
 }

@@ -11,9 +11,9 @@ export function installChat(): void {
   addChatCommands();
   followHistory();
   installKeeping();
-  onUndone((batch, result) => {
+  onUndone((batch, result, only) => {
     for (const bubble of chats.peek().flatMap(({ bubbles }) => bubbles.peek())) {
-      if (bubble.kind === 'agent') noteUndone(bubble.turn, batch, result);
+      if (bubble.kind === 'agent') noteUndone(bubble.turn, batch, result, only);
     }
   });
 }

@@ -220,10 +220,11 @@ export function noteWritten(
   batches.value = [...batches.peek(), batch];
 }
 
-/** Some of a batch was taken back: the files that were not still stand. */
-export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult): void {
+/** Some of a batch was taken back, or `only` one file: those that were not still stand. */
+export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult, only?: string): void {
   const standing = [...kept, ...refused.map(({ path }) => path)];
-  const stands = ({ path }: ChangedFile) => standing.some((each) => isWithin(path, each));
+  const stands = ({ path }: ChangedFile) =>
+    (only !== undefined && path !== only) || standing.some((each) => isWithin(path, each));
   turn.batches.value = turn.batches.peek().flatMap((batch) => {
     if (batch.id !== id || batch.isUndone) return batch;
     const left = batch.files.filter(stands);
