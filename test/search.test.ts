@@ -30,7 +30,7 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
   await keyboard.type('PRICE');
   await keyboard.press('Enter');
   await expect.poll(() => results().count()).toBe(2);
-  await keyboard.press('ArrowUp');
+  await keyboard.press('ArrowDown');
   await keyboard.press('Enter');
   const shown = app.page.locator('.search-line-shown');
   await shown.waitFor();

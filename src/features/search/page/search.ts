@@ -61,7 +61,8 @@ export const resultRows = createList<ResultRow>({
 
 export function showResults(shown: Results | undefined): void {
   results.value = shown;
-  resultRows.go(0);
+  // The arrow down leads to the first one.
+  resultRows.go(-1);
 }
 
 const MOST_SEARCHES = 8;
@@ -125,7 +126,6 @@ function addHits(hits: readonly ProjectSearchHit[]): void {
     else files.push({ path, lines: [{ lineNumber, text }] });
   }
   results.value = { ...results.peek()!, files };
-  if (resultRows.at.peek() < 0) resultRows.go(0);
 }
 
 export function searchFor(query: string): Promise<void> {
