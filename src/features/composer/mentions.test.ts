@@ -166,3 +166,10 @@ it("lists the project's own file before those of that name from deep within", ()
     expect(getQuickOpenCandidates(built, { root: ROOT, query })[0]?.name).toBe('total.ts');
   }
 });
+
+it('finds a file also by several parts of its path, in any order', () => {
+  const files = flattenFileTree(treeOf('src/claims/service.py', 'src/payments/service.py', 'claims service.txt'));
+  const found = getQuickOpenCandidates(files, { root: ROOT, query: 'claims service' });
+  expect(found.map(({ name }) => name)).toEqual(['claims service.txt', 'service.py']);
+  expect(getQuickOpenCandidates(files, { root: ROOT, query: 'serv pay' })).toHaveLength(1);
+});

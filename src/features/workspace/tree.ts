@@ -76,6 +76,9 @@ export function getQuickOpenCandidates(
   const isWhole = (index: number) => files[index]!.name.replace(/\.[^.]*$/, '').length === wanted.length;
   for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
   for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
+  const words = wanted.split(/\s+/);
+  const holdsAll = (path: string) => words.every((word) => path.includes(word, folder.length));
+  if (words.length > 1) for (const index of all) if (holdsAll(paths[index]!) && !take(index)) break;
   return [...found];
 }
 

@@ -6,7 +6,7 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
-import { openPicked } from '../../editor/page/go-to.ts';
+import { openPicked, revealLine } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -22,7 +22,13 @@ const files = createList({
   rowHeight: 28,
 });
 const filesFor = (query: string) =>
-  getQuickOpenCandidates(workspaceFiles.value, { root: folder.value, query, recent: recentFiles.value });
+  getQuickOpenCandidates(workspaceFiles.value, {
+    root: folder.value,
+    query: query.replace(LINE, ''),
+    recent: recentFiles.value,
+  });
+/** A line of the file, as messages name it: "cart.js:12", "cart.js:12:5". */
+const LINE = /:(\d*)(?::\d*)?$/;
 const isReading = signal(false);
 const empty = computed(() => {
   if (workspaceFiles.value.length) return 'No files match your query';
@@ -46,7 +52,10 @@ export async function showQuickOpen(): Promise<void> {
     <QuickOpen choose={(path) => choose({ path })} />
   ));
   stopListening();
-  if (chosen) await openPicked(chosen.path);
+  if (!chosen) return;
+  const line = Number(LINE.exec(text.peek())?.[1]);
+  if (line) await revealLine(await chosen.path, line);
+  else await openPicked(chosen.path);
 }
 
 interface Choice {
