@@ -2,6 +2,7 @@
 import './changed-first.css';
 import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { FolderName } from '../../../ui/file-name.tsx';
 import { attempt } from '../../workbench/page/commands.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { BeforeCommand } from './changes.ts';
@@ -26,9 +27,7 @@ export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
               <li key={place} data-tip={place}>
                 <FileIcon name={place} />
                 <b>{basename(place)}</b>
-                <span>
-                  <bdi>{place.replace(/\/?[^/]*$/, '')}</bdi>
-                </span>
+                <FolderName path={place.replace(/\/?[^/]*$/, '')} />
                 <small data-deed={deed}>{deed}</small>
               </li>
             ))}

@@ -3,8 +3,9 @@ import './changes-card.css';
 import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
+import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
-import { FileName } from '../../../ui/file-name.tsx';
+import { FileName, FolderName } from '../../../ui/file-name.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
@@ -36,33 +37,41 @@ function AppliedCard({ turn }: { turn: Turn }) {
   const changed = byFile(told.flatMap((batch) => (batch.isBegun ? [] : batch.files))).length;
   const changes = changed ? count(changed) : 'begun, empty';
   const what = standing.length ? (changed ? `Applied ${changes}` : 'Begun, empty') : `Undone: ${changes}`;
-  const undo = async () => {
+  const undo = async (path?: string) => {
     setAtWork(true);
-    await undoTurn(turn).catch(showFailure);
+    await undoTurn(turn, path).catch(showFailure);
     setAtWork(false);
   };
+  const isUndoable = standing.some(({ id }) => canUndo(id));
   return (
     <section class="changes-card" data-state={standing.length ? 'applied' : 'undone'} aria-label={what}>
       <header>
         <FileCheck2 size={16} strokeWidth={1.75} aria-hidden="true" />
         <h3>{what}</h3>
-        {standing.some(({ id }) => canUndo(id)) && (
-          <button type="button" class="quiet" disabled={atWork} onClick={undo}>
+        {isUndoable && (
+          <button type="button" class="quiet" disabled={atWork} onClick={() => undo()}>
             <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
             Undo
           </button>
         )}
       </header>
-      <Files files={files} onOpen={({ path }) => void openPicked(path).catch(showFailure)} />
+      <Files
+        files={files}
+        onOpen={({ path }) => void openPicked(path).catch(showFailure)}
+        onUndo={isUndoable && files.length > 1 && !atWork ? ({ path }) => void undo(path) : undefined}
+      />
     </section>
   );
 }
 
-/** Takes back all that was written for the turn, the newest first; what could not be restored can be tried again. */
-async function undoTurn(turn: Turn): Promise<void> {
-  for (const { id, isUndone } of turn.batches.peek().toReversed()) {
-    if (isUndone || !canUndo(id)) continue;
-    const { refused } = await undoApply(id);
+/**
+ * Takes back all that was written for the turn, or for one of its files, the newest first; what could not be restored can be
+ * tried again.
+ */
+async function undoTurn(turn: Turn, path?: string): Promise<void> {
+  for (const { id, isUndone, files } of turn.batches.peek().toReversed()) {
+    if (isUndone || !canUndo(id) || (path && !files.some((file) => file.path === path))) continue;
+    const { refused } = await undoApply(id, path);
     if (refused.length) return;
   }
 }
@@ -113,9 +122,10 @@ function ProposalCard({ turn }: { turn: Turn }) {
 interface FilesProps {
   readonly files: readonly ChangedFile[];
   readonly onOpen: (file: ChangedFile) => void;
+  readonly onUndo?: ((file: ChangedFile) => void) | undefined;
 }
 
-const Files = ({ files, onOpen }: FilesProps) => (
+const Files = ({ files, onOpen, onUndo }: FilesProps) => (
   <ul>
     {files.map((file) => (
       <li key={file.path}>
@@ -123,10 +133,13 @@ const Files = ({ files, onOpen }: FilesProps) => (
         <button type="button" class="file-link" aria-label={file.name} onClick={() => onOpen(file)}>
           <FileName name={file.name} />
         </button>
-        <span>{folderOf(file.path)}</span>
+        <FolderName path={folderOf(file.path)} />
         <em data-tip={file.note || undefined}>{file.note}</em>
         <ins>{file.plus > 0 && `+${file.plus}`}</ins>
         <del>{file.minus > 0 && `-${file.minus}`}</del>
+        {onUndo && (
+          <IconButton icon={Undo2} label={`Undo ${file.name}`} size={13} onClick={() => onUndo(file)} />
+        )}
       </li>
     ))}
   </ul>

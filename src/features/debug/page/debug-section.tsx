@@ -21,6 +21,7 @@ import { useRef } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
 import { revealLine } from '../../editor/page/go-to.ts';
+import { FolderName } from '../../../ui/file-name.tsx';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
 import { SessionActions, SessionPanel } from '../../run/page/output-panel.tsx';
 import { ProgramFields } from '../../run/page/program-fields.tsx';
@@ -282,7 +283,7 @@ const Frame = ({ of: { name, path, line }, isHere }: { of: StackFrame; isHere: b
     onClick={() => revealLine(path, line)}
   >
     <span>{name}</span>
-    <span class="debug-place">{path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'}</span>
+    <FolderName path={path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'} />
   </button>
 );
 

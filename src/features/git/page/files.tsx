@@ -1,6 +1,7 @@
 /** The changed files: each can be compared, staged and unstaged, with the pointer and by keyboard. */
 import { Check, GitPullRequest, Minus } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
+import { FolderName } from '../../../ui/file-name.tsx';
 import { createList } from '../../../ui/list.ts';
 import { ListView } from '../../../ui/list-view.tsx';
 import type { GitChangedFile } from '../channels.ts';
@@ -70,7 +71,7 @@ export function Path({ path }: { readonly path: string }) {
   const name = /[^/]+\/?$/.exec(path)?.[0] ?? path;
   return (
     <span class="git-path">
-      <span>{path.slice(0, path.length - name.length)}</span>
+      <FolderName path={path.slice(0, path.length - name.length)} />
       <b>{name}</b>
     </span>
   );
