@@ -26,7 +26,7 @@ test('somebody who has never committed on this machine is asked for their name',
   await page.getByRole('button', { name: 'Git' }).click();
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
-  await page.getByRole('button', { name: 'Stage', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Stage All' }).click();
   await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
   await page.getByLabel('Commit message').fill('Begin');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
@@ -52,7 +52,7 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await page.getByLabel('Commit message').fill('Add the list');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByText('Nothing is staged').first().waitFor();
-  await page.getByRole('button', { name: 'Stage', exact: true }).first().click();
+  await page.getByRole('button', { name: 'Stage All' }).click();
   await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByText('No changed files').waitFor();
@@ -146,7 +146,7 @@ test('a person is asked before a hook starts, and told why nothing was done afte
   await page.getByText('No changed files').waitFor();
   writeFileSync(join(root, 'a.txt'), 'one\n');
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
-  const stage = page.getByRole('button', { name: 'Stage', exact: true }).first();
+  const stage = page.getByRole('button', { name: 'Stage All' });
   await stage.click();
   await page.getByText('.git/hooks/post-commit').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();

@@ -150,10 +150,10 @@ function CommitForm() {
       </div>
       <div class="git-row">
         <button type="button" id="gitStageAllBtn" data-tip="Stage all changes" onClick={stageAll}>
-          Stage
+          Stage All
         </button>
         <button type="button" id="gitUnstageAllBtn" data-tip="Unstage all changes" onClick={unstageAll}>
-          Unstage
+          Unstage All
         </button>
         <button type="submit" id="gitCommitBtn" class={canContinue ? 'button git-wide' : 'primary git-wide'}>
           Commit
