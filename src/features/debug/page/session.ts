@@ -4,7 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { onEdited } from '../../editor/page/events.ts';
-import { freeFromNow, showLine } from '../../editor/page/hands.ts';
+import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { mayStartAlong, NOT_STARTED } from '../../run/page/along.ts';
@@ -201,7 +201,8 @@ function pauseAt(to: Stop): undefined {
 async function showPause({ frames: [top] }: Stop): Promise<void> {
   const { path, line } = top!;
   if (!path) return showStatus('Paused while it waits: none of your code runs — Cont available');
-  const isShown = await showLine(path, line, isFree);
+  // Who asks a server something from a terminal looks for where it has stopped.
+  const isShown = await showLine(path, line, () => isFree() || !isInEditors());
   const name = basename(path);
   if (edited.has(path)) {
     showStatus(
