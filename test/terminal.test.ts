@@ -622,6 +622,24 @@ test('what is pasted as a terminal opens runs no sooner than Enter is pressed', 
   app.home.write('rc', '');
 });
 
+test('Ctrl+F finds in all that was said, the newest first, and a place in a file leads there', async () => {
+  await openPanel();
+  await page.keyboard.type('seq 3000 3400; echo "at full.mjs:3:7"\n');
+  await shows('at full.mjs');
+  await page.keyboard.press('Control+f');
+  await page.keyboard.type('311');
+  const says = page.locator('.terminal-find [role="status"]');
+  await expect.poll(() => says.innerText()).toBe('11 of 11');
+  await shows('3311');
+  await page.keyboard.press('Enter');
+  await expect.poll(() => says.innerText()).toBe('10 of 11');
+  await page.keyboard.press('Escape');
+  await page.keyboard.type('echo back\n');
+  await shows(/^back$/m);
+  await page.locator('.terminal-screen:visible .xterm-rows > div', { hasText: /^at full/ }).click();
+  await expect.poll(() => page.locator('.active-line-number').first().innerText()).toBe('3');
+});
+
 test('after a shell that ends by itself the terminal waits for Enter', async () => {
   app.home.write('rc', 'echo >> "$HOME/starts"; echo no luck; exit 3');
   const starts = () => readFileSync(join(app.home.folder, 'starts'), 'utf8').length;

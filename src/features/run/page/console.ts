@@ -1,14 +1,10 @@
 /** What a program has said: all of it on a screen that takes keys too, and the end of it as text. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { revealLine } from '../../editor/page/go-to.ts';
 import { linesOnScreen, stripAnsiSequences } from '../../processes/output.ts';
-import type { Screen, ScreenLink } from '../../terminal/page/screen.ts';
+import type { Screen } from '../../terminal/page/screen.ts';
 import { loadScreens } from '../../terminal/page/session.ts';
-import { folder } from '../../workspace/page/folder.ts';
-import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
-import { isSamePath } from '../../workspace/paths.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import type { ScreenSize } from '../channels.ts';
-import { placesIn } from '../links.ts';
 
 export interface Console {
   /** The last lines, without colours; empty until there is something. */
@@ -84,7 +80,6 @@ export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
         screen = createScreen({
           onInput,
           onSize: (cols, rows) => onSize({ cols, rows }),
-          linksIn,
           scrollback: MOST_ROWS,
         });
         void screen.write(kept.slice(-MOST_KEPT));
@@ -103,28 +98,3 @@ const TO_START = /\x1b\[1?G/g;
 
 const textIn = (output: string): string =>
   linesOnScreen(stripAnsiSequences(output.replace(TO_START, '\r').replace(OTHER_SEQUENCES, ''))).join('\n');
-
-const linksIn = (line: string): ScreenLink[] =>
-  placesIn(line, folder.peek()).flatMap(({ index, length, path, line, column }) => {
-    const file = fileNamed(path);
-    return file ? { index, length, open: () => revealLine(file, line, column) } : [];
-  });
-
-/** The file of the open folder that a program means: it may name only the end of its path. */
-function fileNamed(name: string): string | undefined {
-  const path = unescaped(name)
-    .replaceAll('\\', '/')
-    .replace(/^\/{2,}/, '/')
-    .replace(/^\.\//, '');
-  const isIt = (file: string) => isSamePath(file, path) || file.replaceAll('\\', '/').endsWith(`/${path}`);
-  return workspaceFiles.peek().find(({ fullPath }) => isIt(fullPath))?.fullPath;
-}
-
-/** Addresses of files write some signs in their own way. */
-function unescaped(path: string): string {
-  try {
-    return decodeURI(path);
-  } catch {
-    return path;
-  }
-}

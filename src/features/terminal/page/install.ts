@@ -38,6 +38,12 @@ export function installTerminals(): void {
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: () => goThere(showTerminal) },
+    {
+      id: 'terminal-find',
+      label: 'Find in Terminal',
+      // It comes with the first screen.
+      run: async () => (await import('./find.tsx')).openFind(),
+    },
     { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },
     {
       id: 'previous-terminal',

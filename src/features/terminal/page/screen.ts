@@ -12,6 +12,8 @@ import { openOutside, openServer } from '../../preview/page/preview.ts';
 import { serversIn } from '../../preview/servers.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { blinkCursor } from './blink.ts';
+import { fileLinksIn } from './file-links.ts';
+import { lineAt, offerFind } from './find.tsx';
 import { withoutControls } from './pasted.ts';
 
 export interface Screen {
@@ -34,8 +36,6 @@ export interface ScreenEvents {
   /** Gets what the person pastes, and calls `paste`. Without it, that is typed at once. */
   readonly onPaste?: (text: string) => void;
   readonly onSize: (cols: number, rows: number) => void;
-  /** What can be clicked in a line, beside the addresses of this machine's servers. */
-  readonly linksIn?: (line: string) => readonly ScreenLink[];
   /** So many rows can be scrolled back to. */
   readonly scrollback?: number;
 }
@@ -48,13 +48,7 @@ export interface ScreenLink {
 }
 
 /** Its font must be there: the component measures it. */
-export function createScreen({
-  onInput,
-  onPaste,
-  onSize,
-  linksIn = () => [],
-  scrollback = 5000,
-}: ScreenEvents): Screen {
+export function createScreen({ onInput, onPaste, onSize, scrollback = 5000 }: ScreenEvents): Screen {
   const terminal = new Terminal({
     allowProposedApi: true,
     cursorBlink: true,
@@ -89,9 +83,9 @@ export function createScreen({
   terminal.attachCustomKeyEventHandler(
     (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event, take),
   );
-  const allLinksIn = (line: string) => [...linksIn(line), ...serverLinksIn(line)];
+  const linksIn = (line: string) => [...fileLinksIn(line), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
-    provideLinks: (row, show) => show(linksAt(terminal, row - 1, allLinksIn)),
+    provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn)),
   });
 
   return {
@@ -100,6 +94,7 @@ export function createScreen({
       if (!terminal.element) {
         terminal.open(element);
         blinkCursor(terminal);
+        offerFind(terminal);
         terminal.element!.addEventListener(
           'contextmenu',
           (event) => openClipboardMenu(terminal, event, take),
@@ -139,26 +134,13 @@ async function openNamed({ host, href }: URL): Promise<void> {
   if (await confirm({ title, message: href, confirmLabel: 'Open' })) await openOutside(href);
 }
 
-/** The links of the line that a row belongs to; a long line goes over several rows. */
+/** The links of the line that a row belongs to. */
 function linksAt(
   { buffer: { active } }: Terminal,
   row: number,
   linksIn: (line: string) => readonly ScreenLink[],
 ): ILink[] {
-  let first = row;
-  while (active.getLine(first)?.isWrapped) first -= 1;
-  let text = '';
-  /** The cell of each character; columns and rows count from 1. */
-  const cells: { x: number; y: number }[] = [];
-  for (let y = first; y === first || active.getLine(y)?.isWrapped; y += 1) {
-    const line = active.getLine(y);
-    for (let x = 0; x < (line?.length ?? 0); x += 1) {
-      const cell = line!.getCell(x)!;
-      const signs = cell.getWidth() ? cell.getChars() || ' ' : '';
-      text += signs;
-      for (const _ of signs.split('')) cells.push({ x: x + 1, y: y + 1 });
-    }
-  }
+  const { text, cells } = lineAt(active, row);
   return linksIn(text).map(({ index, length, open }) => ({
     text: text.slice(index, index + length),
     range: { start: cells[index]!, end: cells[index + length - 1]! },

@@ -101,6 +101,13 @@ const KEYMAP: readonly KeyRow[] = [
     isFirst: true,
     where: (event) => inside(TERMINAL)(event) && outside(FULL_SCREEN)(event),
   },
+  // What one looks for would run in the shell.
+  {
+    command: 'terminal-find',
+    chord: 'Ctrl+F',
+    isFirst: true,
+    where: (event) => inside(TERMINAL)(event) && outside(FULL_SCREEN)(event),
+  },
   // Before the editor, which would wait for a second key after it.
   { command: 'inline-edit', chord: 'Ctrl+K', isFirst: true, where: inside('.pane') },
   { command: 'suggest-next', chord: 'Ctrl+Alt+.' },
