@@ -636,7 +636,13 @@ test('Ctrl+F finds in all that was said, the newest first, and a place in a file
   await page.keyboard.press('Escape');
   await page.keyboard.type('echo back\n');
   await shows(/^back$/m);
-  await page.locator('.terminal-screen:visible .xterm-rows > div', { hasText: /^at full/ }).click();
+  const place = await screen()
+    .locator('div', { hasText: /^at full/ })
+    .boundingBox();
+  await page.mouse.move(place!.x + 40, place!.y + 20);
+  await page.mouse.move(place!.x + 40, place!.y + 8, { steps: 3 });
+  await page.mouse.down();
+  await page.mouse.up();
   await expect.poll(() => page.locator('.active-line-number').first().innerText()).toBe('3');
 });
 

@@ -77,7 +77,10 @@ export function openFind(): void {
 function Find({ terminal, close }: { readonly terminal: Terminal; readonly close: () => void }) {
   const field = useRef<HTMLInputElement>(null);
   const [found, setFound] = useState('');
-  useLayoutEffect(() => field.current!.select(), []);
+  useLayoutEffect(() => {
+    field.current!.focus();
+    field.current!.select();
+  }, []);
   /** What was found before stands selected: it goes on from there. */
   const go = (step: 1 | -1, isNew = false) => {
     const places = placesOf(field.current!.value, terminal);

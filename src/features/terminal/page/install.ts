@@ -6,6 +6,7 @@ import { goThere } from '../../workbench/page/focus.ts';
 import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 import { TerminalActions } from './actions.tsx';
+import { findOnScreen } from './session.ts';
 import { TerminalStage } from './stage.tsx';
 import {
   areTerminalsBusy,
@@ -38,12 +39,7 @@ export function installTerminals(): void {
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: () => goThere(showTerminal) },
-    {
-      id: 'terminal-find',
-      label: 'Find in Terminal',
-      // It comes with the first screen.
-      run: async () => (await import('./find.tsx')).openFind(),
-    },
+    { id: 'terminal-find', label: 'Find in Terminal', run: findOnScreen },
     { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },
     {
       id: 'previous-terminal',

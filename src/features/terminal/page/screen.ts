@@ -16,6 +16,8 @@ import { fileLinksIn } from './file-links.ts';
 import { lineAt, offerFind } from './find.tsx';
 import { withoutControls } from './pasted.ts';
 
+export { openFind } from './find.tsx';
+
 export interface Screen {
   /** Resolves once the text is on the screen. */
   write(text: string): Promise<void>;

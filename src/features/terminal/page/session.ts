@@ -50,6 +50,10 @@ export interface Session extends Terminal {
 const create = signal<typeof createScreen | undefined>(undefined);
 export const canShowTerminals = computed(() => create.value !== undefined);
 
+let find = () => {};
+/** Opens the search on the screen that has the keyboard: the very next key is for it. */
+export const findOnScreen = (): void => find();
+
 /** The terminal component is large: it comes with the first terminal. */
 export async function loadScreens(): Promise<typeof createScreen> {
   const loaded = create.peek();
@@ -57,6 +61,7 @@ export async function loadScreens(): Promise<typeof createScreen> {
   const font = document.fonts.load(`13px ${themeColors('mono').mono}`);
   const screens = await import('./screen.ts');
   await font.catch(() => {});
+  find = screens.openFind;
   create.value = screens.createScreen;
   return screens.createScreen;
 }
