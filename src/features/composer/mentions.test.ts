@@ -168,7 +168,9 @@ it("lists the project's own file before those of that name from deep within", ()
 });
 
 it('finds a file also by several parts of its path, in any order', () => {
-  const files = flattenFileTree(treeOf('src/claims/service.py', 'src/payments/service.py', 'claims service.txt'));
+  const files = flattenFileTree(
+    treeOf('src/claims/service.py', 'src/payments/service.py', 'claims service.txt'),
+  );
   const found = getQuickOpenCandidates(files, { root: ROOT, query: 'claims service' });
   expect(found.map(({ name }) => name)).toEqual(['claims service.txt', 'service.py']);
   expect(getQuickOpenCandidates(files, { root: ROOT, query: 'serv pay' })).toHaveLength(1);

@@ -20,8 +20,8 @@ import {
 import { useRef } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
-import { revealLine } from '../../editor/page/go-to.ts';
 import { FolderName } from '../../../ui/file-name.tsx';
+import { revealLine } from '../../editor/page/go-to.ts';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
 import { SessionActions, SessionPanel } from '../../run/page/output-panel.tsx';
 import { ProgramFields } from '../../run/page/program-fields.tsx';
