@@ -142,7 +142,7 @@ type Done = Pick<Turn, 'log' | 'batches' | 'proposal' | 'notes'>;
 const factsIn = (turn: Done): Facts => factsOf(deedsOf(turn), notesOf(turn));
 
 /** What it has really done so far. */
-export function deedsOf({ log, batches, proposal }: Omit<Done, 'notes'>): Deeds {
+function deedsOf({ log, batches, proposal }: Omit<Done, 'notes'>): Deeds {
   const { files = [], state = 'applied' } = proposal.value ?? {};
   return {
     commands: commandsIn(log.value),
