@@ -29,7 +29,7 @@ export function PreviewPanel() {
   useEffect(() => void findDevServer(), []);
   return (
     <div class="preview">
-      <header class="preview-head">
+      <header class="side-title">
         <h2>Live Preview</h2>
         <IconButton icon={RotateCw} label="Refresh" size={15} onClick={() => reloadCurrent()} />
         <IconButton

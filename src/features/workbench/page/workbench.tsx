@@ -224,7 +224,7 @@ function Sidebar() {
         )}
       </nav>
       <section class="sidebar-section" aria-label={chosen?.label}>
-        <header class="sidebar-title">
+        <header class="side-title">
           <h2>{chosen?.label}</h2>
           {chosen?.actions && <chosen.actions />}
         </header>
