@@ -1,16 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type LiveWatch, startLiveWatch } from '../../../dev/platform/live-watch.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
+import '../../../test/keychain.ts';
 import type { RoboticsErLiveWatchEvent } from './channels.ts';
-
-// A machine without a desktop has no keychain.
-vi.mock('@napi-rs/keyring', () => ({
-  AsyncEntry: class {
-    #secret: string | null = null;
-    getPassword = async () => this.#secret;
-    setPassword = async (secret: string) => void (this.#secret = secret);
-  },
-}));
 
 let service: LiveWatch;
 let host: Host;

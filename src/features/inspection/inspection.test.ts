@@ -1,7 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { type Host, type OpenWindow, openHost } from '../../../test/in-process.ts';
+import '../../../test/keychain.ts';
 import type { JsonObject } from '../../json.ts';
 import { readAnalysis, resultFingerprint, safetyRank } from './analysis.ts';
 import { MAX_FRAME_LENGTH } from './limits.ts';
@@ -76,15 +77,6 @@ test.each([
 ])('the plant %j is called %j', (name, shown) => {
   expect(sanitizePlantName(name)).toBe(shown);
 });
-
-// A machine without a desktop has no keychain.
-vi.mock('@napi-rs/keyring', () => ({
-  AsyncEntry: class {
-    #secret: string | null = null;
-    getPassword = async () => this.#secret;
-    setPassword = async (secret: string) => void (this.#secret = secret);
-  },
-}));
 
 const ANALYZE = 'sorvik/dadazere-zi/analyze';
 const PLAN = 'sorvik/dadazere-zi/task-plan';

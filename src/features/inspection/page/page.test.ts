@@ -1,17 +1,9 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { type Host, openHost } from '../../../../test/in-process.ts';
+import '../../../../test/keychain.ts';
 import type { RoboticsErFrame } from './picture.ts';
-
-// A machine without a desktop has no keychain.
-vi.mock('@napi-rs/keyring', () => ({
-  AsyncEntry: class {
-    #secret: string | null = null;
-    getPassword = async () => this.#secret;
-    setPassword = async (secret: string) => void (this.#secret = secret);
-  },
-}));
 
 const ANALYZE = 'sorvik/dadazere-zi/analyze';
 const PLAN = 'sorvik/dadazere-zi/task-plan';
