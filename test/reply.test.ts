@@ -11,7 +11,7 @@ afterAll(() => opened?.close());
 
 const REPLY = `## What **changes**
 
-Two things, in [[file:src/a.ts]] and  \`b  c\`:
+Two things, *both* in [[file:src/a.ts]] and  \`b  c\`:
 1. First, a point that is long enough to need a second line in a column of this width
    and goes on
    - nested, and also so long that it needs a second line in a narrow column

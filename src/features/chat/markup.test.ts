@@ -62,6 +62,23 @@ describe('the markup of a reply', () => {
       [paragraph({ kind: 'bold', children: ['a'] }, ' b\n-1 is less\n2024. A year')],
     ],
     [
+      'italics between words, and no other stars',
+      'The *first* one (*not* `b`), *all of `c`*.\n2*3*4, 2 * 3 * 4, *.js,*.ts, src/*.js, lib/*.ts, f(*a, *b), char *p,*q, *open',
+      [
+        paragraph(
+          'The ',
+          { kind: 'italic', children: ['first'] },
+          ' one (',
+          { kind: 'italic', children: ['not'] },
+          ' ',
+          { kind: 'code', children: ['b'] },
+          '), ',
+          { kind: 'italic', children: ['all of ', { kind: 'code', children: ['c'] }] },
+          '.\n2*3*4, 2 * 3 * 4, *.js,*.ts, src/*.js, lib/*.ts, f(*a, *b), char *p,*q, *open',
+        ),
+      ],
+    ],
+    [
       'a quote line by line',
       '> a\n> - b\n>\nc\n\n---',
       [

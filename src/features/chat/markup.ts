@@ -1,7 +1,7 @@
 /**
- * The markup of replies, read into a tree. It is a dialect of its own: code, bold, and tokens that name files. Headings,
- * lists, quotes, tables and links stay the characters that they are: the tree only says which lines are what, so that they
- * can be set well.
+ * The markup of replies, read into a tree. It is a dialect of its own: code, bold, italics, and tokens that name files.
+ * Headings, lists, quotes, tables and links stay the characters that they are: the tree only says which lines are what, so
+ * that they can be set well.
  *
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
@@ -17,7 +17,7 @@ import { isAmong } from './progress.ts';
 export type Inline =
   | string
   /** What stands between marks that do not show. */
-  | { readonly kind: 'code' | 'bold'; readonly children: readonly Inline[] }
+  | { readonly kind: 'code' | 'bold' | 'italic'; readonly children: readonly Inline[] }
   /** Characters that only say what others are. */
   | { readonly kind: 'sign'; readonly text: string }
   /** Bars and dashes, which are drawn as what they stand for. */
@@ -281,6 +281,10 @@ const takeCode = (text: string, marks: Marks): string =>
     /\uFFFC\d+\./.test(code) ? code : marks.take({ kind: 'code', children: marks.resolve(code) }, source),
   );
 
+/** Between words. Other stars are part of a sum, a pattern of files or a program: "2*3*4", "*.js, *.ts", "f(*a, *b)". */
+const ITALIC =
+  /(?<![^\s([{"'\u2018-\u201f«\u2013\u2014])\*(?=[\p{L}\d"'\u2018-\u201f\uFFFC])([^*\n]*[^\s*])\*(?=[.,;:!?]*(?:[\s)\]}"'\u2018-\u201f»\u2013\u2014]|$))/gu;
+
 /** The rest of what a line may hold. A link shows where it leads, and leads nowhere. */
 const readInline = (text: string, marks: Marks): Inline[] => {
   const sign = (text: string) => marks.take({ kind: 'sign', text: marks.original(text) }, text);
@@ -292,6 +296,9 @@ const readInline = (text: string, marks: Marks): Inline[] => {
       )
       .replace(/\*\*([^*]+)\*\*/g, (source, bold) =>
         marks.take({ kind: 'bold', children: marks.resolve(bold) }, source),
+      )
+      .replace(ITALIC, (source, italic) =>
+        marks.take({ kind: 'italic', children: marks.resolve(italic) }, source),
       ),
   );
 };

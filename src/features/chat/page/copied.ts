@@ -13,7 +13,7 @@ export const showsReply = (text: string) => (element: Element | null) =>
   void (element && shown.set(element, text));
 
 /** How long the marks are, on either side, that an element takes the place of. */
-const MARKS: Partial<Record<string, number>> = { STRONG: 2, CODE: 1 };
+const MARKS: Partial<Record<string, number>> = { STRONG: 2, EM: 1, CODE: 1 };
 
 /** Answers a copy in `root`; what is no reply is copied as the browser would. */
 export function copyAsItCame(event: ClipboardEvent, root: Element): void {

@@ -27,6 +27,8 @@ function inline(node: Inline, at: number): ComponentChildren {
       );
     case 'bold':
       return <strong key={at}>{children(node.children)}</strong>;
+    case 'italic':
+      return <em key={at}>{children(node.children)}</em>;
     case 'sign':
       return <i key={at}>{node.text}</i>;
     case 'line':
