@@ -489,7 +489,9 @@ test('what one presses while a project opens is for the project', async () => {
   for (const key of ['Enter', 'Control+Shift+e']) await press(key);
   await type('other.txt');
   await press('Enter');
+  await type('typed before it was there, ');
   await shownTab('other.txt').waitFor();
+  await expect.poll(() => editor().innerText()).toMatch(/^typed.before.it.was.there,.other/);
 });
 
 test('the line one writes in stays in view when a panel takes its room', async () => {

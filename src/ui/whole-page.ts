@@ -51,6 +51,10 @@ function keepBack(event: KeyboardEvent): void {
   keptBack.push(event);
 }
 
+/** The browser cannot write into the editors for a script. False where one is not in them. */
+let writeInEditor = (_: string): boolean => false;
+export const writeInEditorsWith = (write: typeof writeInEditor): void => void (writeInEditor = write);
+
 /** Each key finds what the one before it has opened. */
 function pressAgain(): void {
   const event = awaited ? undefined : keptBack.shift();
@@ -59,7 +63,9 @@ function pressAgain(): void {
   const isFree = (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', event));
   const isText = key.length === 1 && !ctrlKey && !metaKey && !altKey;
   // A key that a script presses writes nothing by itself.
-  if (isFree && isText) document.execCommand('insertText', false, key);
+  if (isFree && (isText || key === 'Enter') && !writeInEditor(isText ? key : '\n') && isText) {
+    document.execCommand('insertText', false, key);
+  }
   if (isFree && key === 'Backspace') document.execCommand('delete');
   setTimeout(pressAgain);
 }
