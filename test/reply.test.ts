@@ -154,7 +154,7 @@ it('moves nothing that stands while more of it arrives', async () => {
   });
   const tops = new Map<string, number>();
   const reply = REPLY.slice(0, REPLY.indexOf('[log:'));
-  for (let end = 20; end < reply.length; end += 17) {
+  for (let end = 20; end < reply.length + 17; end += 17) {
     await page.evaluate(
       async (text) => {
         column.latestTurn.peek()!.raw.value = text;
