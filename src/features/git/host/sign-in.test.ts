@@ -1,5 +1,5 @@
 /** Servers that want to know who asks, and one that would like to know what others are told. */
-import { createReadStream, existsSync } from 'node:fs';
+import { createReadStream, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -7,6 +7,7 @@ import { afterAll, expect, test } from 'vitest';
 import { COMPANY } from '../../../../test/certificate.ts';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
+import type { MayAsk } from '../channels.ts';
 
 const GIT = `[user]
 	name = Ada
@@ -113,4 +114,18 @@ test('another branch brings what it needs from a server where somebody has signe
   git('shop', 'switch', '-q', 'main');
   expect(await ide.gitSwitchBranch({ name: 'next' })).toMatchObject({ ok: true });
   expect(existsSync(join(folder, 'shop/part/p.txt'))).toBe(true);
+});
+
+test('no hook and nothing that one starts finds in its environment what somebody has signed in with', async () => {
+  const { ide, git, folder } = await openServers();
+  await ide.openWorkspace({ folderPath: join(folder, 'shop') });
+  await ide.gitSignIn({ address: 'https://github.com', ...ADA });
+  git('shop', 'branch', 'next');
+  writeFileSync(join(folder, 'shop/.git/hooks/post-checkout'), '#!/bin/sh\nenv > seen\n', { mode: 0o755 });
+  const { asks } = (await ide.gitSwitchBranch({ name: 'next' })) as MayAsk;
+  await ide.gitAllowPrograms(asks!);
+  expect(await ide.gitSwitchBranch({ name: 'next' })).toMatchObject({ ok: true });
+  const seen = readFileSync(join(folder, 'shop/seen'), 'utf8');
+  expect(seen).toContain('PATH=');
+  expect(seen).not.toContain(ADA.password);
 });

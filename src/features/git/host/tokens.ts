@@ -1,9 +1,15 @@
 /**
  * What the person signs in with where repositories are: tokens for GitHub and Bitbucket, which stand in the system's
- * keychain, and what they have entered. Git finds it in its environment when a server wants it: never as an argument, in a
- * file or in a log, and each for its own host alone, wherever a server sends git on to.
+ * keychain, and what they have entered. Git asks the host for it when a server wants it: it is never an argument, in a file
+ * or in a log, nor in the environment, which hooks and all that they start can read. Each is for its own host alone,
+ * wherever a server sends git on to.
  */
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { gitChannels } from '../channels.ts';
 import { type GitProvider, PROVIDERS } from '../remote-url.ts';
@@ -95,19 +101,42 @@ export const isSecure = (address: string): boolean => /^https:/i.test(address) &
 export const basic = (user: string, password: string): string =>
   `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`;
 
-/** The environment in which git finds them. For the same hosts it then asks no other program. */
+const ownFolder = openOwnFolder('git');
+let counter: Promise<string> | undefined;
+
+/** Where git asks, in its own words. Opened with the first step that may need it. */
+async function openCounter(): Promise<string> {
+  const place =
+    process.platform === 'win32' ? `\\\\.\\pipe\\kuv-ide-git-${randomUUID()}` : join(ownFolder(), 'sign-in');
+  const server = createServer({ allowHalfOpen: true }, (asked) => {
+    let question = '';
+    asked.setEncoding('utf8').on('data', (text: string) => (question += text));
+    asked.on('error', () => {});
+    asked.on('end', async () => asked.end(await answerTo(question)));
+  }).unref();
+  await once(server.listen(place), 'listening');
+  return place;
+}
+
+async function answerTo(question: string): Promise<string> {
+  const valueOf = (name: string) => new RegExp(`^${name}=(.*)$`, 'm').exec(question)?.[1];
+  const address = `${valueOf('protocol')}://${valueOf('host')}`;
+  const found = URL.canParse(address) && (await signIns()).get(new URL(address).origin);
+  return found ? `username=${found.user}\npassword=${found.password}\n` : '';
+}
+
+const ASK = 'process.stdin.pipe(require("net").connect(process.env.KUV_IDE_SIGN_IN)).pipe(process.stdout)';
+const HELPER = `!f() { test "$1" != get || "$KUV_IDE_NODE" -e '${ASK}'; }; f`;
+
+/** The environment in which git can sign in. For the same hosts it then asks no other program. */
 export async function signedIn(): Promise<Record<string, string>> {
-  const all = [...(await signIns())];
-  const settings = all.flatMap(([origin], at) => {
-    const answer = `printf 'username=%s\\npassword=%s\\n' "$KUV_IDE_USER_${at}" "$KUV_IDE_PASSWORD_${at}"`;
-    const helper = `!f() { test "$1" != get || ${answer}; }; f`;
-    return ['', helper].map((value) => [`credential.${origin}.helper`, value] as const);
-  });
-  const values = all.flatMap(([, { user, password }], at) => [
-    [`KUV_IDE_USER_${at}`, user],
-    [`KUV_IDE_PASSWORD_${at}`, password],
-  ]);
-  return { ...asEnvironment(settings), ...Object.fromEntries(values) };
+  const origins = [...(await signIns()).keys()];
+  if (!origins.length) return {};
+  counter ??= openCounter();
+  const settings = origins.flatMap((origin) =>
+    ['', HELPER].map((value) => [`credential.${origin}.helper`, value] as const),
+  );
+  return { ...asEnvironment(settings), KUV_IDE_SIGN_IN: await counter, KUV_IDE_NODE: process.execPath };
 }
 
 function knownProvider(name: string | undefined): GitProvider {
