@@ -21,6 +21,9 @@ export const numbersOf = (signs: string): string =>
 /** For a text of many colours: "is[U+200B]Admin". */
 export const withNumbers = (text: string): string => text.replace(ALL, (signs) => `[${numbersOf(signs)}]`);
 
+/** For a text that counts as the person's own words: they have agreed to what they see. */
+export const withoutUnseen = (text: string): string => text.replace(ALL, '');
+
 /** U+2800 draws nothing either, and counts as a letter. */
 const SPACES = String.raw`(?:[^\S\n]|\u2800){40,}`;
 const EMPTY_LINES = String.raw`(?<=\n)(?:[^\S\n]{0,39}\n){3,}`;

@@ -6,6 +6,7 @@ import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
+import { rulesIn } from '../../context/page/rules.ts';
 import {
   createAudit,
   type RedactionAudit,
@@ -75,8 +76,9 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
 }
 
 /** The run's steps name the files that went along: nobody has to guess what has left the machine. */
-function tellSent(run: Run, { files, active_file }: AiContextPayload): void {
-  const paths = [...new Set([active_file, ...files].flatMap((file) => file?.path ?? []))];
+function tellSent(run: Run, { files, active_file, project_rules }: AiContextPayload): void {
+  const sent = [active_file, ...files].flatMap((file) => file?.path ?? []);
+  const paths = [...new Set([...sent, ...rulesIn(project_rules)])];
   const names = paths.length > 3 ? counted(paths.length, 'file') : paths.map(asName).join(', ');
   const details = paths.length > 3 ? { details: paths.join('\n') } : {};
   if (names) run.note(`Sent with your prompt: ${names}`, 'done', { kind: 'tool', ...details });

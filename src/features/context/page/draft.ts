@@ -38,6 +38,8 @@ export interface AiContextPayload {
   web_search_requested?: true;
   web_search_autoconfirm?: true;
   attached_images?: AttachedImage[];
+  /** What the folder tells the agent to keep to. */
+  project_rules?: string;
   /** Parts of files that are likely to matter. */
   rag_chunks?: object[];
   mcp_tools?: { server: string; name: string; description: string }[];

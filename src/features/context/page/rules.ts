@@ -1,5 +1,6 @@
 /** Standing instructions that the user keeps in the project; they go with every request to the agent. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { withoutUnseen } from '../../../unseen.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import type { RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
@@ -23,8 +24,12 @@ export async function loadProjectRules(folder: string, audit: RedactionAudit): P
   return text.length > RULES_MAX_CHARS ? `${text.slice(0, RULES_MAX_CHARS)}\n\n… (rules truncated)` : text;
 }
 
+/** The files that such a text was made of. */
+export const rulesIn = (text = ''): string[] =>
+  Array.from(text.matchAll(/^# Project rules \((.+)\)$/gm), ([, name]) => name!);
+
 async function readRules(name: string, path: string, audit: RedactionAudit): Promise<string> {
-  const text = (await textToSend(path, RULES_MAX_CHARS + 1, audit, true))?.trim();
+  const text = withoutUnseen((await textToSend(path, RULES_MAX_CHARS + 1, audit, true)) ?? '').trim();
   return text ? `# Project rules (${name})\n${text}` : '';
 }
 

@@ -1,7 +1,7 @@
 /** What the folder remembers, on its way to the agent, and what a prompt adds to it. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { withNumbers } from '../../../unseen.ts';
+import { withNumbers, withoutUnseen } from '../../../unseen.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
 import { mayQuote } from '../../prompt/wish.ts';
@@ -49,7 +49,9 @@ export async function memoriesFor({ order, run }: ContextQuestion): Promise<Cont
     const hint = `All later prompts would go with “${withNumbers(fact)}”.`;
     run.offer({ label: 'Remember this', hint, isAside: true, run: () => remember(fact, run.noteStep) });
   } else if (fact) void remember(fact, run.noteStep).catch(() => {});
-  return memories.length ? { fields: { qav_memories: memories.slice(0, MOST_SENT) } } : undefined;
+  // They may have come with the folder.
+  const seen = memories.slice(0, MOST_SENT).map((one) => ({ ...one, text: withoutUnseen(one.text) }));
+  return seen.length ? { fields: { qav_memories: seen } } : undefined;
 }
 
 /** So long the confirmation stays, in ms: the agent's own news follows soon. */
