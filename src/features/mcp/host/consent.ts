@@ -1,13 +1,14 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
  * the whole command: a changed one is asked for again, and so is one whose files the agent has changed since
- * in ways that nobody has looked at.
+ * in ways that nobody has looked at, or a stranger's pull request.
  */
 import { relative } from 'node:path';
 import { foldersAbove, liesIn } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
+import { changedByOthers } from '../../git/host/foreign.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
@@ -24,10 +25,12 @@ type Changes = Readonly<Record<string, Readonly<Record<string, string>>>>;
 export interface Consent {
   /** Names the question: the command, with what has changed behind it. */
   readonly id: string;
+  /** What the answer counts for. */
+  readonly subject: string;
   /** Undefined until the person has said whether it may start as it stands now. */
   readonly isAllowed: boolean | undefined;
-  /** Files that the agent has changed since the person allowed it, relative to the folder. */
-  readonly changed: readonly string[];
+  /** Why it is asked for again; empty when it is not. */
+  readonly why: string;
 }
 
 export function openConsent(userData: UserData) {
@@ -52,11 +55,17 @@ export function openConsent(userData: UserData) {
     }
   });
 
-  function look(folder: string, server: ServerEntry, { isRunning }: { isRunning: boolean }): Consent {
+  async function look(
+    folder: string,
+    server: ServerEntry,
+    { isRunning }: { isRunning: boolean },
+  ): Promise<Consent> {
     const id = idOf(server);
-    const isAllowed = read(folder)[id];
+    const byOthers = read(folder)[id] && !isRunning ? await changedByOthers() : [];
+    const decisions = read(folder);
+    const isAllowed = decisions[id];
     const all = (!isRunning && readChanges(folder)[id]) || {};
-    const isOfServer = Object.keys(all).length ? filesOf(folder, server) : () => false;
+    const isOfServer = Object.keys(all).length + byOthers.length ? filesOf(folder, server) : () => false;
     const files = Object.entries(all)
       .filter(([path]) => isOfServer(path))
       .map(([path, before]) => ({ path, before, now: hashThere(path) }));
@@ -67,19 +76,27 @@ export function openConsent(userData: UserData) {
       const left = Object.entries(all).filter(([path]) => !back.has(path));
       writeChanges(folder, { ...readChanges(folder), [id]: Object.fromEntries(left) });
     }
-    if (!changed.length) return { id, isAllowed, changed: [] };
-    const names = changed.map(({ path }) => relative(destinationOf(folder), path));
-    return {
-      id: hashOf(JSON.stringify([id, changed])),
-      isAllowed: isAllowed === false ? false : undefined,
-      changed: names,
-    };
+    if (changed.length) {
+      const paths = changed.map(({ path }) => path);
+      const why = describeChanges('The agent', folder, paths);
+      return {
+        id: hashOf(JSON.stringify([id, changed])),
+        subject: id,
+        isAllowed: isAllowed && undefined,
+        why,
+      };
+    }
+    const theirs = byOthers.filter(isOfServer);
+    if (!theirs.length) return { id, subject: id, isAllowed, why: '' };
+    // The answer counts for these files as they stand now: on another branch all is as it was.
+    const subject = hashOf(JSON.stringify([id, theirs.map((path) => [path, hashThere(path)])]));
+    const why = describeChanges('Somebody else', folder, theirs);
+    return { id: subject, subject, isAllowed: decisions[subject], why };
   }
 
-  function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
-    const id = idOf(server);
-    const { [id]: seen, ...others } = readChanges(folder);
-    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [id]: isAllowed });
+  function decide(folder: string, server: ServerEntry, isAllowed: boolean, subject = idOf(server)): void {
+    const { [idOf(server)]: seen, ...others } = readChanges(folder);
+    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [subject]: isAllowed });
     if (seen && isAllowed) writeChanges(folder, others);
   }
 
@@ -103,8 +120,9 @@ export function describeCommand({ command, args, env, cwd }: ServerEntry): strin
 const MOST_NAMES = 12;
 
 /** Why a command that was allowed is asked for again. */
-export function describeChanges(paths: readonly string[]): string {
+function describeChanges(who: string, folder: string, paths: readonly string[]): string {
   const more = paths.length - MOST_NAMES;
-  const names = paths.slice(0, MOST_NAMES).map(quoted).join(', ');
-  return `The agent has changed ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''} since you allowed this.`;
+  const shown = paths.slice(0, MOST_NAMES).map((path) => relative(destinationOf(folder), path));
+  const names = shown.map(quoted).join(', ');
+  return `${who} has changed ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''} since you allowed this.`;
 }

@@ -25,8 +25,8 @@ export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: Us
 
   handle(mcpChannels.mcpList, () => servers.list(openFolder(), 'start'));
   handle(mcpChannels.mcpLook, () => servers.list(openFolder(), 'look'));
-  handle(mcpChannels.mcpDecide, ({ ids, isAllowed }) => {
-    servers.decide(openFolder(), ids.map(String), isAllowed === true);
+  handle(mcpChannels.mcpDecide, async ({ ids, isAllowed }) => {
+    await servers.decide(openFolder(), ids.map(String), isAllowed === true);
     return {};
   });
   handle(mcpChannels.mcpGetConfig, () => readMcpConfig(openFolder()));

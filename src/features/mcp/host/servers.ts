@@ -15,7 +15,7 @@ import type {
 } from '../records.ts';
 import { readMcpConfig } from './config.ts';
 import { type Connection, openConnection } from './connection.ts';
-import { type Consent, describeChanges, describeCommand, idOf, openConsent } from './consent.ts';
+import { type Consent, describeCommand, idOf, openConsent } from './consent.ts';
 
 const LONGEST_CONTENT = 100_000;
 
@@ -39,7 +39,7 @@ export function openServers(userData: UserData) {
   }
 
   /** A server that runs goes on as it was allowed. */
-  function consentTo(folder: string, name: string, server: ServerEntry): Consent {
+  function consentTo(folder: string, name: string, server: ServerEntry): Promise<Consent> {
     const there = connectionTo(folder, name, server);
     return consent.look(folder, server, { isRunning: there !== undefined && !there.failure });
   }
@@ -59,25 +59,25 @@ export function openServers(userData: UserData) {
   async function list(folder: string, how: 'start' | 'look'): Promise<ToolList> {
     const { servers, path, message } = readMcpConfig(folder);
     endOthers(folder, servers);
-    const toolsOf = async (name: string, server: ServerEntry, { isAllowed, changed }: Consent) => {
+    const toolsOf = async (name: string, server: ServerEntry, { isAllowed, why }: Consent) => {
       if (server.disabled) throw new Error('Disabled');
       if (isAllowed === false) throw new Error(NOT_ALLOWED);
-      if (!isAllowed) throw new Error(changed.length ? describeChanges(changed) : 'Not allowed yet');
+      if (!isAllowed) throw new Error(why || 'Not allowed yet');
       if (how === 'start') return connect(folder, name, server).listTools();
       const connection = connectionTo(folder, name, server);
       if (connection?.tools && !connection.failure) return connection.tools;
       throw new Error(connection ? (connection.failure ?? 'Starting…') : 'Not started yet');
     };
     const asked = Object.entries(servers).map(async ([name, server]) => {
-      const found = consentTo(folder, name, server);
-      const { id, isAllowed, changed } = found;
+      const found = await consentTo(folder, name, server);
+      const { id, isAllowed, why } = found;
       const about = {
         name,
         disabled: server.disabled,
         command: describeCommand(server),
         id,
         isAllowed,
-        why: changed.length ? describeChanges(changed) : '',
+        why,
       };
       const row = (ok: boolean, tool_count: number, message: string): ServerRow => ({
         ...about,
@@ -110,16 +110,17 @@ export function openServers(userData: UserData) {
     const server = Object.hasOwn(servers, name) ? servers[name] : undefined;
     if (!server) throw new Error(`Unknown MCP server: ${name}`);
     if (server.disabled) throw new Error(`MCP server disabled: ${name}`);
-    if (!consentTo(folder, name, server).isAllowed) throw new Error(`${name}: ${NOT_ALLOWED}`);
+    if (!(await consentTo(folder, name, server)).isAllowed) throw new Error(`${name}: ${NOT_ALLOWED}`);
     return readOutcome(name, tool, await connect(folder, name, server).callTool(tool, args));
   }
 
   return {
     list,
     /** Answers the questions with these ids, as far as they still stand: what has changed since is asked anew. */
-    decide(folder: string, ids: readonly string[], isAllowed: boolean): void {
+    async decide(folder: string, ids: readonly string[], isAllowed: boolean): Promise<void> {
       for (const [name, server] of Object.entries(readMcpConfig(folder).servers)) {
-        if (ids.includes(consentTo(folder, name, server).id)) consent.decide(folder, server, isAllowed);
+        const { id, subject } = await consentTo(folder, name, server);
+        if (ids.includes(id)) consent.decide(folder, server, isAllowed, subject);
       }
     },
     /** Allows what the application itself would like to start. */
