@@ -119,8 +119,8 @@ async function openCounter(): Promise<string> {
 }
 
 async function answerTo(question: string): Promise<string> {
-  const valueOf = (name: string) => new RegExp(`^${name}=(.*)$`, 'm').exec(question)?.[1];
-  const address = `${valueOf('protocol')}://${valueOf('host')}`;
+  const partOf = (name: string) => new RegExp(`^${name}=(.*)$`, 'm').exec(question)?.[1];
+  const address = `${partOf('protocol')}://${partOf('host')}`;
   const found = URL.canParse(address) && (await signIns()).get(new URL(address).origin);
   return found ? `username=${found.user}\npassword=${found.password}\n` : '';
 }
