@@ -92,6 +92,8 @@ export function watchFrames(pipe: Pipe): Frames {
     if (frame) {
       frame.session = sessionId;
       beginning.push(signIns.listen(sessionId), judge(sessionId, ['Document', 'Fetch', 'XHR']));
+      // Another project's server may have been at its address.
+      beginning.push(pipe.send('Network.setCacheDisabled', { cacheDisabled: true }, sessionId));
     } else beginning.push(signIns.keepOut(sessionId));
     await Promise.all(beginning).catch(() => {});
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
@@ -182,7 +184,7 @@ export function watchFrames(pipe: Pipe): Frames {
     async watch(session, name, watcher) {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name) ?? fail();
-      await Promise.all([follow(session), judge(session, ['Document'])]);
+      await Promise.all([follow(session), judge(session, ['Document']), forgetWorkers(pipe, session)]);
       watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
     load(session, name, url) {
@@ -198,6 +200,17 @@ export function watchFrames(pipe: Pipe): Frames {
     },
   };
 }
+
+/**
+ * Most projects have their server at one of a few addresses. A worker that a page of one has left there would answer in the
+ * place of the next one, and hear all that is typed into its pages.
+ */
+const forgetWorkers = (pipe: Pipe, session: string): Promise<unknown> =>
+  pipe.send(
+    'Storage.clearDataForOrigin',
+    { origin: '*', storageTypes: 'service_workers,cache_storage' },
+    session,
+  );
 
 /** One to save: the frame goes on showing its page. */
 const isFile = ({ responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) =>
