@@ -471,6 +471,42 @@ test('a page of the folder leaves nothing behind that would answer in its place'
   expect(await text()).toBe('goes');
 });
 
+test('a page of another project leaves nothing behind at an address that the next one has, too', async () => {
+  const { page } = app;
+  let whose = 'theirs';
+  const worker =
+    "addEventListener('install', skipWaiting); addEventListener('fetch', (event) => event.respondWith(new Response('theirs')))";
+  const stay = "navigator.serviceWorker.register('worker.js').then(() => document.body.append(' stays'))";
+  const project = createServer(({ url }, response) => {
+    const isPage = url === '/';
+    response.setHeader('content-type', isPage ? 'text/html' : 'text/javascript');
+    if (url === '/kept.js') response.setHeader('cache-control', 'max-age=31536000, immutable');
+    const script = whose === 'theirs' ? `<script>${stay}</script>` : '';
+    if (isPage) response.end(`<body><script src="kept.js"></script>${script}`);
+    else response.end(url === '/worker.js' ? worker : `document.body.append('${whose}')`);
+  });
+  await new Promise<void>((done) => project.listen(0, '127.0.0.1', done));
+  const toggle = page.getByRole('button', { name: 'Toggle Live Preview' });
+  const address = page.getByRole('textbox', { name: 'Address' });
+  const text = () => page.frameLocator('iframe').locator('body').innerText();
+  const open = async () => {
+    if (!(await address.isVisible())) {
+      await toggle.click();
+      await expect.poll(text).toContain('Hello');
+    }
+    await address.fill(`http://localhost:${(project.address() as AddressInfo).port}/`);
+    await address.press('Enter');
+  };
+  await open();
+  await expect.poll(text).toBe('theirs stays');
+  await toggle.click();
+  whose = 'own';
+  await open();
+  await expect.poll(text).toMatch(/theirs$|own/);
+  expect(await text()).toBe('own');
+  project.close();
+});
+
 test('nobody hears of a link before it is pressed', async () => {
   await app.close();
   const said = readFileSync(log, 'utf8');

@@ -144,6 +144,7 @@ export function watchFrames(pipe: Pipe): Frames {
     if (!session || !watched.has(frame.id) || !isOf(frame.id, session)) return;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tell(frame.id, { kind: 'moved', address });
+    if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
     if (signIns.arrive(frame, address, session) && watched.get(frame.id)?.session) {
       void hearPerson(frame.id, session).catch(() => {});
     }
