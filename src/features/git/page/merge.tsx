@@ -191,6 +191,12 @@ export function Waiting() {
 /** More of them than a person settles one by one. */
 const MOST_SHOWN = 80;
 
+const WAYS = [
+  ['ours', 'Ours', 'Keep current branch version'],
+  ['theirs', 'Theirs', 'Take incoming branch version'],
+  ['mark-resolved', 'Mark', 'Mark as resolved after manual edit'],
+] as const;
+
 function Conflicts({ paths }: { readonly paths: readonly string[] }) {
   return (
     <ul class="git-conflicts" aria-label="Conflict files">
@@ -204,27 +210,11 @@ function Conflicts({ paths }: { readonly paths: readonly string[] }) {
             <button type="button" onClick={() => open(path)}>
               Open
             </button>
-            <button
-              type="button"
-              data-tip="Keep current branch version"
-              onClick={() => resolve(path, 'ours')}
-            >
-              Ours
-            </button>
-            <button
-              type="button"
-              data-tip="Take incoming branch version"
-              onClick={() => resolve(path, 'theirs')}
-            >
-              Theirs
-            </button>
-            <button
-              type="button"
-              data-tip="Mark as resolved after manual edit"
-              onClick={() => resolve(path, 'mark-resolved')}
-            >
-              Mark
-            </button>
+            {WAYS.map(([strategy, label, tip]) => (
+              <button key={strategy} type="button" data-tip={tip} onClick={() => resolve(path, strategy)}>
+                {label}
+              </button>
+            ))}
           </span>
         </li>
       ))}
