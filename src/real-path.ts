@@ -1,5 +1,5 @@
 /** What stands at a path, and where it leads once its links are followed. */
-import { lstatSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
+import { lstatSync, readFileSync, readlinkSync, realpathSync, type Stats, statSync } from 'node:fs';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 
 /** What stands at a path; a link is there even when its target is not. */
@@ -22,6 +22,15 @@ export function targetAt(path: string): Stats | undefined {
 
 export const isFile = (path: string): boolean => targetAt(path)?.isFile() ?? false;
 export const isFolder = (path: string): boolean => targetAt(path)?.isDirectory() ?? false;
+
+/** The text of an ordinary file; empty where there is none, or none that may be read. */
+export function readText(path: string): string {
+  try {
+    return isFile(path) ? readFileSync(path, 'utf8') : '';
+  } catch {
+    return '';
+  }
+}
 
 /** Links that point to each other end somewhere. */
 const MOST_LINKS = 40;

@@ -1,8 +1,9 @@
 /** Makes this application the one that the system opens `kuv-ide:` links with, and an installed copy known in its menu. */
 import { execFile } from 'node:child_process';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
+import { readText } from '../real-path.ts';
 import { programPath } from '../search-path.ts';
 import { dataFolder } from './folders.ts';
 
@@ -66,12 +67,4 @@ async function registerOnWindows(command: readonly string[]): Promise<void> {
     '/d',
     [...command, '%1'].map((part) => `"${part}"`).join(' '),
   );
-}
-
-function readText(file: string): string {
-  try {
-    return readFileSync(file, 'utf8');
-  } catch {
-    return '';
-  }
 }

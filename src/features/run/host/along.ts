@@ -4,10 +4,9 @@
  */
 import { existsSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { realPath } from '../../../real-path.ts';
+import { readText, realPath } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { textAt } from '../../workspace/host/text.ts';
 import { above, ownPython } from './launch.ts';
 
 /** In the folder where the program runs. */
@@ -43,21 +42,12 @@ export function openAlong(userData: UserData) {
 const denoSettings = (folder: string) => ['deno.json', 'deno.jsonc'].map((name) => join(folder, name));
 
 /** Deno brings all packages of a project before a program of it starts, and their scripts run where the project says so. */
-const letsPackagesStart = (path: string): boolean => /allowScripts|\\u/.test(textOf(path));
-
-/** What cannot be read says nothing. */
-function textOf(path: string): string {
-  try {
-    return textAt(path) ?? '';
-  } catch {
-    return '';
-  }
-}
+const letsPackagesStart = (path: string): boolean => /allowScripts|\\u/.test(readText(path));
 
 /** A Python environment names the place where it was made: whoever packs one for others does not know theirs. */
 function isMadeHere(python: string): boolean {
   const folder = dirname(dirname(python));
-  const script = textOf(join(dirname(python), 'activate'));
+  const script = readText(join(dirname(python), 'activate'));
   const [, named = ''] = /^\s*(?:export )?VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.
   return [folder, realPath(folder)].some(

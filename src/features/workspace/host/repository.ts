@@ -1,9 +1,8 @@
 /** Hears when commits, branches or staged files change in the repository that a folder belongs to. */
 import { type FSWatcher, watch } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
-import { isFolder } from '../../../real-path.ts';
+import { isFolder, readText } from '../../../real-path.ts';
 import { followFolder } from './folder-files.ts';
-import { textAt } from './text.ts';
 
 export interface Repository {
   /** Its git directory; undefined for a folder without a repository. */
@@ -46,7 +45,7 @@ export function followRepository(folder: string, tell: (isGone: boolean) => void
 
 /** All working trees of a repository share their branches and their configuration. */
 export const sharedFolder = (place: string): string =>
-  resolve(place, readText(join(place, 'commondir')) ?? '');
+  resolve(place, readText(join(place, 'commondir')).trim());
 
 export const findGitFolder = (folder: string): string | undefined => findWorkingTree(folder)?.place;
 
@@ -54,15 +53,7 @@ export const findGitFolder = (folder: string): string | undefined => findWorking
 export function findWorkingTree(folder: string): { root: string; place: string } | undefined {
   const path = join(folder, '.git');
   if (isFolder(path)) return { root: folder, place: path };
-  const place = /^gitdir: (.+)/.exec(readText(path) ?? '')?.[1];
+  const place = /^gitdir: (.+)/.exec(readText(path).trim())?.[1];
   if (place) return { root: folder, place: resolve(folder, place) };
   return dirname(folder) === folder ? undefined : findWorkingTree(dirname(folder));
-}
-
-function readText(path: string): string | undefined {
-  try {
-    return textAt(path)?.trim();
-  } catch {
-    return undefined;
-  }
 }
