@@ -2,11 +2,14 @@ import { expect, test } from 'vitest';
 import { filterPalette } from './palette.ts';
 
 const labels = (query: string, canRun = (_: string) => true) =>
-  filterPalette(query, canRun).map(({ label }) => label);
+  filterPalette(query, (command) => (canRun(command) ? command : undefined)).map(({ label }) => label);
 
 test.each([
   ['git', ['Refresh Git Status', 'Clone Repository']],
   [' TASK ', ['Open dev server in Live Preview', 'Open dev server in system browser', 'Run Task']],
+  ['new term', ['New Terminal']],
+  ['sidebar', ['Toggle Primary Side Bar']],
+  ['theme', ['Dark', 'Light', 'Open Appearance settings…']],
   ['file: open', []],
   ['file open', ['Open Quick Open']],
 ])('%j finds %j', (query, found) => {

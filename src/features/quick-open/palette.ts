@@ -1,10 +1,14 @@
 /** What the command palette lists, in order. A row shows once a feature has added its command. */
+import { COMMAND_ROWS } from '../workbench/menus.ts';
+
 export interface PaletteRow {
   readonly group: string;
   readonly label: string;
   /** Shown beside the row; by default the command's chord. */
-  readonly hint?: string;
+  readonly hint?: string | undefined;
   readonly command: string;
+  /** Passed to the command. */
+  readonly argument?: unknown;
 }
 
 const row = (group: string, label: string, command: string, hint?: string): PaletteRow => ({
@@ -39,10 +43,29 @@ const ROWS: readonly PaletteRow[] = [
 
 export const titleOf = ({ group, label }: PaletteRow): string => `${group}: ${label}`;
 
-/** The rows that hold what was typed in their group or label and that `canRun`. */
-export function filterPalette(query: string, canRun: (command: string) => boolean): PaletteRow[] {
+/**
+ * The rows that hold what was typed in their group or label. Where there are none, those of the menus do: nobody remembers
+ * what stands where. `nameOf` gives a command's own label, and nothing for one that cannot run.
+ */
+export function filterPalette(query: string, nameOf: (command: string) => string | undefined): PaletteRow[] {
+  const canRun = ({ command }: PaletteRow) => nameOf(command) !== undefined;
   const wanted = query.trim().toLowerCase();
-  return ROWS.filter(
-    ({ group, label, command }) => `${group} ${label}`.toLowerCase().includes(wanted) && canRun(command),
+  const found = ROWS.filter(({ group, label }) => `${group} ${label}`.toLowerCase().includes(wanted)).filter(
+    canRun,
   );
+  if (found.length) return found;
+  const inMenus = COMMAND_ROWS.map(
+    ({ id, menu, label = nameOf(id) ?? '', hint, argument }): PaletteRow => ({
+      group: menu,
+      label,
+      command: id,
+      argument,
+      hint: argument ? '' : hint,
+    }),
+  ).filter((row) => plain(row.group + row.label).includes(plain(wanted)) && canRun(row));
+  // Some are in two menus.
+  return inMenus.filter(({ label }, at) => inMenus.findIndex((row) => row.label === label) === at);
 }
+
+/** "Side Bar" is a sidebar for many. */
+const plain = (text: string): string => text.toLowerCase().replaceAll(' ', '');

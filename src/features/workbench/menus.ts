@@ -193,14 +193,16 @@ export const MENUS: readonly MenuTable[] = [
 const isCommandRow = (row: MenuRow): row is CommandRow => row !== 'separator' && !('rows' in row);
 const isSubmenu = (row: MenuRow): row is SubmenuRow => row !== 'separator' && 'rows' in row;
 
-/** Every row that runs a command, those of the further menus included. */
-export const COMMAND_ROWS: readonly CommandRow[] = MENUS.flatMap(function flat({
+/** Every row that runs a command, with the name of its menu: that of the further one where it stands in one. */
+export const COMMAND_ROWS: readonly (CommandRow & { readonly menu: string })[] = MENUS.flatMap(function flat({
+  label: menu,
   rows,
-}: {
-  rows: SubmenuRow['rows'];
-}): CommandRow[] {
+}: Pick<SubmenuRow, 'label' | 'rows'>): (CommandRow & { menu: string })[] {
   if (rows === 'live') return [];
-  return [...rows.filter(isCommandRow), ...rows.filter(isSubmenu).flatMap(flat)];
+  return [
+    ...rows.filter(isCommandRow).map((row) => ({ ...row, menu })),
+    ...rows.filter(isSubmenu).flatMap(flat),
+  ];
 });
 
 /** Leaves out the rows that `has` no command for, and the separators and menus that then hold nothing. */

@@ -2,18 +2,18 @@
 import { signal } from '@preact/signals';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
-import { chordText, findCommand, isEnabled, runCommand } from '../../workbench/page/commands.ts';
+import { chordText, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { filterPalette, type PaletteRow, titleOf } from '../palette.ts';
 import { Picker, pick } from './picker.tsx';
 
-const canRun = (id: string): boolean => {
+const nameOf = (id: string): string | undefined => {
   const command = findCommand(id);
-  return command !== undefined && isEnabled(command);
+  return command && isEnabled(command) ? labelOf(command) : undefined;
 };
 
 const text = signal('');
 const commands = createList({
-  rows: () => filterPalette(text.value, canRun),
+  rows: () => filterPalette(text.value, nameOf),
   keyOf: titleOf,
   rowHeight: 28,
 });
@@ -24,7 +24,7 @@ export async function showCommandPalette(): Promise<void> {
   const chosen = await pick<PaletteRow>('commandPaletteOverlay', 'Command palette', (choose) => (
     <Palette choose={choose} />
   ));
-  if (chosen) await runCommand(chosen.command);
+  if (chosen) await runCommand(chosen.command, chosen.argument);
 }
 
 const Palette = ({ choose }: { choose: (row: PaletteRow) => void }) => (
