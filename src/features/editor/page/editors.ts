@@ -12,7 +12,7 @@ import { focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './do
 import { holdKeysOf } from './early-boxes.ts';
 import { indentPages, indentWhileTyping } from './indentation.ts';
 import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts';
-import { spareLongLines, watchForLongLines } from './long-lines.ts';
+import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
 import { indentAs, modelOf, renamedScripts } from './models.ts';
 import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
 import { applyEditorTheme } from './theme.ts';
@@ -111,6 +111,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     for (const editor of [both.primary, both.secondary]) editor.updateOptions({ cursorBlinking });
   });
   bindKeys(monaco);
+  keepLongTexts(monaco, both.primary);
   indentPages(monaco);
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);

@@ -31,6 +31,29 @@ export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): vo
   });
 }
 
+/** In characters. Handed over line by line to the component's helper, such a text would keep the page for a moment. */
+const LONG_TEXT = 2_000_000;
+
+/** What the component's types leave out: the part that has a helper look for links, colours and confusing signs. */
+interface Helped extends Monaco.editor.IEditorContribution {
+  readonly _editorWorkerService: {
+    _workerWithResources(texts: readonly Monaco.Uri[], isForced?: boolean): Promise<unknown>;
+    canComputeUnicodeHighlights(text: Monaco.Uri): boolean;
+  };
+}
+
+/** For all editors. Confusing signs are marked in what shows of a long text; links and colours are not. */
+export function keepLongTexts({ editor: { getModel } }: typeof Monaco, editor: CodeEditor): void {
+  const { _editorWorkerService: helper } = editor.getContribution<Helped>(
+    'editor.contrib.unicodeHighlighter',
+  )!;
+  const isShort = (text: Monaco.Uri) => (getModel(text)?.getValueLength() ?? 0) < LONG_TEXT;
+  const handOver = helper._workerWithResources.bind(helper);
+  helper._workerWithResources = (texts, isForced) =>
+    handOver(isForced ? texts : texts.filter(isShort), isForced);
+  helper.canComputeUnicodeHighlights = isShort;
+}
+
 function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {
   if (!model || model.getValueLength() < LONG_LINE) return false;
   for (let line = model.getLineCount(); line > 0; line--)

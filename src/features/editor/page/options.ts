@@ -8,7 +8,8 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   model: null,
   automaticLayout: true,
   autoIndent: 'full',
-  minimap: { enabled: false },
+  // Though it does not show, the component would look through all of the text for its headings, at every pause.
+  minimap: { enabled: false, showMarkSectionHeaders: false, showRegionSectionHeaders: false },
   glyphMargin: true,
   // a double click on half of a text's last letter would take all of it, and the next key replace that
   doubleClickSelectsBlock: false,
