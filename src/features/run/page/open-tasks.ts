@@ -2,10 +2,13 @@
 import { signal } from '@preact/signals';
 import { showSection } from '../../workbench/page/layout.ts';
 
-/** Whoever has asked for the tasks writes a command next; the section itself may still have to load. */
-export const isCommandAskedFor = signal(false);
+/**
+ * What had the keyboard when somebody asked for the tasks. From there it goes to the line for a command, which may still have
+ * to load.
+ */
+export const askedFrom = signal<Element | null>(null);
 
 export function openTasks(): void {
   showSection('tasks');
-  isCommandAskedFor.value = true;
+  askedFrom.value = document.activeElement;
 }

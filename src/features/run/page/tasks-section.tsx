@@ -6,7 +6,7 @@ import { Chip, Fold } from '../../../ui/controls.tsx';
 import { openBestPreview, openDevServerInBrowser } from '../../preview/page/preview.ts';
 import { devServer, findDevServer } from '../../preview/page/ways.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
-import { isCommandAskedFor } from './open-tasks.ts';
+import { askedFrom } from './open-tasks.ts';
 import { SavedChoice } from './saved-choice.tsx';
 import { form, runTask, task } from './tasks.ts';
 
@@ -40,13 +40,14 @@ export const TasksSection = () => (
 
 function Definition() {
   const command = useRef<HTMLInputElement>(null);
-  const isAsked = isCommandAskedFor.value;
+  const from = askedFrom.value;
   useEffect(() => {
-    if (!isAsked) return;
+    if (!from) return;
     // Once: the section shows again by itself, with the next folder.
-    isCommandAskedFor.value = false;
-    command.current!.focus();
-  }, [isAsked]);
+    askedFrom.value = null;
+    // Who has gone elsewhere meanwhile types there. A row of a menu is gone by now.
+    if (from === document.activeElement || !from.checkVisibility()) command.current!.focus();
+  }, [from]);
   return (
     <SavedChoice
       of={form}
