@@ -167,11 +167,12 @@ it("lists the project's own file before those of that name from deep within", ()
   }
 });
 
-it('finds a file also by several parts of its path, in any order', () => {
-  const files = flattenFileTree(
-    treeOf('src/claims/service.py', 'src/payments/service.py', 'claims service.txt'),
-  );
-  const found = getQuickOpenCandidates(files, { root: ROOT, query: 'claims service' });
-  expect(found.map(({ name }) => name)).toEqual(['claims service.txt', 'service.py']);
-  expect(getQuickOpenCandidates(files, { root: ROOT, query: 'serv pay' })).toHaveLength(1);
+it('finds a file also by several parts of its path, in any order, and first by its name', () => {
+  const paths = ['service/claims/init.py', 'service/claims/service.py', 'service/payments/service.py'];
+  const find = (query: string) =>
+    getQuickOpenCandidates(flattenFileTree(treeOf(...paths)), { root: ROOT, query }).map(({ fullPath }) =>
+      fullPath.slice(ROOT.length + 1),
+    );
+  expect(find('cla serv')).toEqual([paths[1], paths[0]]);
+  expect(find('serv pay')).toEqual([paths[2]]);
 });

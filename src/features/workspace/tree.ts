@@ -77,8 +77,12 @@ export function getQuickOpenCandidates(
   for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
   for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
   const words = wanted.split(/\s+/);
-  const holdsAll = (path: string) => words.every((word) => path.includes(word, folder.length));
-  if (words.length > 1) for (const index of all) if (holdsAll(paths[index]!) && !take(index)) break;
+  if (words.length > 1) {
+    const matches = all.filter((index) => words.every((word) => paths[index]!.includes(word, folder.length)));
+    // One of them is mostly from its name.
+    const named = matches.filter((index) => words.some((word) => names[index]!.includes(word)));
+    for (const index of [...named, ...matches]) if (!take(index)) break;
+  }
   return [...found];
 }
 
