@@ -27,45 +27,34 @@ export function wholePage(): Promise<void> {
 /** Does what a person has asked for before the page could; what they press after that comes after it, too. */
 export async function whenWhole<T>(run: () => T): Promise<T> {
   if (there.peek()) return run();
-  await keysAfter(wholePage);
+  if (!isAwaited) {
+    const release = () => setTimeout(pressAgain);
+    wholePage().then(release, release);
+  }
+  isAwaited = true;
+  await wholePage();
   return run();
 }
 
-/** Keeps back what a person presses while this goes on: it is meant for what comes. A question in between gets its keys. */
-export async function keysAfter<T>(run: () => Promise<T>): Promise<T> {
-  awaited++;
-  try {
-    return await run();
-  } finally {
-    setTimeout(() => --awaited || pressAgain());
-  }
-}
-
-let awaited = 0;
+let isAwaited = false;
 const keptBack: KeyboardEvent[] = [];
 
 function keepBack(event: KeyboardEvent): void {
-  if (!(awaited || keptBack.length) || !event.isTrusted || document.querySelector(':modal')) return;
+  if (!isAwaited || !event.isTrusted) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   keptBack.push(event);
 }
 
-/** The browser cannot write into the editors for a script. False where one is not in them. */
-let writeInEditor = (_: string): boolean => false;
-export const writeInEditorsWith = (write: typeof writeInEditor): void => void (writeInEditor = write);
-
 /** Each key finds what the one before it has opened. */
 function pressAgain(): void {
-  const event = awaited ? undefined : keptBack.shift();
-  if (!event) return;
+  const event = keptBack.shift();
+  if (!event) return removeEventListener('keydown', keepBack, { capture: true });
   const { key, ctrlKey, metaKey, altKey } = event;
   const isFree = (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent('keydown', event));
   const isText = key.length === 1 && !ctrlKey && !metaKey && !altKey;
   // A key that a script presses writes nothing by itself.
-  if (isFree && (isText || key === 'Enter') && !writeInEditor(isText ? key : '\n') && isText) {
-    document.execCommand('insertText', false, key);
-  }
+  if (isFree && isText) document.execCommand('insertText', false, key);
   if (isFree && key === 'Backspace') document.execCommand('delete');
   setTimeout(pressAgain);
 }

@@ -1,7 +1,6 @@
 /** What somebody presses for a text that is still on its way: it acts there once that has come, key by key. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { everySoon, type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
-import { writeInEditorsWith } from '../../../ui/whole-page.ts';
 import { canRun } from '../../workbench/page/commands.ts';
 import { rowsFor } from '../../workbench/page/keymap.ts';
 
@@ -80,26 +79,22 @@ export async function typeInto(editor: CodeEditor, held: HeldForText): Promise<v
 const editors: CodeEditor[] = [];
 export const playIn = (editor: CodeEditor): void => void editors.push(editor);
 
-function write(text: string, how: 'type' | 'paste' = 'type'): boolean {
-  const editor = editors.find((editor) => editor.hasTextFocus());
-  editor?.trigger('keyboard', how, { text });
-  return editor !== undefined;
-}
-writeInEditorsWith(write);
-
 /** One after the other, as from the keyboard: each line is indented by those before it, and a box that opens gets what follows. */
 export async function play(held: HeldForText): Promise<void> {
-  const put = (text: string, how?: 'paste') =>
-    write(text, how) || document.execCommand('insertText', false, text);
+  const write = (text: string, how: 'type' | 'paste' = 'type') => {
+    const editor = editors.find((editor) => editor.hasTextFocus());
+    if (editor) editor.trigger('keyboard', how, { text });
+    else document.execCommand('insertText', false, text);
+  };
   // What was copied meanwhile was in no clipboard yet when its paste was pressed.
   let copied: string | undefined;
   const hear = ({ clipboardData }: ClipboardEvent) => void (copied = clipboardData!.getData('text'));
   for (const type of ['copy', 'cut'] as const) addEventListener(type, hear);
   await everySoon();
   for (const { sign, key } of movesOf(held)) {
-    if (key instanceof KeyboardEvent) press(key) && put('\n');
-    else if (key === sign) put(key);
-    else put(copied ?? key, 'paste');
+    if (key instanceof KeyboardEvent) press(key) && write('\n');
+    else if (key === sign) write(key);
+    else write(copied ?? key, 'paste');
     await everySoon();
   }
   for (const type of ['copy', 'cut'] as const) removeEventListener(type, hear);

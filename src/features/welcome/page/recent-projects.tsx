@@ -8,6 +8,7 @@ import { fieldOf, ListView } from '../../../ui/list-view.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { report } from '../../status/page/status.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
+import { folderSettled } from '../../workspace/page/folder.ts';
 import { loadRecentWorkspaces, openRecent, recentFolders } from '../../workspace/page/opening.ts';
 import { basename } from '../../workspace/paths.ts';
 
@@ -16,6 +17,14 @@ const LISTED = 8;
 
 const text = signal('');
 const showsAll = signal(false);
+/** What one presses until it shows is meant for it, not for the search. */
+let isOpening = false;
+async function open(path: string): Promise<void> {
+  isOpening = true;
+  await openRecent(path)
+    .then(folderSettled)
+    .finally(() => (isOpening = false));
+}
 const matching = computed(() => {
   const wanted = text.value.trim().toLowerCase();
   return recentFolders.value?.filter((path) => path.toLowerCase().includes(wanted)) ?? [];
@@ -36,16 +45,16 @@ export function RecentProjects() {
     if (document.activeElement === document.body) field.current!.focus();
   }, []);
   const openPalette = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || projects.current.peek()) return;
+    if (event.key !== 'Enter' || (projects.current.peek() && !isOpening)) return;
     event.preventDefault();
-    void runCommand('open-command-palette');
+    if (!isOpening) void runCommand('open-command-palette');
   };
   return (
     <>
       <label class="welcome-search">
         <Search size={15} aria-hidden="true" />
         <input
-          {...fieldOf(projects, { onKeyDown: openPalette, onChoose: openRecent })}
+          {...fieldOf(projects, { onKeyDown: openPalette, onChoose: open })}
           ref={field}
           type="search"
           placeholder="Search"
@@ -82,7 +91,7 @@ function Listed({ recent }: { recent: readonly string[] }) {
       {matching.value.length === 0 && (
         <p>{text.value.trim() ? 'No matching projects' : 'No recent projects'}</p>
       )}
-      <ListView list={projects} label="Recent projects" hasField onChoose={openRecent}>
+      <ListView list={projects} label="Recent projects" hasField onChoose={open}>
         {(path) => (
           <>
             <span>{basename(path)}</span>

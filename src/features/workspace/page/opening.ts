@@ -2,7 +2,6 @@
 import { signal } from '@preact/signals';
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
-import { keysAfter } from '../../../ui/whole-page.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
 import { MAY_LEAVE } from '../channels.ts';
@@ -24,13 +23,11 @@ export async function openProject(): Promise<boolean> {
   return report(answer, { done: 'Workspace opened', failed: 'Unable to open project' });
 }
 
-/** A folder that has gone leaves the list. What one presses meanwhile is for the folder. */
-export const openRecent = (folderPath: string): Promise<void> =>
-  keysAfter(async () => {
-    const answer = await desktopIDE.openWorkspace({ folderPath });
-    if (!report(answer, { failed: 'Unable to open workspace' })) await loadRecentWorkspaces();
-    await folderSettled();
-  });
+/** A folder that has gone leaves the list. */
+export async function openRecent(folderPath: string): Promise<void> {
+  const answer = await desktopIDE.openWorkspace({ folderPath });
+  if (!report(answer, { failed: 'Unable to open workspace' })) await loadRecentWorkspaces();
+}
 
 /** Opens the folder that holds a file of the person's choice. */
 export async function openFolderOfFile(): Promise<void> {
