@@ -146,7 +146,8 @@ export async function archive(folder: string): Promise<{ path: string } | { prob
     return { ...made, isThere };
   };
   if (process.platform === 'win32') {
-    const literal = (text: string) => `'${text.replaceAll("'", "''")}'`;
+    // It takes the apostrophe of "Anna’s game" for an end, too.
+    const literal = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`;
     const line = `Compress-Archive -Path ${literal(`${folder}\\*`)} -DestinationPath ${literal(zip)} -Force`;
     const { isThere, stderr, stdout, failure } = await make(zip, [
       'powershell',
