@@ -227,22 +227,6 @@ test('one among several projects reads nothing of the others, and nobody finds f
   expect(await (await openPage('Downloads/recipe.html'))('/photo.jpg')).toBe(true);
 });
 
-test('a page gets no programs and texts that lie elsewhere in the folder', async () => {
-  const page = 'w/anna/game/index.html';
-  const own = ['w/anna/game/rules.txt', 'w/css/all.css', 'w/data/points.csv'];
-  const closed = ['w/hw3/solution.py', 'w/notes.md'];
-  const home = makeHome(Object.fromEntries([page, ...own, ...closed].map((name) => [name, '<h1>'])));
-  const server = await startPageServer(home.folder, home.userData);
-  ends.push(server.close);
-  const { desktopIDE } = await open({}, { home, server });
-  const { origin = '' } = await desktopIDE.serveFolder({});
-  const load = (name: string, headers = {}) =>
-    loadFrom(server.port, new URL(origin).host, name.slice(1), headers);
-  expect(await load(page, { 'sec-fetch-dest': 'iframe', 'sec-fetch-site': 'cross-site' })).toMatch(/^200/);
-  for (const name of own) expect(await load(name), name).toMatch(/^200/);
-  for (const name of closed) expect(await load(name), name).toMatch(/^404/);
-});
-
 test('the folder is a website for its window alone', async () => {
   const home = makeHome({
     'secret.txt': 'secret',

@@ -4,14 +4,13 @@
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import { dirname, extname, join } from 'node:path';
-import { isFile, isFolder, liesIn, targetAt } from '../../../real-path.ts';
+import { isFile, isFolder, targetAt } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
 import { isLocal } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isForMany } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
-import { isHtmlPath } from '../pages.ts';
 import { SITE_FOLDERS } from './page-files.ts';
 
 export interface Site {
@@ -28,8 +27,6 @@ export function openSite(root: string): Site {
   const missed = new Set<string>();
   /** What the page on show is made of, by path, as it was when it was asked for. */
   const asked = new Map<string, string>();
-  /** The folder of the page on show. */
-  let own = root;
   /** Where the addresses of the site on show begin: for one in `dist` there, and not at the folder around it. */
   let base = root;
 
@@ -55,13 +52,10 @@ export function openSite(root: string): Site {
         return;
       }
       const paths = address.endsWith('/') ? places.map((place) => join(place, 'index.html')) : places;
-      const isChosen = isOpenedByWorkbench(request) || isFollowedLink(request);
-      if (isChosen) asked.clear();
+      if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
       for (const path of paths) asked.set(path, stampOf(path));
       const served = servedFile(paths.find(isFile));
-      if (isChosen && served && isHtmlPath(served)) own = dirname(served);
-      const isOfOthers = !isChosen && served && !liesIn(own, served) && OF_PEOPLE.test(served);
-      if (!served || isOfOthers || (isMixed && (!PARTS.test(served) || WHERE_PROGRAMS_WRITE.test(served)))) {
+      if (!served || (isMixed && (!PARTS.test(served) || WHERE_PROGRAMS_WRITE.test(served)))) {
         if (isMixed) missed.add(name);
         return refuse(response);
       }
@@ -136,13 +130,6 @@ function withoutSecrets(path: string): string | undefined {
  */
 const PARTS =
   /\.(?:html?|css|[cm]?js|json|svg|png|jpe?g|gif|webp|avif|ico|woff2?|[ot]tf|mp[34]|og[gv]|webm)$/i;
-
-/**
- * Programs and texts that lie elsewhere in the folder: no page is made of them, and whoever made this one may know what they
- * are called, as with homework.
- */
-const OF_PEOPLE =
-  /\.(?:py|ipynb|java|kt|c|h|cc|cpp|hpp|cs|rs|go|rb|php|r|m|sql|sh|ps1|md|txt|tex|rtf|docx?|odt|xlsx?|ods|pptx?|odp)$/i;
 
 /** In a home folder: settings with keys, at places that are the same for everybody. */
 const WHERE_PROGRAMS_WRITE = /[\\/](?:AppData|Library|snap)[\\/]/;
