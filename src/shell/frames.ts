@@ -92,8 +92,6 @@ export function watchFrames(pipe: Pipe): Frames {
     if (frame) {
       frame.session = sessionId;
       beginning.push(signIns.listen(sessionId), judge(sessionId, ['Document', 'Fetch', 'XHR']));
-      // Another project's server may have been at its address.
-      beginning.push(pipe.send('Network.setCacheDisabled', { cacheDisabled: true }, sessionId));
     } else beginning.push(signIns.keepOut(sessionId));
     await Promise.all(beginning).catch(() => {});
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
@@ -120,6 +118,9 @@ export function watchFrames(pipe: Pipe): Frames {
       return goOn();
     }
     if (!responseStatusCode) {
+      const cacheDisabled = IN_TURNS.test(new URL(request.url).hostname);
+      if (frame?.session)
+        void pipe.send('Network.setCacheDisabled', { cacheDisabled }, frame.session).catch(() => {});
       if (!frame || !(await signIns.begin(paused, session, !frame.session))) return goOn();
       return pipe.send('Fetch.fulfillRequest', { requestId, ...EMPTY }, session);
     }
@@ -201,6 +202,9 @@ export function watchFrames(pipe: Pipe): Frames {
     },
   };
 }
+
+/** Hosts at which one project's server follows the other: what was kept of the one would show in the other. */
+const IN_TURNS = /^(?:localhost|[\d.]+|\[.+\])$/;
 
 /**
  * Most projects have their server at one of a few addresses. A worker that a page of one has left there would answer in the
