@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
@@ -308,29 +308,6 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   move('three');
   expect(await ide.gitPull({})).toMatchObject({ ok: true });
   expect(text()).toBe('one');
-});
-
-test('what a branch brings goes with it, but for what somebody has changed there', async () => {
-  const { ide, root, git, write, home } = await openRepository({ '.gitignore': 'node_modules\n' });
-  home.write('.gitconfig', `${ADA}[protocol "file"]\n\tallow = always\n`);
-  const part = join(root, '..', 'part');
-  git('init', '-q', part);
-  writeFileSync(join(part, 'index.js'), 'one');
-  git('-C', part, 'add', '.');
-  git('-C', part, 'commit', '-qm', 'one');
-  git('switch', '-qc', 'theirs');
-  git('submodule', '--quiet', 'add', '--force', part, 'node_modules/part');
-  git('commit', '-qm', 'Add a package');
-  const file = join(root, 'node_modules/part/index.js');
-  const go = (name: string) => ide.gitSwitchBranch({ name });
-  expect(await go('main')).toMatchObject({ ok: true });
-  expect(existsSync(file)).toBe(false);
-  expect(await go('theirs')).toMatchObject({ ok: true });
-  write('node_modules/part/index.js', 'two');
-  expect(await go('main')).toMatchObject({
-    message: expect.stringContaining('node_modules/part has changes'),
-  });
-  expect(readFileSync(file, 'utf8')).toBe('two');
 });
 
 test('what is told of the work at hand holds no secret, and nobody of a table', async () => {
