@@ -74,7 +74,7 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     store.settle(
       batch,
       found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
-      path === undefined || found.isUndone,
+      path === undefined || found.isUndone === true,
     );
     for (const path of result.restored) {
       justRestored.add(path);
