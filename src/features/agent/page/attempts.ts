@@ -112,10 +112,19 @@ const isThisMachine = (host: string): boolean =>
 
 const held = signal<{ readonly run: Run; readonly reason: HoldReason } | null>(null);
 
-/** What the banner says and whether Retry can work now; null while nothing is held. */
-export const hold: ReadonlySignal<{ readonly message: string; readonly canRetry: boolean } | null> = computed(
+interface Hold {
+  readonly prompt: string;
+  /** What the banner says. */
+  readonly message: string;
+  /** Whether Retry can work now. */
+  readonly canRetry: boolean;
+}
+
+/** Null while nothing is held. */
+export const hold: ReadonlySignal<Hold | null> = computed(
   () =>
     held.value && {
+      prompt: held.value.run.prompt,
       message: holdBannerMessage({
         online: isOnline.value,
         wasOffline: wasOffline.value,

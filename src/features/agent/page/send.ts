@@ -20,7 +20,7 @@ import { asksForDemoTool } from '../../prompt/mentions.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { hold, startStream } from './attempts.ts';
+import { hold, retryHeld, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
 import { answerHere, answerWithSignIn } from './local-answers.ts';
@@ -61,9 +61,11 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     if (promptText.peek().trim() === text) promptText.value = '';
     clearAiAttachedImages();
   };
-  if (currentRun.peek()) {
+  const isNext = text !== (hold.peek()?.prompt ?? text);
+  if (currentRun.peek() || isNext) {
     if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, options.subject)) emptyComposer();
-    return;
+    // Who sends another prompt believes that the platform is there again.
+    return retryHeld({ byPerson: true });
   }
   const { subject } = options;
   // A real device may name the virtual one.
