@@ -43,11 +43,10 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
     .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
     .toBe(true);
 
-  // what is selected there is looked for next
-  await keyboard.press('Home');
-  await keyboard.press('Control+Shift+ArrowRight');
+  // The cursor stands before the word. What is selected there is looked for next.
+  await keyboard.press('Shift+Home');
   await keyboard.press('Control+Shift+F');
-  await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('const');
+  await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('const ');
   await keyboard.press('Escape');
   await expect
     .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))

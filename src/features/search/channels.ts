@@ -4,8 +4,9 @@ import { push, request } from '../../bridge/channel.ts';
 export interface ProjectSearchHit {
   /** Absolute. */
   readonly filePath: string;
-  /** 1-based. */
+  /** Where the words begin, 1-based. */
   readonly lineNumber: number;
+  readonly column: number;
   readonly preview: string;
 }
 
@@ -27,6 +28,7 @@ export interface SearchResult {
 /** One line that will change. */
 export interface ReplacePreviewSnippet {
   readonly lineNumber: number;
+  readonly column: number;
   readonly before: string;
 }
 

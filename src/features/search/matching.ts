@@ -10,6 +10,8 @@ const LEAD = 40;
 export interface FoundLine {
   /** 1-based. */
   readonly lineNumber: number;
+  /** Where the word begins, 1-based. */
+  readonly column: number;
   /** The beginning of the line; of a long one, the part with the word. */
   readonly text: string;
 }
@@ -43,7 +45,8 @@ export function linesWith(
     const at = name ? line.search(name) : fold(line).indexOf(wanted);
     if (at < 0) continue;
     const start = at + wanted.length > SHOWN ? at - LEAD : 0;
-    found.push({ lineNumber, text: line.slice(start, start + SHOWN).replace(/\r$/, '') });
+    const shown = line.slice(start, start + SHOWN).replace(/\r$/, '');
+    found.push({ lineNumber, column: at + 1, text: shown });
     if (found.length === most) break;
   }
   return found;

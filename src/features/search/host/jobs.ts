@@ -32,7 +32,7 @@ function search({ paths, query, isName }: Job): Looked {
     }
     if (!mayHold(bytes)) continue;
     const lines = linesWith(textIn(bytes) ?? '', query, { isName, most: MOST_HITS - hits.length });
-    for (const { lineNumber, text } of lines) hits.push({ filePath, lineNumber, preview: text });
+    for (const { text: preview, ...place } of lines) hits.push({ filePath, ...place, preview });
     if (hits.length === MOST_HITS) break;
   }
   return { hits, left };
@@ -91,7 +91,7 @@ function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly s
     changing.push(path);
     if (files.length === MOST_FILES) continue;
     const lines = linesWith(text, query, { isExact: true, most: MOST_SNIPPETS });
-    const snippets = lines.map(({ lineNumber, text: before }) => ({ lineNumber, before }));
+    const snippets = lines.map(({ text: before, ...place }) => ({ ...place, before }));
     files.push({ filePath: path, matches, snippets });
   }
   return { files, totalFiles: changing.length, totalMatches, left, paths: changing };

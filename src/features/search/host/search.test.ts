@@ -113,8 +113,8 @@ describe('a replacement', () => {
       filePath: at('a.txt'),
       matches: 2,
       snippets: [
-        { lineNumber: 1, before: 'Foo and foo' },
-        { lineNumber: 2, before: 'foo' },
+        { lineNumber: 1, column: 9, before: 'Foo and foo' },
+        { lineNumber: 2, column: 1, before: 'foo' },
       ],
     });
     const reasons = ['"open.js" has unsaved changes.', '"wide.txt" is not UTF-8 text.'];

@@ -74,7 +74,7 @@ export async function previewReplace(): Promise<void> {
     files: files.map(({ filePath, matches, snippets }) => ({
       path: filePath,
       matches,
-      lines: snippets.map(({ lineNumber, before }) => ({ lineNumber, text: before })),
+      lines: snippets.map(({ before: text, ...place }) => ({ ...place, text })),
     })),
     unlisted: totalFiles - files.length,
     left: withOpenTexts(query, answer.left),

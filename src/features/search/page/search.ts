@@ -119,11 +119,12 @@ function addHits(hits: readonly ProjectSearchHit[]): void {
   const unsaved = new Set(unsavedDocuments().map(({ path }) => path));
   const files = [...results.peek()!.files];
   let room = MOST_HITS - resultRows.rows.peek().length;
-  for (const { filePath: path, lineNumber, preview: text } of hits) {
+  for (const { filePath: path, preview: text, ...place } of hits) {
     if (unsaved.has(path) || room-- <= 0) continue;
     const last = files.at(-1);
-    if (last?.path === path) files[files.length - 1] = { path, lines: [...last.lines, { lineNumber, text }] };
-    else files.push({ path, lines: [{ lineNumber, text }] });
+    const line = { ...place, text };
+    if (last?.path === path) files[files.length - 1] = { path, lines: [...last.lines, line] };
+    else files.push({ path, lines: [line] });
   }
   results.value = { ...results.peek()!, files };
 }
@@ -157,9 +158,9 @@ const shown = signal<{ readonly path: string; readonly line: number; readonly ed
   undefined,
 );
 
-export async function openResult({ path, lineNumber }: ResultRow): Promise<void> {
+export async function openResult({ path, lineNumber, column }: ResultRow): Promise<void> {
   shown.value = undefined;
-  await revealLine(path, lineNumber);
+  await revealLine(path, lineNumber, column);
   const document = documentAt(path);
   if (document) shown.value = { path, line: lineNumber, edits: document.edits.peek() };
 }
