@@ -204,6 +204,12 @@ test('in a terminal a command from words waits for Enter, and an error can be ex
   expect(JSON.stringify(request?.body)).not.toMatch(/hunter22|40 \+ 2/);
   await app.page.getByRole('button', { name: 'Dismiss' }).click();
   await says(/generates a shell command/);
+
+  // The next command is another matter.
+  await app.page.keyboard.type('no-such-program\n');
+  await says(/^Command not found in terminal/);
+  await app.page.keyboard.type('echo fine\n');
+  await says(/generates a shell command/);
 });
 
 test('a command that comes late takes no key from whoever types elsewhere by then', async () => {

@@ -1,4 +1,4 @@
-/** Watches what the terminals say for a command that was not found or not permitted. */
+/** Watches what the terminals say for a command that was not found or not permitted, until the next one is entered. */
 import { computed, signal } from '@preact/signals';
 import { stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
@@ -15,7 +15,8 @@ export interface FoundError {
 const KEPT = 16_000;
 /** Whoever clears the screen shows nobody what stood there. */
 const CLEARED = /^[\s\S]*\x1b\[[23]J/;
-const outputs = new WeakMap<Terminal, string>();
+/** What came since the last Enter, with the line that it ended. */
+const outputs = new WeakMap<Terminal, { readonly said: string; readonly enteredAt: number }>();
 const found = signal<FoundError | undefined>(undefined);
 
 /** In the terminal on show. */
@@ -25,10 +26,12 @@ export const shownError = computed(() =>
 
 export function watchOutput(): void {
   onTerminalOutput((terminal, chunk) => {
+    const enteredAt = terminal.enteredAt();
+    const before = outputs.get(terminal) ?? { said: '', enteredAt };
+    const said = before.enteredAt === enteredAt ? before.said : before.said.replace(/^.*\n/s, '');
     // With what came before, as a sequence may arrive in pieces.
-    const said = ((outputs.get(terminal) ?? '') + chunk).replace(CLEARED, '');
-    const output = stripAnsiSequences(said).slice(-KEPT);
-    outputs.set(terminal, output);
+    const output = stripAnsiSequences((said + chunk).replace(CLEARED, '')).slice(-KEPT);
+    outputs.set(terminal, { said: output, enteredAt });
     const kind = shellErrorIn(output);
     if (!kind) {
       if (found.peek()?.terminal === terminal) found.value = undefined;

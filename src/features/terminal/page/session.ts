@@ -15,6 +15,8 @@ export interface Terminal {
   /** The program that runs in it, else the kind of shell. */
   readonly label: ReadonlySignal<string>;
   readonly isRunning: ReadonlySignal<boolean>;
+  /** When Enter or Ctrl+D was sent last, in ms since the page began. */
+  enteredAt(): number;
   /** Types a text as the person would; "\r" is Enter. */
   type(text: string): void;
   /** Takes the keyboard, at once or when it next shows. */
@@ -201,6 +203,7 @@ export function createSession(sessionId: string, profile: string): Session {
     profile,
     label: computed(() => programs.value[0] ?? labelForProfile(profile)),
     isRunning,
+    enteredAt: () => enteredAt,
     run: () => run,
     type(text) {
       if (isRunning.peek()) onInput(text, false);
