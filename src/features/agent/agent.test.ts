@@ -140,7 +140,7 @@ describe('a turn', { retry: 1 }, () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     const before = read('check.js');
     for (const [prompt, reason] of [
-      ['run the tests', 'your prompt asks for no change of files'],
+      ['run the tests', 'your prompt may ask for no change of files'],
       ["fix the count, but don't touch check.js", "you wrote “don't touch check.js”"],
     ] as const) {
       platform.reset();
@@ -466,6 +466,19 @@ describe('a turn', { retry: 1 }, () => {
     await button('Retry').click();
     await says('I created kept.txt.');
     await says('I created after.txt.');
+  });
+
+  test('loses none of two prompts that are sent while the platform is away', async () => {
+    await platform.close();
+    await ask('create one.txt');
+    await says('Tap Retry to resend your last Agent prompt');
+    await ask('create two.txt');
+    await says('Queued prompts (1)');
+    await expect.poll(() => button('Retry').isDisabled()).toBe(false);
+    platform = await startPlatform({ port });
+    await button('Retry').click();
+    await says('I created one.txt.');
+    await says('I created two.txt.');
   });
 
   test('goes on by itself when the network is back', async () => {

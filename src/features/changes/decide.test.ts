@@ -15,7 +15,7 @@ const project = (files: readonly string[]): Project => ({
 const turns = readTurns();
 
 const told = ({ action, outcome, why }: Decision) => {
-  const reason = why.replace(/ in your prompt$| — .*$/, '');
+  const reason = why.replace(/^your prompt may .*| in your prompt$| — .*$/, '');
   const isRuledOut = why.startsWith('you wrote');
   return `${action.path}: ${isRuledOut ? 'ruled out' : [outcome, reason].filter(Boolean).join(', ')}`;
 };
@@ -48,6 +48,25 @@ test('whoever wants to review changes of existing files loses nothing else by it
     });
   });
   expect(wrong.map(({ prompt }) => prompt)).toEqual([]);
+});
+
+test('whoever lets changes be written reads why some wait', () => {
+  const actions = ['cart.js', 'invoice.js'].map((path) => ({ type: 'apply_edit', path }));
+  const reasons = (prompt: string, autoApply = true) => {
+    const asked = {
+      wish: readWish(prompt),
+      gate: { mode: 'agent' },
+      project: project([]),
+      autoApply,
+    } as const;
+    return new Set(decideChanges(actions, asked).map(({ why }) => why));
+  };
+  expect([...reasons('show two decimals, and round up')]).toEqual([
+    'your prompt may not mean all of these files',
+  ]);
+  expect([...reasons('why are there no decimals?')]).toEqual(['your prompt may ask for no change of files']);
+  expect([...reasons('show two decimals')]).toEqual(['']);
+  expect([...reasons('show two decimals, and round up', false)]).toEqual(['']);
 });
 
 test('a file that is to be new replaces none without a review', () => {

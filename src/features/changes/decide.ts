@@ -55,25 +55,37 @@ interface Objection {
 }
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
-  const { wish, gate, project, autoApply, made, isForPerson = () => false } = asked;
+  const { gate, project, autoApply, made, isForPerson = () => false } = asked;
   const changes = withoutOvertaken(actions.filter(isAiFileMutationAction)).map((action): Change => {
     const place = project.placeOf(action.path);
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
   });
   const objections = objectionsTo(changes, asked);
   const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
+  const doubt = doubtOfAll(replaced, asked);
   const isWritten =
     gate.mode === 'agent' &&
-    !wish.isInDoubt &&
+    !doubt &&
     !objections.some((one) => one?.isForAll) &&
-    (!replaced.length || (autoApply && isClearFor(replaced, asked)));
+    (!replaced.length || autoApply);
 
   return changes.map(({ action, place }, at) => {
     const { why = '', isRefusal, isDoubt } = objections[at] ?? {};
     if (isRefusal || place === null) return { action, outcome: 'refused', why };
     const marked = isDoubt ? { ...action, meta: { ...action.meta, doubt: why } } : action;
-    return { action: marked, outcome: isWritten && !why && !isForPerson(place) ? 'written' : 'offered', why };
+    if (isWritten && !why && !isForPerson(place)) return { action: marked, outcome: 'written', why };
+    // Who reviews every change needs no reason for it.
+    return { action: marked, outcome: 'offered', why: why || (autoApply ? doubt : '') };
   });
+}
+
+export const ASKS_FOR_NONE = 'your prompt may ask for no change of files';
+
+/** Why nothing is written before the person has looked at it; empty where the prompt is clear. */
+function doubtOfAll(replaced: readonly string[], asked: Asked): string {
+  const { isQuestion, isInDoubt } = asked.wish;
+  if (isInDoubt) return isQuestion ? ASKS_FOR_NONE : 'your prompt may rule it out';
+  return isClearFor(replaced, asked) ? '' : 'your prompt may not mean all of these files';
 }
 
 function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | undefined)[] {

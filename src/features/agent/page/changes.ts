@@ -4,7 +4,14 @@
  */
 import { asName, counted } from '../../../text.ts';
 import { type AiApplyResult, type FileActionRecord, isBegun } from '../../changes/actions.ts';
-import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
+import {
+  ASKS_FOR_NONE,
+  type Asked,
+  type Decision,
+  decideChanges,
+  isNewFile,
+  refusalsIn,
+} from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions } from '../../changes/page/apply.ts';
@@ -133,7 +140,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   const doubts = new Map<string, Set<string>>();
   for (const { action, why } of decisions.filter((one) => !refused.includes(one))) {
-    const doubt = why || 'your prompt asks for no change of files';
+    const doubt = why || ASKS_FOR_NONE;
     doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(asName(basename(action.path))));
   }
   const told = [...doubts].map(
