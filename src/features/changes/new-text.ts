@@ -78,9 +78,11 @@ export function mergedTextOf(content: string, action: FileActionRecord): Merged 
   const isSame = base === undefined || base === current;
   if (action.type === 'delete_file') return { text: '', takesOut: !isSame };
   if (isSame) return { text: changedTextOf(content, action), takesOut: false };
-  const agents = newTextOf(base, action);
+  let agents = newTextOf(base, action);
   // That says why.
   if (agents === base && action.type === 'apply_edit') changedTextOf(base, action);
+  // Agents forget the last break, and one types behind it.
+  if (agents && base.endsWith('\n') && !agents.endsWith('\n')) agents += '\n';
   const { text, takesOut } = mergeTexts(base, current, agents);
   return { text: mark + text, takesOut };
 }

@@ -451,6 +451,24 @@ describe('what a person has written since the agent saw the file', () => {
     }
   });
 
+  it('stays where the agent was shown half of it, or forgets the last break', async () => {
+    for (const [shown, agents] of [
+      ['a line', TEXT.replace('one', '1')],
+      ['a line', `${TEXT.replace('one', '1')}a line`],
+      ['', TEXT.replace('four\n', '4')],
+    ] as const) {
+      write('a.txt', TEXT);
+      const given = new page.GivenTexts();
+      const tab = await open('a.txt');
+      tab.replace(`${TEXT}${shown}`);
+      given.show(new Map([[at('a.txt'), tab.read()]]));
+      tab.replace(`${TEXT}a line of mine\n`);
+      expect(await apply(...(await given.root([create('a.txt', agents)])))).toMatchObject({ notDone: [] });
+      expect(read('a.txt')).toBe(`${agents.replace(/\n?(?:a line)?$/, '')}\na line of mine\n`);
+      page.drop(tab);
+    }
+  });
+
   it('stays when the change is undone, and keeps the change where both are on one line', async () => {
     write('a.txt', TEXT);
     const tab = await open('a.txt');

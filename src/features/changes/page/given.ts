@@ -2,7 +2,8 @@
  * What the agent works from. Each of its changes carries the text that it was made from (`meta.base`): so what a person has
  * written since can be told from what the agent has changed.
  */
-import { documentAt, textOf } from '../../editor/page/documents.ts';
+import { mergeTexts } from '../../editor/merge.ts';
+import { documentAt, documents, type OpenDocument, textOf } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -11,25 +12,29 @@ import type { FileActionRecord } from '../actions.ts';
 import { newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
-/** For what a prompt does not show the agent: what was in a file before it was edited after each of the last prompts. */
+/** What was in a file at each of the last prompts, where it was not saved then or is edited since. */
 const earlier = new Map<string, Map<number, string>>();
 const MOST_PROMPTS = 8;
 let prompts = 0;
 
-onEdited(({ path, isUntitled, savedText }) => {
+function keep({ path, isUntitled }: OpenDocument, text: string): void {
   if (isUntitled || !prompts) return;
   const texts = earlier.get(path) ?? new Map<number, string>();
-  if (!texts.has(prompts)) earlier.set(path, texts.set(prompts, savedText));
-});
+  if (!texts.has(prompts)) earlier.set(path, texts.set(prompts, text));
+}
+onEdited((document) => keep(document, document.savedText));
 
 const keyOf = (path: string): string => documentAt(path)?.path ?? path;
 
 export class GivenTexts {
   readonly #prompt = ++prompts;
   #texts: ReadonlyMap<string, string> = new Map();
+  /** Files that it has changed itself since the prompt. */
+  readonly #written = new Set<string>();
 
   constructor() {
     for (const texts of earlier.values()) texts.delete(prompts - MOST_PROMPTS);
+    for (const document of documents.peek()) if (document.isDirty) keep(document, document.read());
   }
 
   /** The agent is shown these, by absolute path. */
@@ -44,6 +49,7 @@ export class GivenTexts {
       const text = newTextIfItFits(action.meta?.base ?? '', action);
       if (text !== undefined) texts.set(keyOf(placeOf(action)), text);
     }
+    for (const path of texts.keys()) this.#written.add(path);
     this.show(texts);
   }
 
@@ -52,9 +58,12 @@ export class GivenTexts {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
-    for (const action of actions) {
-      const path = placeOf(action);
-      const text = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
+    for (const sent of actions) {
+      const path = placeOf(sent);
+      const seen = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
+      const { action, text } = texts.has(path)
+        ? { action: sent, text: seen }
+        : this.#withoutTyped(sent, seen);
       const next = newTextIfItFits(text ?? '', action);
       // An edit that does not fit what it was made from may fit what stands there by now.
       rooted.push({ ...action, meta: { ...action.meta, base: next === undefined ? undefined : text } });
@@ -72,10 +81,26 @@ export class GivenTexts {
     );
   }
 
+  /**
+   * The agent may have been shown half a line that one was typing by then. Whether its whole text has that or not, the line is
+   * the person's: it is judged by what stood there at the prompt.
+   */
+  #withoutTyped(action: FileActionRecord, seen: string | undefined) {
+    const key = keyOf(placeOf(action));
+    const before = this.#written.has(key) ? undefined : this.#atPrompt(key);
+    const { content } = action;
+    if (!content || seen === undefined || before === undefined || before === seen)
+      return { action, text: seen };
+    return { action: { ...action, content: mergeTexts(seen, before, content).text }, text: before };
+  }
+
+  #atPrompt(key: string): string | undefined {
+    return [...(earlier.get(key) ?? [])].find(([prompt]) => prompt >= this.#prompt)?.[1];
+  }
+
   async #textOf(path: string): Promise<string | undefined> {
     const key = keyOf(path);
-    const before = [...(earlier.get(key) ?? [])].find(([prompt]) => prompt >= this.#prompt);
-    return this.#texts.get(key) ?? before?.[1] ?? (await textOf(path).catch(() => undefined));
+    return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await textOf(path).catch(() => undefined));
   }
 
   /** Nothing more comes of it. */
