@@ -93,6 +93,8 @@ export interface ChangedFile {
   readonly name: string;
   readonly plus: number;
   readonly minus: number;
+  /** Where the first of them was, 1-based. Chats of earlier versions do not tell. */
+  readonly line?: number;
   /** What else there is to know of it. */
   readonly note?: string;
 }

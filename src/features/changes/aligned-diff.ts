@@ -69,6 +69,10 @@ export function countChangedLines(lines: readonly DiffLine[]): { plus: number; m
   return { plus: count('added'), minus: count('removed') };
 }
 
+/** In the newer text, 1-based. */
+export const firstChangedLine = (lines: readonly DiffLine[]): number =>
+  Math.max(lines.findIndex(({ kind }) => kind !== 'same') + 1, 1);
+
 /** Lines that stay in view around a change. */
 const CONTEXT = 3;
 

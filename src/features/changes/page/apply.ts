@@ -31,7 +31,7 @@ import {
   isEmptyFile,
   type NotDone,
 } from '../actions.ts';
-import { alignedDiff, countChangedLines } from '../aligned-diff.ts';
+import { alignedDiff, countChangedLines, firstChangedLine } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
 import {
@@ -147,12 +147,12 @@ async function applyBatch(
     batch: batch.id,
     applied: changedPaths.length,
     changedPaths,
-    changedFiles: changes.map(({ path, before = '', after }) => ({
-      path,
-      name: basename(path),
-      ...countChangedLines(alignedDiff(before, after ?? '')),
-      ...(after === undefined && { note: 'deleted' }),
-    })),
+    changedFiles: changes.map(({ path, before = '', after }) => {
+      const lines = alignedDiff(before, after ?? '');
+      const isDeleted = after === undefined && { note: 'deleted' };
+      const line = firstChangedLine(lines);
+      return { path, name: basename(path), ...countChangedLines(lines), line, ...isDeleted };
+    }),
     notDone,
   };
 }
@@ -189,12 +189,12 @@ async function finishBatch(changes: readonly FileChange[], isFree: Free): Promis
   // The files are written, whatever becomes of showing one.
   const shown = await showUnasked(first.path, mayShow).catch(() => undefined);
   if (!shown || isNew) return;
-  const line = alignedDiff(first.before, first.after ?? '').findIndex(({ kind }) => kind !== 'same') + 1;
+  const line = firstChangedLine(alignedDiff(first.before, first.after ?? ''));
   whenEditorsExist(({ primary }) => {
     if (activeDocument.peek() !== shown) return;
     // With the first document the editor has only now got its size.
     primary.layout();
-    primary.revealLineInCenterIfOutsideViewport(Math.max(line, 1));
+    primary.revealLineInCenterIfOutsideViewport(line);
   });
 }
 

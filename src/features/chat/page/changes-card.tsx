@@ -9,7 +9,7 @@ import { FileName, FolderName } from '../../../ui/file-name.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
-import { openPicked } from '../../editor/page/go-to.ts';
+import { revealLine } from '../../editor/page/go-to.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -57,7 +57,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
       </header>
       <Files
         files={files}
-        onOpen={({ path }) => void openPicked(path).catch(showFailure)}
+        onOpen={({ path, line = 1 }) => void revealLine(path, line).catch(showFailure)}
         onUndo={isUndoable && files.length > 1 && !atWork ? ({ path }) => void undo(path) : undefined}
       />
     </section>
