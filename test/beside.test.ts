@@ -206,7 +206,8 @@ test('in a terminal a command from words waits for Enter, and an error can be ex
   await says(/generates a shell command/);
 
   // The next command is another matter.
-  await app.page.keyboard.type('no-such-program\n');
+  await openTerminal();
+  await app.page.keyboard.type('echo "bar: command not found"\n');
   await says(/^Command not found in terminal/);
   await app.page.keyboard.type('echo fine\n');
   await says(/generates a shell command/);
