@@ -102,49 +102,29 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   expect(embedded().join()).toContain('Vienna');
 });
 
-test('only code is sent because its folder is open, a plan takes along what it names', async () => {
+test('of lists only the columns go along by themselves, of all else in a project the text', async () => {
   const people = Array.from({ length: 20 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
   const rows = people.map(({ id, name }) => `(${id}, '${name}')`);
+  const cells = [{ source: ['load("beds.csv")\n', 'plot()'], outputs: [{ text: 'Hilde Brandt' }] }];
   await start({
-    'patients.csv': 'name;diagnosis\nHilde Brandt;dementia\n',
+    'patients.csv': 'name;q1\nHilde Brandt;dementia\n',
+    'rows.csv': 'Hilde Brandt,Main Street 4\n',
     'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
-    'db/more.sql': `INSERT INTO people VALUES ('Hilde Brandt', 'x')${",\n('Hilde Brandt', 'x')".repeat(20)};`,
-    'pay/march.xml': `<Pay>${'<To><Name>Hilde</Name><Sum>2141.17</Sum></To>'.repeat(12)}</Pay>`,
-    'pay/march.html': `<table>${'<tr><td>Hilde</td></tr>\n'.repeat(12)}</table>`,
-    'prices.html': `<style>td { color: red }</style><table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
-    'staff.yaml': '- name: Hilde Brandt\n  born: 1961-04-02\n',
-    'staff.py': `staff = [\n${'  ("Hilde Brandt", "02.04.1961"),\n'.repeat(12)}]`,
-    'chat/messages.html': `<link rel="stylesheet" href="a.css">${'<p title="01.05.2024 12:00">Hilde Brandt is ill</p>'.repeat(60)}`,
-    'chat/messages.js': `chat.part0 = [${'{"text": "Hilde Brandt is ill", "at": "2024-05-01T12:00:00Z"},\n'.repeat(12)}]`,
-    'letters/june.html': '<style>p { margin: 0 }</style><p>Bern, 2. Juni 2024</p><p>Dear Hilde Brandt',
-    'letters/2024-07-02.json': '{"to":"Hilde Brandt"}',
-    'api.json': '{"$schema":"https://example.org/2019-04-01/a.json","apiVersion":"2021-04-01","beds":4711}',
-    'concerts.html': `<script src="a.js"></script>${'<p>12.05.2024 Brass band</p>'.repeat(12)}`,
-    'letters/march.txt': 'Dear Hilde Brandt,\nwe are sorry',
-    'letters/april.eml': 'To: Hilde Brandt\n\nAgain',
-    'letters/may.tex': '\\documentclass[12pt]{scrlttr2}\nDear Hilde Brandt',
-    'diary.md': 'Hilde Brandt came by',
-    'setup.md': 'Start it with `npm start`',
-    'thesis.tex': '\\documentclass{article}\nOn beds in the north',
-    'ward.log': 'Hilde Brandt has left',
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
     'export.json': JSON.stringify({ people }, null, 2),
-    'export.xml': `<all>${people.map(({ name }) => `<one>\n  <name>${name}</name>\n</one>`).join('\n')}</all>`,
-    'settings.json': '{"ward":"north"}',
+    'ward.log': 'Hilde Brandt has left',
+    'wards.ipynb': JSON.stringify({ cells }),
+    'exercise.txt': 'Write a stack',
+    'docs/install.md': 'Place the pump on level ground',
+    'menu.html': `<table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
+    'days.test.js': `each([${"'2024-05-01', ".repeat(20)}]);`,
   });
   await desktopIDE.ragRebuild();
-  await search('who is Hilde?');
-  const { text: bundle } = await desktopIDE.buildComposerBundle({});
+  const { text: bundle = '' } = await desktopIDE.buildComposerBundle({});
+  const columns = ['name;q1\n', 'CREATE TABLE people (id INT);', '"people", "id", "name"', 'plot()'];
+  const texts = ['nurse', 'Write a stack', 'level ground', '<td>Tea</td>', "'2024-05-01'"];
   for (const sent of [embedded().join(), bundle]) {
-    expect(sent).toContain('nurse');
-    expect(sent).toContain('<td>Tea</td>');
-    expect(sent).toContain('north');
-    expect(sent).toContain('4711');
-    expect(sent).toContain('Brass band');
-    expect(sent).toContain('On beds');
-    expect(sent).toContain('npm start');
-    expect(sent).toContain('name;diagnosis');
-    expect(sent).toContain('CREATE TABLE people (id INT);');
+    expect([...columns, ...texts].filter((text) => !sent.includes(text))).toEqual([]);
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
   }
   const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });
@@ -152,22 +132,15 @@ test('only code is sent because its folder is open, a plan takes along what it n
   expect(named).not.toMatch(/Hilde \d/);
 });
 
-test('of the names of many letters a few are told, those of code all', async () => {
-  const letters = Array.from({ length: 20 }, (_, at) => [`clients/Hilde ${at}/letter.docx`, 'x']);
-  await start({ ...Object.fromEntries(letters), 'src/sort.py': 'sort()' });
-  const { text = '' } = await desktopIDE.getProjectIndex();
-  expect(text.match(/Hilde/g)).toHaveLength(3);
-  expect(text).toContain('src/sort.py');
-  expect(text).toContain('(17 more that are no code)');
-});
-
-test('of all that lies among the documents of a person nothing is sent before they want it', async () => {
-  await start({ '../Documents/diary.js': 'dear();' });
+test('of letters, and of all that lies among the documents of a person, nothing is sent before they want it', async () => {
+  await start({ '../Documents/diary.js': 'dear();', '../letters/june.txt': 'Dear Hilde' });
   const opened = async (folder: string) => {
     await desktopIDE.openWorkspace({ folderPath: folder });
     await search('what have I written today?');
     await eventually(async () => (await desktopIDE.ragGetStatus()).needsClick, 'what waits for a click');
   };
+  await opened(join(host!.home.folder, 'letters'));
+  expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await opened(host!.home.folder);
   await opened(host!.home.documents);
   expect(embedded()).toEqual([]);

@@ -20,6 +20,8 @@ export interface FileTree {
   readonly isCut: boolean;
   /** False while the host still reads folders: ask again later. */
   readonly isComplete: boolean;
+  /** No project lies here, but a person's own files. */
+  readonly isPersonal: boolean;
 }
 
 export interface FilesChange {

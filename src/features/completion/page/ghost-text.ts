@@ -9,7 +9,7 @@ import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { isDataFile } from '../../secrets/data.ts';
+import { isList } from '../../secrets/data.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import {
@@ -97,7 +97,7 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
 function promptAt(model: Model, offset: number): string | undefined {
   const language = model.getLanguageId();
   const document = documentOf(model);
-  if (!document || !PACKS.has(language) || isDataFile(document.name, document.read())) return undefined;
+  if (!document || !PACKS.has(language) || isList(document.name, document.read())) return undefined;
   const [before, after] = [textAt(model, offset - AROUND, offset), textAt(model, offset, offset + AROUND)];
   if (before.trim().length < LEAST_BEFORE) return undefined;
   const clean = { before: scrubText(before), after: scrubText(after) };

@@ -80,10 +80,10 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   expect(run.audit.totalRedactions).toBe(1);
 });
 
-test('what is no code goes along where it is in front or named, not because it is there', async () => {
+test('a list goes along where it is in front or named, not because it is there', async () => {
   await openFolder({ 'patients.csv': 'Hilde;dementia', 'patients.js': 'list();' });
   expect(await pathsFor('Sort the patients by name')).toEqual(['patients.js']);
-  expect(run.audit.keptBack.get('patients.csv')).toBe('no code');
+  expect(run.audit.keptBack.get('patients.csv')).toBe('data');
 
   await documents.openFileByPath(at('patients.csv'));
   expect(await pathsFor('Sort the patients by name')).toContain('patients.csv');
@@ -95,32 +95,24 @@ test('what is no code goes along where it is in front or named, not because it i
   documents.setSplitMode(false);
   expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.js', 'patients.csv']);
   expect(run.audit.keptBack.has('patients.csv')).toBe(false);
-
-  // A folder for each of them names them, too.
-  const letters = Array.from({ length: 12 }, (_, at) => [`Hilde ${at}/letter.docx`, 'x']);
-  await openFolder({ ...Object.fromEntries(letters), 'src/sort.js': 'sort();' });
-  const { workspace_tree } = await build('Sort the patients by name');
-  expect(workspace_tree).toEqual(['src', 'Hilde 0', 'Hilde 1', 'Hilde 2', '… (9 more that are no code)']);
-
-  // Nor because the agent would like to see it.
-  await openFolder({ 'letter.txt': 'Dear Hilde,', 'patients.js': 'list();' });
-  const wanted = ['letter.txt', 'gone.txt', 'patients.js'];
-  const pathsIn = async (prompt: string) => (await build(prompt, { wanted })).files.map(({ path }) => path);
-  expect(await pathsIn('Sort the patients by name')).toEqual(['patients.js']);
-  expect([...run.audit.keptBack.keys()]).not.toContain('gone.txt');
-  expect(await pathsIn('What does letter.txt say?')).toEqual(['letter.txt', 'patients.js']);
 });
 
-test('a folder without code is told to be one, where nothing of it goes along', async () => {
-  await openFolder({ 'monday.txt': 'It rained.', 'tuesday.txt': 'Sun.' });
-  const keptBack = () => [...run.audit.keptBack.keys()];
-  expect(await pathsFor('When did it rain?')).toEqual([]);
-  expect(keptBack().at(-1)).toBe('What lies in this folder');
-  await openFolder({ 'rain.txt': 'It rained.', 'rain.js': 'fall();' });
-  run.audit.keptBack.clear();
-  // Else what may have been meant is named.
-  expect(await pathsFor('When did the rain stop?')).toEqual(['rain.js']);
-  expect(keptBack().at(-1)).toBe('rain.txt');
+test('texts of a project go along where a prompt speaks of them or the agent misses them', async () => {
+  await openFolder({ 'exercise.txt': 'Write a stack', 'stack.py': 'pass', 'mail.txt': 'Welcome' });
+  expect(await pathsFor('Solve the exercise')).toContain('exercise.txt');
+  const { files } = await build('Go on', { wanted: ['mail.txt', 'gone.txt'] });
+  expect(files.map(({ path }) => path)).toEqual(['mail.txt']);
+  expect(run.audit.keptBack.has('gone.txt')).toBe(false);
+});
+
+test('where no project lies, texts stay here until they are named, and few names are told', async () => {
+  const letters = Array.from({ length: 12 }, (_, at) => [`Hilde ${at}/letter.txt`, 'Dear Hilde']);
+  await openFolder({ ...Object.fromEntries(letters), 'monday.txt': 'It rained.' });
+  const context = await build('When did it rain?', { wanted: ['monday.txt'] });
+  expect(context.files).toEqual([]);
+  expect(context.workspace_tree).toEqual(['Hilde 0', 'Hilde 1', 'Hilde 2', '… (10 more)']);
+  expect([...run.audit.keptBack.keys()].slice(-2)).toEqual(['monday.txt', 'What lies in this folder']);
+  expect(await pathsFor('What does monday.txt say?')).toEqual(['monday.txt']);
 });
 
 test('small talk takes no files along, a task the likeliest ones', async () => {

@@ -1,11 +1,9 @@
 /** What the agent is shown of the workspace beside a prompt. */
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
-import { isCode, mayBeCode, namesToSend } from '../../secrets/data.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { isPersonal, latestTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { flattenFileTree, type Tree } from '../../workspace/tree.ts';
 import { noteKeptBack, sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
@@ -19,6 +17,8 @@ import { likelyFiles, targetOf, textsMeantBy, withSiblings } from './targets.ts'
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
 const MOST_ENTRIES = 2_000;
+/** So many names tell how the others are called. */
+const EXAMPLES = 3;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
 const MOST_MEANT = 3;
@@ -64,29 +64,20 @@ export async function buildContext(
   }
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);
-  if (isTask && !context.files.length && isWithoutCode()) {
-    noteKeptBack(run.audit, 'What lies in this folder', 'no code');
+  if (isTask && !context.files.length && isPersonal) {
+    noteKeptBack(run.audit, 'What lies in this folder', 'data');
   }
 
   context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
   return sanitizeContext(context, run.audit);
 }
 
-function isWithoutCode(): boolean {
-  const files = workspaceFiles.peek();
-  return files.length > 0 && files.every(({ fullPath }) => !isCode(fullPath, ''));
-}
-
-/** A folder for each client tells as much as a letter. */
-function holdsCode(entry: Tree[number]): boolean {
-  const files = flattenFileTree([entry]);
-  return !files.length || files.some(({ fullPath }) => mayBeCode(fullPath));
-}
-
 function addFrame({ context, run }: Draft): void {
-  const entries = latestTree.peek();
-  const names = entries.map(({ fullPath }) => relativePath(folder.peek(), fullPath));
-  context.workspace_tree = namesToSend(names, (_, at) => holdsCode(entries[at]!)).slice(0, MOST_ENTRIES);
+  const names = latestTree.peek().map(({ fullPath }) => relativePath(folder.peek(), fullPath));
+  // Letters are called after people.
+  const most = isPersonal ? EXAMPLES : MOST_ENTRIES;
+  context.workspace_tree = names.slice(0, most);
+  if (isPersonal && names.length > most) context.workspace_tree.push(`… (${names.length - most} more)`);
   context.system_prompt = KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT;
   context.response_persona = 'collaborative_pair_programmer';
   if (run.images.length) context.attached_images = [...run.images];

@@ -38,6 +38,8 @@ export interface AiContextPayload {
   web_search_requested?: true;
   web_search_autoconfirm?: true;
   attached_images?: AttachedImage[];
+  /** What stands at the top of the folder. */
+  workspace_tree?: string[];
   /** What the folder tells the agent to keep to. */
   project_rules?: string;
   /** Parts of files that are likely to matter. */
@@ -54,8 +56,8 @@ export interface Draft {
   readonly context: AiContextPayload;
   /**
    * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
-   * already, must not leave the machine or cannot be read are passed over, and so is what is no code, unless the person
-   * has asked for it or names it.
+   * already, must not leave the machine or cannot be read are passed over, and so are lists and letters, unless the
+   * person has asked for them or names them.
    */
   addFiles(paths: readonly string[], limit?: number, most?: number, isAskedFor?: boolean): Promise<void>;
   /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */

@@ -10,8 +10,10 @@ import {
   shownDocuments,
   unsavedElsewhere,
 } from '../../editor/page/documents.ts';
-import { isCode } from '../../secrets/data.ts';
+import { isList } from '../../secrets/data.ts';
+import { isOfProject } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { isPersonal } from '../../workspace/page/tree.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
 
@@ -19,9 +21,13 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
+/** What goes only where the person shows or names it. */
+const isTheirs = (path: string, text: string): boolean =>
+  isList(path, text) || (isPersonal && !isOfProject(path));
+
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
- * cannot be read or has to stay here; the audit notes why. What is no code goes only where the person has asked for it.
+ * cannot be read or has to stay here; the audit notes why. Their lists and letters go only where they have asked for it.
  */
 export async function textToSend(
   path: string,
@@ -41,8 +47,8 @@ export async function textToSend(
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
   if (text === undefined) return undefined;
-  if (!isAskedFor && !isCode(path, text)) {
-    noteKeptBack(audit, nameOf(path), 'no code');
+  if (!isAskedFor && isTheirs(path, text)) {
+    noteKeptBack(audit, nameOf(path), 'data');
     return undefined;
   }
   if (text.length < limit) audit?.sent.set(path, text);
@@ -73,7 +79,7 @@ export async function whyNotSent(document: OpenDocument, isAskedFor = true): Pro
   if (byName) return byName;
   // What is in front the person shows.
   const isShown = isAskedFor || shownDocuments.peek().includes(document);
-  if (!isShown && !isCode(nameFor(document), document.read())) return 'no code';
+  if (!isShown && isTheirs(nameFor(document), document.read())) return 'data';
   if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.

@@ -1,7 +1,7 @@
 /** Which files of the open folder a prompt is likely to be about. */
 import { currentDocument, documents } from '../../editor/page/documents.ts';
-import { isCode } from '../../secrets/data.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { isOfProject } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -56,15 +56,15 @@ export function likelyFiles(prompt: string): LikelyFiles {
 }
 
 /**
- * Files that are no code and are called like a word of the prompt: "the welcome mail" may mean `welcome.txt`. They stay here
- * until it names them, and the run says so.
+ * Texts and data that are called like a word of the prompt: "the welcome mail" may mean `welcome.txt`. What of these stays
+ * here until it is named, the run tells.
  */
 export function textsMeantBy(prompt: string): string[] {
   const words = new Set(prompt.toLowerCase().match(/[\p{L}\d_-]{4,}/gu));
   const isMeant = (name: string) => words.has(name.split('.', 1)[0]!.toLowerCase());
   return workspaceFiles
     .peek()
-    .filter(({ name, fullPath }) => isMeant(name) && !isCode(fullPath, ''))
+    .filter(({ name, fullPath }) => isMeant(name) && !isOfProject(fullPath))
     .map(({ fullPath }) => fullPath);
 }
 

@@ -3,9 +3,9 @@
  * until a pane first shows it; from then on the editor's model holds it, for both panes.
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
+import { detectLanguage } from '../../workspace/language.ts';
 import { basename } from '../../workspace/paths.ts';
 import { isUntitledPath, type TextChange } from '../drafts.ts';
-import { detectLanguage } from '../language.ts';
 import { mergeTexts } from '../merge.ts';
 
 /** What the editor's model gives a document in place of the plain string. */

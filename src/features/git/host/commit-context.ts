@@ -1,7 +1,7 @@
 /** What is told of the work at hand where a commit is named or the agent asks for it: status, difference, last commits. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isDataFile } from '../../secrets/data.ts';
+import { isList } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
@@ -61,7 +61,7 @@ async function differences(
 ) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
   const isKept = (path: string) =>
-    isBlockedPath(path) || unfiltered.has(path) || isDataFile(path, textAt(join(root, path)));
+    isBlockedPath(path) || unfiltered.has(path) || isList(path, textAt(join(root, path)));
   const kept = names.split('\0').filter((path) => path && isKept(path));
   const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
@@ -71,7 +71,7 @@ async function differences(
   return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
 }
 
-/** Enough of a file to tell data from code; undefined for one that is gone. */
+/** Enough of a file to tell a list from code; undefined for one that is gone. */
 function textAt(path: string): string | undefined {
   const bytes = readBytes(path, MOST_JUDGED);
   return bytes && decodeText(bytes, { isCut: bytes.length === MOST_JUDGED });

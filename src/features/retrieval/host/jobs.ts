@@ -5,7 +5,7 @@
 import { realpathSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
-import { columnsOf, isCode, mayBeCode, namesToSend } from '../../secrets/data.ts';
+import { partToSend } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -173,11 +173,10 @@ export const jobs = {
   },
 
   listProject(workspace: string, paths: readonly string[], omitted: readonly string[]): string {
-    const names = namesToSend(placesIn(workspace, paths), mayBeCode);
-    return buildProjectIndexMapText(basename(workspace), names, omitted);
+    return buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted);
   },
 
-  /** What is no code comes along where the prompt names it. */
+  /** Lists come along whole where the prompt names them. */
   bundleProject: (
     workspace: string,
     paths: readonly string[],
@@ -223,8 +222,8 @@ function readText(workspace: string, path: string, isAskedFor = false): string |
   const bytes = readBytes(file, MAX_FILE_BYTES + 1);
   if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
   const text = bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
-  if (!text || isAskedFor || isCode(path, text)) return text;
-  return columnsOf(path, text) || undefined;
+  if (!text || isAskedFor) return text;
+  return partToSend(path, text) || undefined;
 }
 
 const textToEmbed = (chunk: Chunk): string =>

@@ -8,7 +8,7 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
-import { isForEverything } from '../../workspace/host/projects.ts';
+import { isForEverything, isPersonal } from '../../workspace/host/projects.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
 import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
@@ -52,9 +52,9 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
     // It goes along with prompts, and the names of letters say a lot.
-    if (!workspace || isForEverything(workspace))
+    const { paths } = workspace ? await collectFilesForSearch(workspace) : { paths: [] };
+    if (!workspace || isPersonal(workspace, paths))
       return { text: '', pathsCount: 0, builtAt: 0, building: false };
-    const { paths } = await collectFilesForSearch(workspace);
     const text = await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]);
     const pathsCount = Math.min(paths.length, PROJECT_INDEX_MAX_FILES);
     return { text, pathsCount, builtAt: Date.now(), building: false };

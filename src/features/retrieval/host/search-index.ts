@@ -16,7 +16,7 @@ import type { Thread } from '../../processes/host/thread.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
-import { isForEverything } from '../../workspace/host/projects.ts';
+import { isPersonal } from '../../workspace/host/projects.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { collectShownFiles } from './shown-files.ts';
@@ -163,11 +163,11 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       activePlace();
       const home = homeOf(workspace);
       const isNew = !(await hasIndex(workspace));
-      if (isNew && isForEverything(workspace)) {
+      const paths = isNew ? await collectShownFiles(workspace) : undefined;
+      if (paths && isPersonal(workspace, paths)) {
         show({ ...NOTHING, workspace, needsClick: true });
         return nothing;
       }
-      const paths = isNew ? await collectShownFiles(workspace) : undefined;
       const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, paths);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = joined(await vectorsFor([text, ...others.texts], signal));

@@ -7,7 +7,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, liesIn } from '../../../real-path.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
-import { isDataFile } from '../../secrets/data.ts';
+import { isList } from '../../secrets/data.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
@@ -107,7 +107,7 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
 
 /** What to look at before the package is passed on, if anything. */
 async function dataIn(folder: string): Promise<string[]> {
-  const data = (await readdir(folder, { recursive: true })).filter((name) => isDataFile(name, ''));
+  const data = (await readdir(folder, { recursive: true })).filter((name) => isList(name, ''));
   const names = data.slice(0, MOST_NAMED).join(', ');
   const more = data.length > MOST_NAMED ? ` and ${data.length - MOST_NAMED} more` : '';
   return names ? [`Whoever gets the package can read its data: ${names}${more}`] : [];

@@ -201,7 +201,7 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
     latestVersion: 'browser',
     message: 'Use the packaged desktop app to check the release feed.',
   }),
-  listFolderTree: () => ({ tree: [], isCut: false, isComplete: true }),
+  listFolderTree: () => ({ tree: [], isCut: false, isComplete: true, isPersonal: false }),
   getActiveWorkspace: () => ({ workspace: '' }),
   getRecentWorkspaces: () => ({ items: [] }),
   clearRecentWorkspaces: () => ({}),

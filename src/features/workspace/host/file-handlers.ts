@@ -7,9 +7,11 @@ import { openNews } from '../../../news.ts';
 import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
+import { flattenFileTree } from '../tree.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
+import { isPersonal } from './projects.ts';
 import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
 
 export interface SavedFile {
@@ -52,7 +54,9 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     requireWorkspacePath(folder);
     // Folders below that cannot be read are empty; this one says why.
     await openFiles().list(folder).catch(refuse(folder));
-    return openFiles().tree(folder);
+    const listed = await openFiles().tree(folder);
+    const paths = flattenFileTree(listed.tree).map(({ fullPath }) => fullPath);
+    return { ...listed, isPersonal: isPersonal(folder, paths) };
   });
 
   bridge.listen(fileChannels.lookForChanges, ({ everywhere }) => {

@@ -16,7 +16,7 @@ export interface FolderFiles {
   /** What is in one folder, at any depth; from now on its changes are told. */
   list(folder: string): Promise<FolderEntry[]>;
   /** All that the list holds below a folder. */
-  tree(folder: string): Promise<FileTree>;
+  tree(folder: string): Promise<Omit<FileTree, 'isPersonal'>>;
   /** The ordinary files below a folder, in the list's order, without what `isWanted` leaves out with all below it. */
   files(folder: string, isWanted: (name: string, isDirectory: boolean) => boolean): Promise<FilePaths>;
   /** Something has changed, at this path if one is given: told with whatever else happens now. */

@@ -6,6 +6,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { liesIn, realPath } from '../../../real-path.ts';
 import { personalFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
+import { isOfProject } from '../language.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
 import { findGitFolder } from './repository.ts';
 import { refusalFor } from './text.ts';
@@ -13,6 +14,10 @@ import { refusalFor } from './text.ts';
 /** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
 export const isForEverything = (folder: string): boolean =>
   (['Documents', 'Desktop', 'Downloads'] as const).some((kind) => liesIn(folder, personalFolder(kind)));
+
+/** Whether no project lies here, but letters, notes and the like. `paths` are the folder's files. */
+export const isPersonal = (folder: string, paths: readonly string[]): boolean =>
+  isForEverything(folder) || (paths.length > 0 && !findGitFolder(folder) && !paths.some(isOfProject));
 
 /** Whether more than one project lies here: all sorts of files, or repositories side by side. */
 export const isForMany = (folder: string): boolean => isForEverything(folder) || holdsRepositories(folder);

@@ -13,6 +13,9 @@ export const latestTree: ReadonlySignal<Tree> = tree;
 /** Its files, in its order. */
 export const workspaceFiles = computed(() => flattenFileTree(tree.value));
 
+/** Whether no project lies in the folder, but a person's own files. */
+export let isPersonal = false;
+
 /** The folder of which it was said last that its list is cut. */
 let cutFolder = '';
 
@@ -29,6 +32,7 @@ async function ask(): Promise<void> {
   if (!root) return;
   const answer = await desktopIDE.listFolderTree(root);
   if (folder.peek() !== root) return;
+  if (answer.ok) ({ isPersonal } = answer);
   if (answer.ok) tree.value = answer.tree;
   if (!answer.isComplete) asked = undefined;
   if (answer.isCut && cutFolder !== root) {

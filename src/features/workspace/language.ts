@@ -1,4 +1,5 @@
 /** In which language a file is written, by its name: the editor's ids, and those of languages that it does not colour. */
+import { basename } from './paths.ts';
 
 /** Endings, and names without one. */
 const BY_EXTENSION: Readonly<Record<string, string>> = {
@@ -108,3 +109,10 @@ export function detectLanguage(fileName: string, text = ''): string {
     'plaintext'
   );
 }
+
+/** Letters and notes are written in these, too. */
+const FOR_ANYTHING: ReadonlySet<string> = new Set(['plaintext', 'markdown', 'json', 'xml']);
+
+/** Whether a file of this name is part of a program, or tells of one. */
+export const isOfProject = (path: string): boolean =>
+  !FOR_ANYTHING.has(detectLanguage(basename(path))) || /^(?:readme|package\.json$)/i.test(basename(path));
