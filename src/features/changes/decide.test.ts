@@ -61,12 +61,12 @@ test('whoever lets changes be written reads why some wait', () => {
     } as const;
     return new Set(decideChanges(actions, asked).map(({ why }) => why));
   };
-  expect([...reasons('show two decimals, and round up')]).toEqual([
+  expect([...reasons('round in the cart, the invoice is done')]).toEqual([
     'your prompt may not mean all of these files',
   ]);
   expect([...reasons('why are there no decimals?')]).toEqual(['your prompt may ask for no change of files']);
   expect([...reasons('show two decimals')]).toEqual(['']);
-  expect([...reasons('show two decimals, and round up', false)]).toEqual(['']);
+  expect([...reasons('round in the cart, the invoice is done', false)]).toEqual(['']);
 });
 
 test('a file that is to be new replaces none without a review', () => {

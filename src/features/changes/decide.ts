@@ -156,13 +156,14 @@ function partsAboutFiles({ wish, project }: Asked): readonly Part[] {
   return wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
 }
 
-/** Who says more than one thing may rule out some of it in words that nobody foresaw: one part has to mean all places. */
-function isClearFor(places: readonly string[], asked: Asked): boolean {
-  const { wish, project } = asked;
-  if (wish.parts.length < 2 || places.length < 2) return true;
-  const aboutFiles = partsAboutFiles(asked);
-  const [parts, fits] = aboutFiles.length ? [aboutFiles, names] : [wish.parts, speaksOf];
-  return parts.some((part) => places.every((place) => fits(part, place, project)));
+/**
+ * Who speaks of one file here and of another there may rule out one of them in words that nobody foresaw: one part has to
+ * speak of them all. What nobody speaks of comes with the work.
+ */
+function isClearFor(places: readonly string[], { wish: { parts }, project }: Asked): boolean {
+  const speaks = (part: Part) => (place: string) => speaksOf(part, place, project);
+  const spokenOf = places.filter((place) => parts.some((part) => speaks(part)(place)));
+  return !spokenOf.length || parts.some((part) => spokenOf.every(speaks(part)));
 }
 
 /** "src/cart.js" is "cart". */

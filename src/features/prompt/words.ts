@@ -14,7 +14,7 @@
  *   talk    begins what is only said to be polite; after "…", anywhere
  */
 export const WORDS = `
-en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, (everything|all) but, stop *ing, hands off
+en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off (@|limits), @careful, @cannot, @refrain*, @out of, @avoid*, @skip*, @forbidden, @belongs
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault (is|are|does|did|do|wo|ca)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (dont|without) (forget|worry|bother|break)*
@@ -25,7 +25,7 @@ en asks  run, execute, start the, npm, npx, yarn, git, is, are, does, did, shoul
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
 en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
-de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
+de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
