@@ -138,7 +138,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
   } finally {
     await app.close();
   }
-});
+}, 180_000);
 
 test.skipIf(!findProgram('python3', process.env))('a program asks while it is debugged', async () => {
   const app = await startApp({

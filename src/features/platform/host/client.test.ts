@@ -26,7 +26,7 @@ beforeAll(async () => {
     env: {
       APP_URL: platform.url,
       KUV_IDE_SSE_FIRST_RESPONSE_MS: '2000',
-      KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '50',
+      KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '1000',
     },
   });
   client = createPlatformClient({
@@ -98,7 +98,7 @@ test('the page hears that a login is needed', async () => {
 test('a stream that has begun may stay silent, and nothing comes after it is ended', async () => {
   platform.script(
     path,
-    stream({ type: 'one' }, { pause: 100 }, { type: 'two' }, { pause: 100 }, { type: 'three' }),
+    stream({ type: 'one' }, { pause: 1_200 }, { type: 'two' }, { pause: 100 }, { type: 'three' }),
   );
   const heard: unknown[] = [];
   const events = client.openEventStream(
@@ -114,9 +114,9 @@ test('a stream that has begun may stay silent, and nothing comes after it is end
     },
     { agentStream: true },
   );
-  await wait(350);
+  await expect.poll(() => platform.requests(path)).toMatchObject([{ cancelled: true }]);
+  await wait(200);
   expect(heard).toEqual([{ type: 'one' }, { type: 'two' }]);
-  expect(platform.requests(path)).toMatchObject([{ cancelled: true }]);
 });
 
 test.each<[string, Answer, unknown]>([
