@@ -77,7 +77,8 @@ function phrases(kind: string, but = '-', start = '(?<= )'): string {
 const [ONLY, REST] = [new RegExp(phrases('only')), new RegExp(phrases('rest'))];
 const BACK = new RegExp(phrases('back'));
 const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
-const [ASKS, GOES_ON] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('on', '-', '^ '))];
+const [ASKS, RUNS] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('runs', '-', '^ '))];
+const GOES_ON = new RegExp(phrases('on', '-', '^ '));
 const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
@@ -98,11 +99,12 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
     .replace(QUOTED, (quote) => (QUOTED_FILE.test(quote) ? quote.slice(1, -1) : '…'));
   const texts = partsOf(own);
   const said = texts.map((text) => plain(text.replace(FILE, ' @ ')));
-  const orders = said.map((text) => text.replace(MAY, ''));
+  const orders = said.map((text) => text.replace(MAY, '').replace(/^ +/, ' '));
   const isRequest = orders.some((text, at) => text !== said[at]);
   const isQuestion =
     ((!isRequest && /[?？؟](?=\s|$)/.test(own)) ||
-      orders.some((text) => ASKS.test(text.replace(/^ +/, ' '))) ||
+      orders.some((text) => ASKS.test(text)) ||
+      RUNS.test(orders.find((_, at) => !TALK.test(said[at]!)) ?? '') ||
       (said.length > 0 && said.every((text) => TALK.test(text)))) &&
     !orders.some((text) => ORDER.test(text) && !text.includes(' how '));
 

@@ -6,7 +6,8 @@
  *   only    rules out all else
  *   rest    makes a "no" one to all else
  *   fault   says "not" of what fails, or of what must not be forgotten; with "~", only where no file is named
- *   asks    begins what wants an answer, a talk or a command instead of work on files; after "…", anywhere
+ *   asks    begins what wants an answer or a talk instead of work on files; after "…", anywhere
+ *   runs    begins a prompt that wants a command before all else; after "…", anywhere in its first part
  *   may     makes a request of a question
  *   order   asks for work beside that
  *   on      goes on with what was said before
@@ -21,60 +22,71 @@ en fault (is|are|does|did|do|wo|ca)(nt| not) (work|load|open|show|run|start|comp
 en fault why (is|does|do) (* ){1,9}not, not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
 en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|they) dont (like|see|need|know|have|get), ~*s dont *, ~not *ing
 en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
-en asks  run, execute, start the, npm, npx, yarn, git, is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
+en asks  is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
 en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
+en runs  run, execute, start the, npm, npx, yarn, git
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
 de fault ~(kann|konnen) (* ){1,3}nicht, ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~(?<!(soll|darf) )nichts? (mehr|richtig|auf|*t), ~ohne *en
-de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden|laufen lassen), beschreib*, zeig mir, sag mir, fuhr*, starte, vergleich*
+de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden), beschreib*, zeig mir, sag mir, vergleich*
+de runs  fuhr*, starte, … laufen lassen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
-fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, lance*, execute*, compare*, resume*
+fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, compare*, resume*
+fr runs  lance*, execute*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
-es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, ejecuta, corre, compara, resume
+es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, compara, resume
+es runs  ejecuta, corre
 es may   (puedes|podrias|podes|puede|podemos|me ayudas), por favor, porfa*
 pt no    nao, sem, exceto, menos, deixa (* |* * |)(em paz|quiet*|como|assim|igual|fora), nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
 pt only  so (o|os|no|na|em), somente, apenas
 pt fault nao (funcion|abr|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
-pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), rod(a|e), execut*, compar*, resum*
+pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), compar*, resum*
+pt runs  rod(a|e), execut*
 pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
 it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
 it only  solo, soltanto, solamente
 it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apr|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
-it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, esegui, lancia, avvia, confronta
+it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, confronta
+it runs  esegui, lancia, avvia
 it may   (puoi|potresti|puo|potete|possiamo), per favore, per piacere
 nl no    niet, niks, niets, geen, zonder, behalve, laat, blijf, nooit
 nl only  alleen, enkel, slechts, uitsluitend
 nl fault niet (vergeten|goed), vergeet niet, ~(*t|*en|zie|kan|is) (het |ik |zich )?niet, ~niet meer
-nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, voer, draai, start de, vergelijk
+nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, vergelijk
+nl runs  voer, draai, start de
 nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
 pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
 pl fault nie (dział|otwier|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
-pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, uruchom, porownaj
+pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, porownaj
+pl runs  uruchom
 pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
 ru no    не, без, кроме, оставь, никогда, ничего, нельзя, исключая
 ru fault не (работа|открыва|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
-ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, запусти, сравни
+ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, сравни
+ru runs  запусти
 ru may   (можешь|можете|можно|сможешь), (мог|могла|могли) бы, пожалуиста
 tr no    *(dokun|degistir|ell|sil|yaz|yap|boz|karıs|oyna)m(a|e|ayın|eyin), haric, dısında, olmadan, degil, *m(a|e)den, bırak, @kalsın, @sakın
-tr asks  … (neden|nicin|niye|ne (yap|demek|zaman|ise|anlam)*|nasıl|hangi|kim|nerede|acıkla*|anlat*|konusalım), * (calıstır|baslat)
+tr asks  … (neden|nicin|niye|ne (yap|demek|zaman|ise|anlam)*|nasıl|hangi|kim|nerede|acıkla*|anlat*|konusalım)
+tr runs  * (calıstır|baslat)
 tr may   *(mısın|misin|musun|mısınız|misiniz|musunuz|sunuz), lutfen
 hi no    mat, bina, chhod*, siwa*, alawa, na (karo|karna|chhuo|badlo), मत, बिना, छोड़*, सिवा*, अलावा, @nahi*, @नहीं
 hi fault mat bhool*, मत भूल*, nahi* (kar raha|chal|khul|ho raha)*
 hi asks  … (kya|kyu|kyun|kyon|kaise|kaun|kahan|kis|samjha*|batao|क्या|क्यों|कैसे|कौन|कहाँ|समझा*|बताओ)
 hi may   (sakte|sakta|sakti|doge|karoge|please|plz|kripya|सकते|सकती|सकता|कृपया)
 zh no    不要, 别动, 别改, 别碰, 别删, 别写, 别用, 勿, 除了, 以外, 不用, 不准, 不许, 不动, 不改, 不能(动|改), 保留, 保持原样
-zh asks  … (什么|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |呢 |运行测试|先(别|不要))
+zh asks  … (什么|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |呢 |先(别|不要))
+zh runs  … 运行测试
 zh may   能不能, 能否, 可以, 可不可以, 请, 帮我
 ja no    ないで, 以外, ずに, るな, 除いて, そのまま
 ja asks  … (何|なぜ|どう|どこ|誰|どの|説明|教えて|相談|ますか|ですか|まだ)
@@ -84,7 +96,8 @@ ko asks  … (왜|뭐|무엇|무슨|어떻게|어디|누가|설명|알려|아직
 ko may   (줄|주실) , 주세요, 해줘
 ar no    لا ت*, بدون, دون, ما عدا, إلا, باستثناء, ليس, (و|)اترك
 ar fault لا (تفتح|تعمل|تظهر|تنس)*
-ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*), شغل
+ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*)
+ar runs  شغل
 ar may   هل يمكنك, ممكن, من فضلك
 -- only  tylko, wyłacznie, jedynie, только, лишь, исключительно, sadece, yalnız*, bir tek, sirf, bas, kewal, keval, सिर्फ*, केवल, 只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
 -- rest  the rest, (any|every|no)thing else, all else, (all|any) other*, (der|den) rest, alles andere, sonst*, nichts (anderes|weiter), ubrige*, (le|du|au) reste, dautre*, les autres
@@ -92,7 +105,6 @@ ar may   هل يمكنك, ممكن, من فضلك
 -- rest  gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
 -- order (?<=^ +)(fix|repair|solve|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
--- order (run|execute) (* ){1,6}(afterwards|after that), (danach|anschließend|hinterher) (* ){1,6}laufen lassen, (fuhr*|starte) (* ){0,4}(danach|anschließend|hinterher)
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
