@@ -51,6 +51,8 @@ export interface FileActionMeta {
   readonly doubt?: string;
   /** The text that the agent made it from, where it is known: what a person has written since then stays. */
   readonly base?: string | undefined;
+  /** There was no such file yet. */
+  readonly isNew?: boolean;
   /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */
   readonly moved?: string;
   /** Counted from 1, when an `apply_edit` was split into one action an edit. */

@@ -77,7 +77,11 @@ export function mergedTextOf(content: string, action: FileActionRecord): Merged 
   const current = content.slice(mark.length);
   const isSame = base === undefined || base === current;
   if (action.type === 'delete_file') return { text: '', takesOut: !isSame };
-  if (isSame) return { text: changedTextOf(content, action), takesOut: false };
+  if (isSame) {
+    const text = changedTextOf(content, action);
+    // What has come to a place that was free stays, whoever wrote it.
+    return { text, takesOut: action.meta?.isNew === true && current.trim() !== '' && text !== content };
+  }
   let agents = newTextOf(base, action);
   // That says why.
   if (agents === base && action.type === 'apply_edit') changedTextOf(base, action);

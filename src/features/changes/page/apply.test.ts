@@ -508,6 +508,14 @@ describe('what a person has written since the agent saw the file', () => {
     expect(tab.read()).toBe('1\ntwo\n3\nfour\n');
   });
 
+  it('stays where the agent meant to make a file that somebody else has made meanwhile', async () => {
+    const actions = await new page.GivenTexts().root([create('fresh.txt', 'first\n')]);
+    write('fresh.txt', 'first, and more\n');
+    expect(await apply(...actions)).toMatchObject({ applied: 0, notDone: [{ how: 'doubted' }] });
+    write('fresh.txt', '');
+    expect(await apply(...actions)).toMatchObject({ applied: 1, notDone: [] });
+  });
+
   it('stays where a short text takes the place of a long one', async () => {
     write('a.txt', 'long '.repeat(300_000));
     const tab = await open('a.txt');

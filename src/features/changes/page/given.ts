@@ -66,7 +66,8 @@ export class GivenTexts {
         : this.#withoutTyped(sent, seen);
       const next = newTextIfItFits(text ?? '', action);
       // An edit that does not fit what it was made from may fit what stands there by now.
-      rooted.push({ ...action, meta: { ...action.meta, base: next === undefined ? undefined : text } });
+      const base = next === undefined ? undefined : text;
+      rooted.push({ ...action, meta: { ...action.meta, base, isNew: text === undefined } });
       if (!bases.has(path)) bases.set(path, text);
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
     }
