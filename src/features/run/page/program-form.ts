@@ -32,8 +32,8 @@ interface ProgramFormOptions {
   readonly noTarget: string;
   /** Pages are followed too. */
   readonly takesPages?: boolean;
-  /** Something else than the person brings files into view. */
-  readonly isLed?: () => boolean;
+  /** This one is in view for another reason than to be started. */
+  readonly isLed?: (target: RunTarget) => boolean;
 }
 
 /** What was typed for a program, in either form: it gets that however it is started. */
@@ -89,7 +89,7 @@ export function openProgramForm({
     // Not with each key.
     if (now && !(now.targetPath === last?.targetPath && now.runtime === last.runtime)) inView.value = now;
   });
-  inView.subscribe((target) => isLed?.() || follow(target));
+  inView.subscribe((target) => (target && isLed?.(target)) || follow(target));
   lastTyped.subscribe(({ targetPath, args }) => {
     if (!isPicked && targetPath && form.now.peek().targetPath === targetPath) form.edit({ args });
   });

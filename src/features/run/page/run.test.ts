@@ -84,6 +84,24 @@ test('gives the arguments of one program to no other', async () => {
   expect(await start('two.sh')).toBe(`[run] bash ${folder}/two.sh`);
 });
 
+test('runs a failed program again, not the file of it that one has mended', async () => {
+  const { run, documents, folder } = await open({
+    'main.sh': '. ./part.sh',
+    'part.sh': 'echo "part.sh: line 1"; exit 3',
+    'other.sh': 'echo other',
+  });
+  await documents.openFileByPath(join(folder, 'main.sh'));
+  await run.runForm();
+  await expect.poll(() => run.badge.value.label).toBe('Exited 3');
+  const part = await documents.openFileByPath(join(folder, 'part.sh'));
+  part!.replace('echo mended');
+  await run.runForm();
+  await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+  expect(run.output.text()).toContain('main.sh\nmended');
+  await documents.openFileByPath(join(folder, 'other.sh'));
+  expect(run.config.now.value.targetPath).toContain('other.sh');
+});
+
 test('says where a file stands that a program has looked for in the open folder', async () => {
   const { run, documents, folder } = await open({
     'month/sum.sh': 'echo "sum.sh: $1"; cat "$1" || exit 1',

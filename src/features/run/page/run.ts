@@ -26,6 +26,9 @@ import {
 } from './sessions.ts';
 import { wayToShow } from './shown-files.ts';
 
+/** What the output is about. */
+let lastRun: RunTarget | undefined;
+
 // ---- the form
 
 export const config = openProgramForm({
@@ -33,6 +36,7 @@ export const config = openProgramForm({
   kind: 'run config',
   noTarget: 'Target path is required',
   takesPages: true,
+  isLed: isBlamed,
 });
 
 interface Hint {
@@ -157,8 +161,6 @@ export async function runCurrentFileNow(document = currentDocument.peek()): Prom
 }
 
 let lastStart = 0;
-/** What the output is about. */
-let lastRun: RunTarget | undefined;
 /** By the person. */
 let wasStopped = false;
 
@@ -244,6 +246,13 @@ export function askAboutRun(): Promise<void> {
     targetPath,
     exitCode: lastRunExitCode.peek(),
   });
+}
+
+/** Whoever looks at a file that a failed program names is there to mend it: what runs again is the program. */
+function isBlamed({ targetPath }: RunTarget): boolean {
+  if (!lastRun || isSamePath(targetPath, lastRun.targetPath)) return false;
+  const isAtProgram = isSamePath(config.now.peek().targetPath, lastRun.targetPath);
+  return isAtProgram && !!lastRunExitCode.peek() && output.text(MOST_ASKED).includes(basename(targetPath));
 }
 
 /** A program runs in the open folder. Where its last words name a file that stands beside it instead, the path to that. */
