@@ -157,7 +157,8 @@ test('nothing is sent because a folder opens; the first prompt finds what it spe
   write({ 'src/late.js': 'function late() {}' });
   await new Promise((resolve) => setTimeout(resolve, 2_500));
   expect(embedded()).toEqual([]);
-  expect((await search('where do we round prices?')).found).toEqual(['src/money.js roundPrice']);
+  const { found } = await search('where do we round prices?');
+  expect([found.length, found[0]]).toEqual([4, 'src/money.js roundPrice']);
   await eventually(async () => (await desktopIDE.ragGetStatus()).chunkCount === 4, 'the index');
   write({ 'src/later.js': 'function later() {}' });
   await eventually(() => embedded().join().includes('later'), 'what was written since');

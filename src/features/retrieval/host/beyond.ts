@@ -24,6 +24,8 @@ export function likelyChunks(
   const words = wordsOf(query);
   const held = words.map(() => 0);
   const found: { path: string; text: string; words: readonly number[] }[] = [];
+  // In a small project "every page" may be any of its files.
+  const isSmall = paths.length <= most;
   const end = performance.now() + PATIENCE_MS;
   for (const path of paths) {
     if (performance.now() > end) break;
@@ -31,7 +33,7 @@ export function likelyChunks(
     const lower = text.toLowerCase();
     const own = held.flatMap((_, word) => (lower.includes(words[word]!) ? word : []));
     for (const word of own) held[word]! += 1;
-    if (own.length) found.push({ path, text, words: own });
+    if (own.length || isSmall) found.push({ path, text, words: own });
   }
   /** A word that stands in few files says more than one that stands everywhere. */
   const weights = held.map((files) => Math.log(1 + paths.length / (files + 1)));

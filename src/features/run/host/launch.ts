@@ -57,6 +57,8 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
  * another server for it, and programs that start in its place. The project's own serves where npm cannot bring one.
  */
 async function toolOfNpm(name: string, path: string, signal: AbortSignal): Promise<string> {
+  const known = brought.get(name);
+  if (known && existsSync(known)) return known;
   const own = above(path)
     .map((folder) => findProgram(name, { PATH: join(folder, 'node_modules', '.bin') }))
     .find((tool) => tool !== undefined);
@@ -69,8 +71,12 @@ async function toolOfNpm(name: string, path: string, signal: AbortSignal): Promi
   const tool = code === 0 ? findProgram(name, { PATH: stdout.trim() }) : own;
   isOutOfReach = code !== 0 && !signal.aborted;
   if (!tool) throw new Refusal(stderr.trim() || `npm does not find ${name}`);
+  if (code === 0) brought.set(name, tool);
   return tool;
 }
+
+/** To ask npm takes longer than most programs run. */
+const brought = new Map<string, string>();
 
 const SOON = ['--fetch-retries=0', '--fetch-timeout=5000'];
 /** Nobody waits for that with each start. */
