@@ -458,6 +458,9 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await openFile('mine.txt');
   await type('unsaved ');
   await expect.poll(() => editor().innerText()).toContain('unsaved');
+  // Whoever has ended a program there last comes back for the text.
+  await press('Control+j');
+  await app.page.locator('.xterm textarea:focus').waitFor();
   await press('Control+Shift+w');
   await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
   await type('/site');

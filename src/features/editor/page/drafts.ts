@@ -8,6 +8,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { FIELD } from '../../../ui/typing.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
+import { isIn, isKeyboardLed } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
@@ -254,8 +255,9 @@ let handedOver: Promise<void> = Promise.resolve();
 
 const takeUpInTurn = oneByOne();
 const TYPED_IN = 'kuv_ide_typed_in_';
-/** Whether a folder is left with the keyboard in a text. */
-export const keepTypedIn = (path = folder.peek()): void => writeForFolder(TYPED_IN, isInEditors(), path);
+/** Whether a folder is left with the keyboard in a text, or in a terminal, which does not come back. */
+export const keepTypedIn = (path = folder.peek()): void =>
+  writeForFolder(TYPED_IN, isInEditors() || isIn('.bottom-panel'), path);
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
@@ -267,7 +269,7 @@ async function takeUp(opened: string): Promise<void> {
   await openLeft((shown) => {
     bringBack(shown);
     // Who left while typing goes on there, unless a chord has led them elsewhere by now, or they write something.
-    const isFree = !signal.aborted && !document.activeElement?.matches(FIELD);
+    const isFree = !signal.aborted && (isKeyboardLed() || !document.activeElement?.matches(FIELD));
     if (isFree && readForFolder(TYPED_IN, opened))
       focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
   });
