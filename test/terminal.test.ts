@@ -644,6 +644,8 @@ test('Ctrl+F finds in all that was said, the newest first, and a place in a file
   await page.mouse.down();
   await page.mouse.up();
   await expect.poll(() => page.locator('.active-line-number').first().innerText()).toBe('3');
+  await page.keyboard.type('echo $((6 * 7)) typed on\n');
+  await shows('42 typed on');
 });
 
 test('after a shell that ends by itself the terminal waits for Enter', async () => {

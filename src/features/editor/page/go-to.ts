@@ -125,12 +125,23 @@ export function focusEditor(pane = focusedPane()): void {
   onceDrawn(focus);
 }
 
-/** Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. */
-export const revealLine = (path: string, line: number, column = 1): Promise<boolean> =>
-  revealPlace(path, { lineNumber: line, column });
+/**
+ * Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. It takes the
+ * keyboard there unless told otherwise.
+ */
+export const revealLine = (
+  path: string,
+  line: number,
+  column = 1,
+  { andFocus = true } = {},
+): Promise<boolean> => revealPlace(path, { lineNumber: line, column }, andFocus ? openToType : openToLook);
 
-const revealPlace = (path: string, place: TextPlace | undefined): Promise<boolean> =>
-  openToType('primary', async () => {
+const revealPlace = (
+  path: string,
+  place: TextPlace | undefined,
+  open: typeof openToLook = openToType,
+): Promise<boolean> =>
+  open('primary', async () => {
     const document = await openFileByPath(path);
     if (document && document === activeDocument.peek()) await showPlace(place);
     return document;

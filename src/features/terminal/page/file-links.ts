@@ -1,4 +1,7 @@
-/** The places in files that a program names on a screen: a click leads there. */
+/**
+ * The places in files that a program names on a screen. A click shows them and leaves the keyboard there: who presses into a
+ * terminal to type the next command may hit one. With Ctrl it goes along.
+ */
 import { revealLine } from '../../editor/page/go-to.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
@@ -9,7 +12,8 @@ import type { ScreenLink } from './screen.ts';
 export const fileLinksIn = (line: string): ScreenLink[] =>
   placesIn(line, folder.peek()).flatMap(({ index, length, path, line, column }) => {
     const file = fileNamed(path);
-    return file ? { index, length, open: () => revealLine(file, line, column) } : [];
+    const open = (andFocus: boolean) => revealLine(file!, line, column, { andFocus });
+    return file ? { index, length, open } : [];
   });
 
 /** The file of the open folder that a program means: it may name only the end of its path. */

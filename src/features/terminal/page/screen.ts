@@ -46,7 +46,8 @@ export interface ScreenLink {
   /** Where its text begins in the line. */
   readonly index: number;
   readonly length: number;
-  readonly open: () => unknown;
+  /** `isAsked`: the person wants to go there, and not only to see it. */
+  readonly open: (isAsked: boolean) => unknown;
 }
 
 /** Its font must be there: the component measures it. */
@@ -146,7 +147,7 @@ function linksAt(
   return linksIn(text).map(({ index, length, open }) => ({
     text: text.slice(index, index + length),
     range: { start: cells[index]!, end: cells[index + length - 1]! },
-    activate: () => void open(),
+    activate: ({ ctrlKey, metaKey }) => void open(ctrlKey || metaKey),
   }));
 }
 
