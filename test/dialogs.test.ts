@@ -82,6 +82,24 @@ test('a file is replaced only when asked for, and only the one that was named', 
   expect(await answer).toEqual({ ok: true, filePath: join(home.documents, 'notes.md') });
 });
 
+test('a file from elsewhere takes the place of no project unasked', async () => {
+  const { page, home } = app;
+  const folderPath = join(home.folder, 'projects', 'shop');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  const open = async () => {
+    await page.getByRole('treeitem', { name: 'a.ts' }).waitFor();
+    await page.keyboard.press('Control+o');
+    await page.getByRole('combobox', { name: 'Path' }).fill(join(home.documents, 'notes.md'));
+    await page.keyboard.press('Enter');
+    await page.getByText('It lies outside shop.').waitFor();
+  };
+  await open();
+  await page.keyboard.press('Escape');
+  await open();
+  await page.keyboard.press('Enter');
+  await page.getByRole('tab', { name: 'notes.md' }).waitFor();
+});
+
 test('a place outside the open folder is refused where it was chosen, and another can be named there', async () => {
   const { page, home } = app;
   const shop = join(home.folder, 'projects', 'shop');

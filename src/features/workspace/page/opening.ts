@@ -36,13 +36,23 @@ export async function openFolderOfFile(): Promise<void> {
   await openRecent(dirname(picked.filePath));
 }
 
-/** A file of the person's choice; one outside the open folder brings its own folder with it. */
+/** A file of the person's choice; one outside the open folder brings its own folder with it, once they know. */
 export async function pickFile(): Promise<string | undefined> {
   const picked = await typeAhead(desktopIDE.pickFile());
-  if (!report(picked, { failed: 'Unable to open file' }) || !picked.filePath) return undefined;
-  const isInside = folder.peek() !== '' && isWithin(folder.peek(), picked.filePath);
-  return isInside || (await adoptFolderOf(picked.filePath)) ? picked.filePath : undefined;
+  const { filePath } = picked;
+  if (!report(picked, { failed: 'Unable to open file' }) || !filePath) return undefined;
+  const open = folder.peek();
+  if (open && isWithin(open, filePath)) return filePath;
+  const isMeant = !open || (await mayReplace(open, filePath));
+  return isMeant && (await adoptFolderOf(filePath)) ? filePath : undefined;
 }
+
+const mayReplace = (open: string, filePath: string) =>
+  confirm({
+    title: `Open the folder of "${basename(filePath)}"?`,
+    message: `It lies outside ${basename(open)}. ${dirname(filePath)} opens instead, and ${basename(open)} closes as it is.`,
+    confirmLabel: 'Open',
+  });
 
 export async function createProject(name: string): Promise<void> {
   const answer = await desktopIDE.createNewProjectWorkspace({ name });
