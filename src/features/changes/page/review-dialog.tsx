@@ -1,7 +1,7 @@
 /** Where the user looks at proposed changes and lets them through, hunk by hunk: a dialog, or a place of a feature's own. */
 import './review.css';
 import { TriangleAlert } from 'lucide-preact';
-import type { ComponentChildren } from 'preact';
+import type { ComponentChildren, TargetedKeyboardEvent } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { Answers, openDialog } from '../../dialogs/page/dialogs.tsx';
@@ -92,7 +92,8 @@ export function Review(props: ReviewProps) {
   };
 
   return (
-    <div class="review" data-shown={onApply ? undefined : ''}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the chord is for all that stands in it
+    <div class="review" data-shown={onApply ? undefined : ''} onKeyDown={applyByChord}>
       <header>
         <div>
           <h2>{title}</h2>
@@ -157,6 +158,7 @@ export function Review(props: ReviewProps) {
             id={isPartial ? 'aiDiffApplySelectedBtn' : ids.apply}
             type="button"
             class="primary"
+            data-tip="Ctrl+Enter"
             disabled={isBusy || (!undoubted.length && !chosen.size && changes.length > 0)}
             onClick={() => take(chosen)}
           >
@@ -175,6 +177,13 @@ function withMember<T>(set: ReadonlySet<T>, member: T, isIn: boolean): ReadonlyS
   if (isIn) next.add(member);
   else next.delete(member);
   return next;
+}
+
+/** Enter alone folds a file: nothing is written by a key that was meant for something else. */
+function applyByChord(event: TargetedKeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+  event.preventDefault();
+  event.currentTarget.querySelector<HTMLButtonElement>('.answers > .primary')?.click();
 }
 
 function moveBetweenHeadings(event: KeyboardEvent): void {
