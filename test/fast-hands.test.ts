@@ -17,6 +17,8 @@ import { startApp } from './app.ts';
 const { HANDS_SEED = '1', HANDS_STEPS = '60' } = process.env;
 const program = findProgram('xdotool', process.env);
 const FILES = ['a.txt', 'b.txt', 'c.txt'];
+/** What goes into boxes over the text, and stays nowhere. */
+const LINE = '7777';
 const FIELDS = { prompt: '#aiPromptInput', search: '#projectSearchInput', message: '#gitCommitMessage' };
 
 /** Numbers from 0 to below 1, the same for a seed each time. */
@@ -50,7 +52,7 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
   let place = '';
   const shells: string[] = [];
   const inShell = () => shells.includes(place);
-  const words: [word: string, place: string][] = [];
+  const words: [word: string, place: string][] = [[LINE, '']];
   const done: string[] = [];
 
   const click = async (selector: string, to: string) => {
@@ -156,6 +158,12 @@ test.skipIf(!program)('every word lands where one has gone last', { timeout: 3_6
       press('ctrl+f');
       type('zz');
       press('Escape');
+    }),
+    'go to a line': inFile(() => {
+      press('ctrl+p');
+      type(`${place}\n`);
+      press('ctrl+g');
+      type(`${LINE}\n`);
     }),
     'undo and redo': inFile(() => press('ctrl+z', 'ctrl+z', 'ctrl+y', 'ctrl+y')),
     'copy all': inFile(() => press('ctrl+a', 'ctrl+c', 'ctrl+End')),
