@@ -103,7 +103,7 @@ test('what git leaves out stays here, unless the open folder itself lies in such
 });
 
 test('of lists only the columns go along by themselves, of all else in a project the text', async () => {
-  const people = Array.from({ length: 20 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
+  const people = Array.from({ length: 60 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
   const rows = people.map(({ id, name }) => `(${id}, '${name}')`);
   const cells = [{ source: ['load("beds.csv")\n', 'plot()'], outputs: [{ text: 'Hilde Brandt' }] }];
   await start({

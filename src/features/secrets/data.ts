@@ -15,7 +15,7 @@ const ENTRIES: readonly (readonly [names: RegExp, whole: RegExp, between: RegExp
   // `[{…` and `{"customers": [{…`; a schema or settings begin otherwise.
   [/\.json$/i, /^\s*(?:\{\s*"[^"]*"\s*:\s*)?\[\s*\{/, /\},\s*\{/g],
 ];
-const MANY = 10;
+const MANY = 50;
 
 /** Without its text, a file that may be one is one. */
 export function isList(path: string, text: string | undefined): boolean {
