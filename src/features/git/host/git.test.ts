@@ -311,7 +311,7 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
 });
 
 test('what is told of the work at hand holds no secret, and nobody of a table', async () => {
-  const dump = (name: string) => `COPY people (id, name) FROM stdin;\n${`1\t${name}\n`.repeat(20)}`;
+  const dump = (name: string) => `COPY people (id, name) FROM stdin;\n${`1\t${name}\n`.repeat(60)}`;
   const old = { 'people.sql': dump('Emil'), 'left.json': '[{"name":"Emil"}]', 'roles.sql': 'SELECT 1;\n' };
   const files = { 'a.txt': 'one\n', '.env': 'A=1\n', 'patients.csv': 'name\n', ...old };
   const { ide, write, root } = await openRepository(files);
