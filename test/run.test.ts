@@ -65,6 +65,15 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await copyWord();
     await page.keyboard.press('Control+v');
     await expect.poll(() => editor.innerText()).toContain('//afterexited');
+    // There it is for the agent, alone or with all around it.
+    const prompt = page.getByLabel('Prompt', { exact: true });
+    await copyWord();
+    for (const chord of ['Control+l', 'Control+v']) await page.keyboard.press(chord);
+    await expect.poll(() => prompt.inputValue()).toContain('exited');
+    await page.mouse.click(exited.x + 300, exited.y + 8);
+    for (const chord of ['Control+a', 'Control+c', 'Control+l', 'Control+v'])
+      await page.keyboard.press(chord);
+    await expect.poll(() => prompt.inputValue()).toMatch(/Your name\?[\s\S]*process exited: 1/);
 
     await page.locator('.output .xterm-screen').hover();
     await page.mouse.wheel(0, -5_000);

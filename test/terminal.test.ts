@@ -561,6 +561,8 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await page.keyboard.press('Control+c');
   await expect.poll(() => status.innerText()).toContain('Copied terminal selection');
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('55555');
+  // Pressed twice to be sure it ends nothing.
+  await page.keyboard.press('Control+c');
 
   await page.keyboard.type('one ');
   for (const chord of ['Control+v', 'Control+Shift+v', 'Shift+Insert']) await page.keyboard.press(chord);

@@ -11,6 +11,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { openOutside, openServer } from '../../preview/page/preview.ts';
 import { serversIn } from '../../preview/servers.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { SAID } from '../../workbench/page/focus.ts';
 import { blinkCursor } from './blink.ts';
 import { fileLinksIn } from './file-links.ts';
 import { lineAt, offerFind } from './find.tsx';
@@ -163,16 +164,29 @@ function isHeldFromBefore(terminal: Terminal, event: KeyboardEvent): boolean {
   return true;
 }
 
+const AGAIN_MS = 1000;
+/** When the last chord has copied something, in ms. */
+let copiedAt = Number.NEGATIVE_INFINITY;
+
 /** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */
 function usesClipboard(terminal: Terminal, event: KeyboardEvent, take: Take): boolean {
   if (event.type !== 'keydown' || event.altKey) return false;
   const hasCtrl = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
   if (hasCtrl && key === 'c') {
+    // Who presses it twice to be sure of the copy does not mean to end the program.
+    const isAgain = event.timeStamp - copiedAt < AGAIN_MS;
     // With Shift the browser would open its tools.
-    if (event.shiftKey || terminal.hasSelection()) event.preventDefault();
-    if (!terminal.hasSelection()) return false;
+    if (event.shiftKey || isAgain || terminal.hasSelection()) event.preventDefault();
+    if (!terminal.hasSelection()) return isAgain;
+    copiedAt = event.timeStamp;
     void copySelection(terminal);
+    return true;
+  }
+  if (key.length === 1) copiedAt = Number.NEGATIVE_INFINITY;
+  if (hasCtrl && key === 'a' && terminal.textarea!.matches(SAID)) {
+    event.preventDefault();
+    terminal.selectAll();
     return true;
   }
   if (hasCtrl ? key !== 'v' : !(event.shiftKey && key === 'insert')) return false;

@@ -62,7 +62,7 @@ export const isIn = (place: string): boolean => trail.at(-1)?.element.closest(pl
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 
 /** What a program has said that runs no more: one can only copy there. */
-const SAID = '.output:has([readonly]) .xterm-helper-textarea';
+export const SAID = '.output:has([readonly]) .xterm-helper-textarea';
 
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {

@@ -36,12 +36,14 @@ const outside =
     !inside(places)(event);
 
 const EDITOR = '.monaco-editor';
-/** The last one holds the keys for a terminal that still loads. */
-const TERMINAL = '.xterm, #terminalSessionStage, #terminalSessionList, .early-keys[aria-label="Terminal"]';
-/** Holds the keys for a text. */
-const WAITING = '.early-keys[aria-label="Editor"]';
 /** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
 const FULL_SCREEN = '[data-full-screen]';
+/** Also what a program has said: no shell is there that would have a use for the chords. */
+const SCREEN = '.xterm';
+/** The last one holds the keys for a terminal that still loads. */
+const TERMINAL = `${SCREEN}:not(.output *), ${FULL_SCREEN}, #terminalSessionStage, #terminalSessionList, .early-keys[aria-label="Terminal"]`;
+/** Holds the keys for a text. */
+const WAITING = '.early-keys[aria-label="Editor"]';
 
 /** The bar over an editor has Ctrl+K to itself. */
 export const isInlineEditOpen = (): boolean =>
@@ -106,7 +108,7 @@ const KEYMAP: readonly KeyRow[] = [
     command: 'terminal-find',
     chord: 'Ctrl+F',
     isFirst: true,
-    where: (event) => inside(TERMINAL)(event) && outside(FULL_SCREEN)(event),
+    where: (event) => inside(`${SCREEN}, ${TERMINAL}`)(event) && outside(FULL_SCREEN)(event),
   },
   // Before the editor, which would wait for a second key after it.
   { command: 'inline-edit', chord: 'Ctrl+K', isFirst: true, where: inside('.pane') },
