@@ -7,7 +7,7 @@ import type { ComponentChildren, TargetedEvent } from 'preact';
 import { useLayoutEffect, useRef, useState } from 'preact/hooks';
 import { Field } from '../../../ui/controls.tsx';
 import { isPopoverOpen } from '../../../ui/escape.ts';
-import { fieldAt, whenNobodyTypes } from '../../../ui/typing.ts';
+import { FIELD, fieldAt, whenNobodyTypes } from '../../../ui/typing.ts';
 import { Plain } from '../../../ui/whole-text.tsx';
 
 /**
@@ -292,6 +292,18 @@ function takeCaretAlong(): void {
   field.focus({ preventScroll: true });
 }
 
+/** Longer than between the letters of somebody who types, in ms. */
+const PAUSE_MS = 1000;
+let lastLetterAt = Number.NEGATIVE_INFINITY;
+
+/** Who types a text at a question has not seen it yet: no space and no Enter of that text answers it. */
+function isOfText({ key, target, timeStamp, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  if ((target as Element).matches(FIELD) || ctrlKey || metaKey) return false;
+  const isWithin = timeStamp - lastLetterAt < PAUSE_MS;
+  if (/^\S$/.test(key) || (key === ' ' && isWithin)) lastLetterAt = timeStamp;
+  return isWithin && /^(?: |Enter)$/.test(key) && (target as Element).matches('button, summary');
+}
+
 function Shown({ open }: { open: Open }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
@@ -325,6 +337,7 @@ function Shown({ open }: { open: Open }) {
       aria-label={open.label}
       onClose={open.dismiss}
       onKeyDown={(event) => {
+        if (isOfText(event)) return event.preventDefault();
         // Left to itself the dialog would close before anyone can be asked, and the next key be lost.
         if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isPopoverOpen()) return;
         event.preventDefault();
