@@ -544,4 +544,28 @@ test('lines that others add above leave the text where it is, under the eyes and
   write('a', 'b', 'c', 'd');
   await editor().getByText('changed').waitFor();
   expect(await height(text)).toBe(there);
+
+  // What an undo takes back shows, also where the agent has written it.
+  const change = { type: 'apply_edit', path: 'tall.txt', search: 'text200', replace: 'mended' };
+  await press('Control+l');
+  await ask('Mend the last line of tall.txt', 0, change);
+  await expect.poll(() => readFileSync(join(folderPath, 'tall.txt'), 'utf8')).toContain('mended');
+  await editor().click();
+  await press('Control+Home');
+  await press('Control+z');
+  await editor().getByText('text200').waitFor();
+});
+
+test('a text that one types at a question answers nothing', async () => {
+  await editor().click();
+  await type('x');
+  await press('Control+w');
+  const question = app.page.getByRole('dialog');
+  await question.waitFor();
+  await type('and more of it');
+  await press('Enter');
+  expect(await question.count()).toBe(1);
+  await app.page.waitForTimeout(1000);
+  await press('Enter');
+  await question.waitFor({ state: 'detached' });
 });

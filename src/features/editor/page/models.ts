@@ -28,9 +28,14 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
     document.edited(
       changes.map(({ rangeOffset, rangeLength, text }) => ({ at: rangeOffset, length: rangeLength, text })),
     );
-    if (isUndoing || isRedoing) passOthers(document, model, isUndoing);
-    // No step leads forward any more: what others have written stands there again.
-    else if (isBack) queueMicrotask(() => document.joinAgain());
+    if (isUndoing || isRedoing) {
+      passOthers(document, model, isUndoing);
+      const lines = changes.map(({ range }) => range.startLineNumber);
+      queueMicrotask(() => showOneOf(lines, monaco, model));
+    } else if (isBack) {
+      // No step leads forward any more: what others have written stands there again.
+      queueMicrotask(() => document.joinAgain());
+    }
     isBack = isUndoing;
   });
   return model;
@@ -43,6 +48,16 @@ function passOthers(document: OpenDocument, model: Model, isUndoing: boolean): v
     if (isUndoing && model.canUndo()) model.undo();
     else model.redo();
   });
+}
+
+/** What the agent has changed has no cursor to go back to: out of view it would be taken back unseen. */
+function showOneOf(lines: readonly number[], { editor: { getEditors } }: typeof Monaco, model: Model): void {
+  for (const editor of getEditors()) {
+    if (editor.getModel() !== model || !editor.hasTextFocus()) continue;
+    const isInView = (line: number) =>
+      editor.getVisibleRanges().some((part) => part.startLineNumber <= line && line <= part.endLineNumber);
+    if (!lines.some(isInView)) editor.revealLineInCenter(lines.at(-1)!);
+  }
 }
 
 const INDENTED = /\n[\t ]+\S/;
