@@ -347,17 +347,19 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+s');
   });
 
-  test('where a language knows no names the keys that ask for one say so, and what one types for them stands nowhere', async () => {
+  test('where a language knows no names the keys that ask for one lead to a search, and what one types for them there', async () => {
     await open('a.txt');
     press('ctrl+a', 'Delete');
     act('type', '--delay', '5', 'word word');
-    for (const [key, refusal] of [
-      ['ctrl+shift+o', 'No list of names'],
-      ['F2', 'No renaming'],
+    for (const [key, says, field] of [
+      ['ctrl+shift+o', 'No list of names', 'Find'],
+      ['F2', 'No renaming', 'Replace'],
     ] as const) {
       press(key);
-      act('type', '--delay', '15', 'name\n');
-      await app.page.locator('.message', { hasText: refusal }).waitFor();
+      act('type', '--delay', '15', 'name');
+      await expect.poll(() => app.page.getByRole('textbox', { name: field }).inputValue()).toBe('name');
+      await app.page.getByText(says).waitFor();
+      press('Escape');
     }
     press('ctrl+F2');
     act('type', '--delay', '15', 'term');

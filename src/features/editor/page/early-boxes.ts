@@ -1,7 +1,8 @@
 /** Keeps the keys for what the component opens only later: the box for a new name, and the list of corrections. */
 import type * as Monaco from 'monaco-editor/editor.js';
-import { dropKeys, everySoon } from '../../../ui/early-keys.ts';
+import { everySoon } from '../../../ui/early-keys.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
+import { showStatus } from '../../status/page/status.ts';
 import {
   type HeldForText,
   holdKeysForText,
@@ -38,19 +39,21 @@ interface Renames extends Monaco.editor.IEditorContribution {
 }
 
 /**
- * Whoever knows these keys types a name right after them. Where the language has no answer the component leaves them to
- * nobody, and the name would stand in the middle of the text.
+ * Whoever knows these keys types a name after them, at once or when they have thought of one. Where the language has no answer
+ * the component opens nothing for it, and the name would stand in the middle of the text: what comes nearest opens instead.
  */
 const ASKING = [
   {
     chord: 'F2',
     action: 'editor.action.rename',
-    refusal: 'No renaming in this language. Ctrl+F2 changes the word wherever it stands in this file',
+    instead: 'editor.action.startFindReplaceAction',
+    says: 'No renaming in this language: Enter replaces the word here, then in the next place',
   },
   {
     chord: 'Ctrl+Shift+O',
     action: 'editor.action.quickOutline',
-    refusal: 'No list of names in this language. Ctrl+F searches the file',
+    instead: 'actions.find',
+    says: 'No list of names in this language: this searches the file',
   },
 ];
 
@@ -74,10 +77,13 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
     // With the first file of a language its services are on their way.
     const isOnItsWay = WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '');
     if (asking.chord === 'F2' && isOnItsWay) return void renames.run();
-    dropKeys('Name', () => {
-      editor.focus();
-      sayAtCursor(editor, asking.refusal);
-    });
+    const place = editor.getPosition()!;
+    const word = editor.getModel()!.getWordAtPosition(place);
+    // What is selected is what gets replaced.
+    if (word)
+      editor.setSelection({ startLineNumber: place.lineNumber, endLineNumber: place.lineNumber, ...word });
+    showStatus(asking.says, 8_000);
+    void editor.getAction(asking.instead)!.run();
   });
   renames.run = async () => {
     const [model, position] = [editor.getModel()!, editor.getPosition()!];
