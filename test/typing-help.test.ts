@@ -443,7 +443,7 @@ test('what is pasted where Enter has indented is indented once', async () => {
 });
 
 test('Tab writes in a new file what its language wants', async () => {
-  await start({ Makefile: '', 'new.py': '' });
+  await start({ Makefile: '', 'new.py': '', 'data.txt': 'temperature 1\n' });
   const { keyboard } = app.page;
   const begin = async (name: string, step: string) => {
     await click();
@@ -457,6 +457,15 @@ test('Tab writes in a new file what its language wants', async () => {
   await begin('Makefile', '\t');
   await open('new.py');
   await begin('new.py', '    ');
+  // It separates columns there, whatever words begin like that.
+  await open('data.txt');
+  await click();
+  await keyboard.press('Control+End');
+  await keyboard.type('temp');
+  await app.page.waitForTimeout(500);
+  await keyboard.press('Tab');
+  await keyboard.type('2');
+  await expect.poll(async () => (await lines()).at(-1)).toMatch(/^temp +2$/);
 
   const shown = app.page.locator('.editor-tab[aria-selected="true"]');
   await keyboard.press('Control+n');

@@ -172,8 +172,8 @@ function follow(
     const place = places.get(document) ?? lastPlace(document.path);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
-    // The component looks anew whether a word ends at the cursor: else Tab would complete one of the file before.
-    for (const tabCompletion of ['off', 'on'] as const) editor.updateOptions({ tabCompletion });
+    // Once it is on again the component looks anew whether a word ends at the cursor: else Tab would complete one of the file before.
+    editor.updateOptions({ tabCompletion: 'off' });
   });
   effect(() => {
     const { language = 'plaintext' } = shown.value ?? {};

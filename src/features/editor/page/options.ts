@@ -20,7 +20,6 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
   suggestOnTriggerCharacters: true,
-  tabCompletion: 'on',
   // 'on' would also take the Enter behind a word that stands there already
   acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
@@ -83,6 +82,8 @@ export function optionsFor(language: string): Monaco.editor.IEditorOptions {
     suggest: { selectionMode: hasServices ? 'always' : 'never' },
     // Who writes sentences moves in them: a list that comes by itself would take the arrows.
     quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
+    // There it separates columns, and nobody has seen the word that it would put in the place of theirs.
+    tabCompletion: isProse ? 'off' : 'on',
     // In a list the line above would stand over the text as if it belonged there.
     stickyScroll: { enabled: !isProse },
     // Of "(p<0.05)" the signs that close by themselves would stay behind.
