@@ -9,7 +9,12 @@ const PAGE = 300;
 
 export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
   const parts = useMemo(() => foldEqualLines(lines), [lines]);
-  if (!lines.some(({ kind }) => kind !== 'same')) return <p class="diff-empty">The file is empty.</p>;
+  if (!lines.some(({ kind }) => kind !== 'same'))
+    return (
+      <p class="diff-empty">
+        {lines.some(({ text }) => text) ? 'The file reads so already.' : 'The file is empty.'}
+      </p>
+    );
   return (
     <div class="diff" data-selectable>
       {parts.map((part, index) => (
