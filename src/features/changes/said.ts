@@ -61,7 +61,11 @@ export function ruledOutBy(wish: Wish, places: readonly string[], project: Proje
   );
 
   for (const place of places) {
-    const ban = bans.find((part) => (part.files.length ? names : speaksOf)(part, place, project));
+    // "Add a test for a price without tax": "price_without_tax.test.js" is called after these very words.
+    const isTitle = ({ text }: Part) => plain(place).includes(plain(text));
+    const ban = bans.find(
+      (part) => (part.files.length ? names : speaksOf)(part, place, project) && !isTitle(part),
+    );
     const limit = allowed.length && !allowed.includes(place) ? limits[0] : undefined;
     const { text } = ban ?? limit ?? {};
     if (text) found.set(place, `you wrote “${text.replace(/(?<=^.{80}).+/s, '…')}”`);

@@ -81,6 +81,7 @@ export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
           onInput,
           onSize: (cols, rows) => onSize({ cols, rows }),
           scrollback: MOST_ROWS,
+          isToRead: true,
         });
         void screen.write(kept.slice(-MOST_KEPT));
       }

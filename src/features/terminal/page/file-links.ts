@@ -1,6 +1,6 @@
 /**
  * The places in files that a program names on a screen. A click shows them and leaves the keyboard there: who presses into a
- * terminal to type the next command may hit one. With Ctrl it goes along.
+ * terminal to type the next command may hit one. With Ctrl, and from where one only reads, it goes along.
  */
 import { revealLine } from '../../editor/page/go-to.ts';
 import { folder } from '../../workspace/page/folder.ts';

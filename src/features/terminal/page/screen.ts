@@ -41,6 +41,8 @@ export interface ScreenEvents {
   readonly onSize: (cols: number, rows: number) => void;
   /** So many rows can be scrolled back to. */
   readonly scrollback?: number;
+  /** No commands are typed here: whoever presses a link wants to go there. */
+  readonly isToRead?: boolean;
 }
 
 export interface ScreenLink {
@@ -52,7 +54,13 @@ export interface ScreenLink {
 }
 
 /** Its font must be there: the component measures it. */
-export function createScreen({ onInput, onPaste, onSize, scrollback = 5000 }: ScreenEvents): Screen {
+export function createScreen({
+  onInput,
+  onPaste,
+  onSize,
+  scrollback = 5000,
+  isToRead = false,
+}: ScreenEvents): Screen {
   const terminal = new Terminal({
     allowProposedApi: true,
     cursorBlink: true,
@@ -89,7 +97,7 @@ export function createScreen({ onInput, onPaste, onSize, scrollback = 5000 }: Sc
   );
   const linksIn = (line: string) => [...fileLinksIn(line), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
-    provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn)),
+    provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn, isToRead)),
   });
 
   return {
@@ -143,12 +151,13 @@ function linksAt(
   { buffer: { active } }: Terminal,
   row: number,
   linksIn: (line: string) => readonly ScreenLink[],
+  isToRead: boolean,
 ): ILink[] {
   const { text, cells } = lineAt(active, row);
   return linksIn(text).map(({ index, length, open }) => ({
     text: text.slice(index, index + length),
     range: { start: cells[index]!, end: cells[index + length - 1]! },
-    activate: ({ ctrlKey, metaKey }) => void open(ctrlKey || metaKey),
+    activate: ({ ctrlKey, metaKey }) => void open(isToRead || ctrlKey || metaKey),
   }));
 }
 
