@@ -323,17 +323,18 @@ test('after Stop nothing comes of an answer in one piece', async () => {
 
 test('the agent gets the files that it has missed, once', async () => {
   platform.reset();
-  const missed = { type: 'status', kind: 'read', path: 'lib/util.py', needs_context: true };
+  // No search looks into a folder with such a name.
+  const missed = { type: 'status', kind: 'read', path: '.tools/util.py', needs_context: true };
   const words = { type: 'final', actions: [], response_text: 'I cannot see it.', agent_mode: 'chat' };
   platform.script(TURN, stream(missed, words), stream(missed, words));
   platform.script(CHAT, nothing, nothing);
-  await play('fix the helper', { 'lib/util.py': 'x = 1\n' });
+  await play('fix the helper', { '.tools/util.py': 'x = 1\n' });
   await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
   await idle();
   const files = platform
     .requests(TURN)
     .map(({ body }) => (body as { context: { files: object[] } }).context.files);
-  const missing = { path: 'lib/util.py', content: 'x = 1\n' };
+  const missing = { path: '.tools/util.py', content: 'x = 1\n' };
   expect(files[0]).not.toContainEqual(missing);
   expect(files[1]).toContainEqual(missing);
 });
