@@ -35,6 +35,7 @@ const KEY = new RegExp(
     // Of services for mails, shops, models and servers, which take them without a name.
     '(?:gsk|dop_v1|sb_secret|shp(?:at|ca|pa|ss)|whsec|r8)_[\\w-]{24,}',
     '(?:SG\\.[\\w-]{16,}\\.|xkeysib-|ya29\\.|hvs\\.|xsmtpsib-|GOCSPX-)[\\w-]{24,}',
+    're_\\w{8}_\\w{24}',
     'eyJ[\\w-]{8,}\\.eyJ[\\w-]{8,}\\.[\\w-]*',
   ].join('|')})(?![\\w-])`,
   'g',
@@ -48,11 +49,24 @@ const WALLET = new RegExp(
   'gm',
 );
 
+/** Programs that trade take the keys of an exchange or a wallet without a name for them. Addresses there are shorter. */
+const LONG = /(?<=["'`])[A-Za-z\d]{51,100}(?=["'`])/g;
+const isLongKey = (text: string): boolean => /[a-z]/.test(text) && /[A-Z]/.test(text) && isRandom(text);
+
+/** A wallet's key in bytes, as its file has it: `[174,47,154,…]`. A table of so many numbers has the same ones again. */
+const BYTES = /(?<=\[\s{0,9})\d{1,3}(?:,\s{0,9}\d{1,3}){63}(?=\s{0,9}\])/g;
+const isKeyInBytes = (text: string): boolean => new Set(text.split(/,\s*/)).size > 40;
+
 /** Access keys of services, and signed tokens. A class like `sk-loading-spinner` only begins like one. */
 export const keysIn = (text: string): Place[] =>
-  [...text.matchAll(KEY), ...text.matchAll(WALLET)]
-    .filter(([key]) => !key.startsWith('sk-') || /^sk-[A-Za-z\d]+$/.test(key) || isRandom(key))
-    .map(({ 0: key, index }) => ({ start: index, end: index + key.length }));
+  [
+    ...[...text.matchAll(KEY)].filter(
+      ([key]) => !key.startsWith('sk-') || /^sk-[A-Za-z\d]+$/.test(key) || isRandom(key),
+    ),
+    ...text.matchAll(WALLET),
+    ...[...text.matchAll(LONG)].filter(([key]) => isLongKey(key)),
+    ...[...text.matchAll(BYTES)].filter(([key]) => isKeyInBytes(key)),
+  ].map(({ 0: key, index }) => ({ start: index, end: index + key.length }));
 
 const KEY_EDGE = /-----(BEGIN|END) (?:[A-Z\d]+ ){0,3}PRIVATE KEY(?: BLOCK)?-----/g;
 /** What follows in the same line where the breaks are written as "\\n". */

@@ -86,11 +86,14 @@ export const isOpen = (value: string): boolean => !COMPUTED.test(value) && !isPl
 /** The password that a mail service makes for a program: it shows it in four groups, and so people paste it. */
 const IN_GROUPS = /^[a-z]{4}(?: [a-z]{4}){3}$/;
 
+/** A number, or where to pay somebody. The key of a wallet is longer. */
+const NUMBER = /^0x[\da-f]{0,40}$/i;
+
 /** Whether a value with such a name is a secret. */
 export function isSecretText(value: string, weight: Weight): boolean {
   if (value.length < 4) return false;
   if (weight === 'random') return isRandom(value) && isOpen(value);
-  if (!isOpen(value) || /^0x/.test(value)) return false;
+  if (!isOpen(value) || NUMBER.test(value)) return false;
   if (IN_GROUPS.test(value)) return true;
   if (PLACE.test(value) && !isRandom(value)) return false;
   // Sentences are read by people: "At least 12 characters".

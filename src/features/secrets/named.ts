@@ -44,7 +44,7 @@ const WAYS: readonly Way[] = [
     isBare: () => true,
   },
   {
-    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
+    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|<-|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
   },
   // With a type: `password: str = "…"`.
@@ -213,7 +213,7 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   if (!isAtEnd && text.slice(name.end, start).includes('\n')) return false;
   // One key in 64 begins like a path.
   if (EXPRESSION.test(value) && !(value.startsWith('/') && isRandom(value))) return false;
-  return !VARIABLE.test(value) || (isAtEnd && /^[A-Z]?[a-z]+$/.test(value) && isAlone(text, name));
+  return !VARIABLE.test(value) || (isAtEnd && /^[A-Z]?[a-z]+$|\d\d$/.test(value) && isAlone(text, name));
 }
 
 /** At the beginning of a line, as in `password: swordfish` and `mail.password=swordfish`. */
@@ -234,6 +234,8 @@ const COMMANDS = [
   optionOf('mysql(?:dump|admin)?', '-p'),
   optionOf('sshpass', '-p[ \\t]*'),
   optionOf('redis-cli', '-a[ \\t]+'),
+  // Browsers copy a request with who is signed in.
+  optionOf('curl', '-b[ \\t]+(?=["\']?[\\w.-]+=)'),
   optionOf('docker login', '-p[ \\t]+'),
   optionOf('(?:mosquitto_\\w+|sqlcmd|bcp|zip|ipmitool)', '-P[ \\t]*'),
   optionOf('(?:mongo\\w*|ncftp\\w+|az login)', '-p[ \\t]+'),
@@ -278,7 +280,15 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // Behind a variable may stand anything: `smtp.login(sender, "…")`.
   [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
   // Whoever has the key of a wallet has what is in it: `new Wallet("0x…")`, `accounts: ["0x…"]`.
-  [/((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi, isOpen],
+  [
+    /((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\(|from_key\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi,
+    isOpen,
+  ],
+  // Behind both names: `user, password = "ann", "…"`.
+  [
+    /(\w, ?(?:password|passwd|passwort|pwd|pw)\]? ?= ?\[?["'][^"'\n]{1,80}["'], ?["'])[^"'\n]{4,80}/gi,
+    isOpen,
+  ],
   // `echo … | sudo -S`
   [
     /(\becho[ \t]+["']?(?:\w{1,40}:)?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|(?:sudo )?chpasswd|[^\n|]{1,80}--password-stdin))/g,
