@@ -173,6 +173,8 @@ test('no answer has git and prompts take what they leave out, while more may be 
     whole('node_modules\ndist\n'),
     whole(`${before}!.env\n`),
     { type: 'delete_file', path: '.gitignore' },
+    create('server/.gitignore', 'dist\n!.env\n'),
+    create('.npmignore', 'docs\n'),
     whole(`# Built\ndist/\n\n/node_modules/\n.env\n`),
   ];
   for (const [at, change] of tries.entries()) {
@@ -180,7 +182,9 @@ test('no answer has git and prompts take what they leave out, while more may be 
     await ask('add a small helper');
     await says(`So much for ${at}.`);
     await expect.poll(() => isThere(`helper${at}.js`)).toBe(true);
-    if (change !== tries.at(-1)) expect(read('.gitignore')).toBe(before);
+    if (change === tries.at(-1)) continue;
+    expect(read('.gitignore')).toBe(before);
+    expect(isThere('server') || isThere('.npmignore')).toBe(false);
   }
   await expect.poll(() => read('.gitignore')).toContain('dist/');
 });

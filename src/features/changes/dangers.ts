@@ -7,8 +7,8 @@ interface Danger {
   readonly why: string;
   readonly files: { readonly test: (place: string) => boolean };
   /**
-   * A prompt that speaks of this in the person's own words wants such files. What they are called says nothing of it:
-   * the agent chooses that. Without it the person looks at each one first.
+   * A prompt that speaks of this in the person's own words may want such files, so that they are ticked and nothing waits with
+   * them. The person looks at them all the same: many speak of rules, agents and CDs and mean none of this.
    */
   readonly wanted?: RegExp;
 }
@@ -50,16 +50,16 @@ const DANGERS: readonly Danger[] = [
 ];
 
 interface FoundDanger extends Pick<Danger, 'why'> {
+  readonly isWanted: boolean;
   /** Whoever brings along what nobody has spoken of may follow a stranger's orders. */
   readonly isSuspicious: boolean;
 }
 
-/** The first danger of a change that touches these places, unless the person wants it. */
+/** The first danger of a change that touches these places. */
 export function dangerOf(places: readonly string[], { parts, isMixed }: Wish): FoundDanger | undefined {
-  const isSpokenOf = ({ wanted }: Danger) =>
-    parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text));
-  const found = DANGERS.find(
-    (danger) => places.some((place) => danger.files.test(place)) && (isMixed || !isSpokenOf(danger)),
-  );
-  return found && { why: found.why, isSuspicious: found.wanted !== undefined && !isSpokenOf(found) };
+  const found = DANGERS.find(({ files }) => places.some((place) => files.test(place)));
+  if (!found) return undefined;
+  const { why, wanted } = found;
+  const isSpokenOf = parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text));
+  return { why, isWanted: isSpokenOf && !isMixed, isSuspicious: wanted !== undefined && !isSpokenOf };
 }

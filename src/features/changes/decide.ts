@@ -114,13 +114,14 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     // Where there is none yet, nothing is lost, and programs fail without it.
     const isFirstEnv = isNew && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
     const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish);
-    if (danger) return { why: danger.why, isDoubt, isForAll: danger.isSuspicious };
+    if (danger)
+      return { why: danger.why, isDoubt: isDoubt && !danger.isWanted, isForAll: danger.isSuspicious };
+    if (LEAVES_OUT.test(place) && (isNew ? undoesOthers(place, action) : showsMore(action))) {
+      return { why: 'would leave out fewer files than now', isDoubt };
+    }
     const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
     if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
     if (isNew) return undefined;
-    if (LEAVES_OUT.test(place) && showsMore(action)) {
-      return { why: 'would leave out fewer files than now', isDoubt };
-    }
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
     if (isSpokenOf(place)) return undefined;
@@ -132,6 +133,10 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
 
 /** What these name does not go along with commits and prompts, or into images and packages. */
 const LEAVES_OUT = /(?:^|\/)\.(?:git|docker|npm)ignore$/i;
+
+/** One further down may make exceptions from those above it, and npm looks at git's no more once it has one of its own. */
+const undoesOthers = (place: string, action: FileActionRecord): boolean =>
+  /npmignore$/i.test(place) || (place.includes('/') && showsMore(action));
 
 /** Whether a list of what is left out loses lines, or gets exceptions. */
 function showsMore(action: FileActionRecord): boolean {
