@@ -471,6 +471,30 @@ test('a page of the folder leaves nothing behind that would answer in its place'
   expect(await text()).toBe('goes');
 });
 
+test('a page of the folder reads no other project from its development server', async () => {
+  const { page, home } = app;
+  const project = createServer(({ headers: { origin = '' } }, response) => {
+    // As these have it.
+    if (/^https?:\/\/(?:[^:]+\.)?localhost(?::\d+)?$/.test(origin))
+      response.setHeader('access-control-allow-origin', origin);
+    response.end('source');
+  });
+  await new Promise<void>((done) => project.listen(0, '127.0.0.1', done));
+  const source = `http://localhost:${(project.address() as AddressInfo).port}/main.ts`;
+  const file = home.write(
+    'w/theme.html',
+    `<script>fetch('${source}').then((it) => it.text(), () => 'nothing').then((it) => document.body.append(it, isSecureContext))</script>`,
+  );
+  const address = page.getByRole('textbox', { name: 'Address' });
+  if (!(await address.isVisible())) await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  await address.fill(pathToFileURL(file).href);
+  await address.press('Enter');
+  const text = () => page.frameLocator('iframe').locator('body').textContent();
+  await expect.poll(text).toMatch(/^(?:source|nothing)/);
+  expect(await text()).toBe('nothingtrue');
+  project.close();
+});
+
 test('a page of another project leaves nothing behind at an address that the next one has, too', async () => {
   const { page } = app;
   let whose = 'theirs';

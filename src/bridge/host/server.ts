@@ -78,7 +78,7 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
   let takeSocket: SocketTaker = (_, socket) => socket.destroy();
 
   const server = createServer((request, response) => {
-    const site = sites.get(request.headers.host ?? '');
+    const site = sites.get((request.headers.host ?? '').replace('.:', ':'));
     if (site) return site(request, response);
     response.setHeader('cross-origin-resource-policy', 'same-origin');
     const path = pathOf(request);

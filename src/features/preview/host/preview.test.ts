@@ -240,6 +240,9 @@ test('the folder is a website for its window alone', async () => {
     'w/members.csv': 'name,mail\nAda,ada@example.org\n',
     'w/prod.tfvars': 'key = 1',
     'w/credentials.json': '{}',
+    'w/config.json': '{ "token": "a81bc81bdead4e5dabff" }',
+    'w/index.js': "const db = require('db');\ndb.open({ password: 'x7Kq92mVbn' });\n",
+    'w/weather.json': '{ "apiKey": "8f3b6a5c0f9c2b7a4d1e" }',
     'w/.git/config': 'token',
     'w/.vscode/sftp.json': '{ "password": "x7Kq92mVbn" }',
     'w/.well-known/a.txt': 'known',
@@ -263,6 +266,9 @@ test('the folder is a website for its window alone', async () => {
   writeFileSync(join(home.folder, 'w', 'old.html'), Buffer.from('<p>Größe', 'latin1'));
   expect(await load('/old.html')).toMatch(/^200 text\/html <p>/);
   expect(await load('/members.csv')).toMatch(/^200 text\/csv.* name,mail\nAda,ada@example.org\n$/);
+  expect(await load('/config.json')).toContain('{ "token": "[REDACTED]" }');
+  expect(await load('/index.js')).toContain("password: '[REDACTED]'");
+  expect(await load('/weather.json')).toContain('{ "apiKey": "8f3b6a5c0f9c2b7a4d1e" }');
   expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
   for (const path of [
     '/out.txt',

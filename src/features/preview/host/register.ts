@@ -162,7 +162,10 @@ function serveFolders({ bridge, server, userData }: PreviewHost): void {
     const site = known.find((one) => one.root === root) ?? openFor(root);
     site.begin();
     sites.set(window, [...new Set([...known, site])]);
-    return { origin: site.origin, folderPath: root, folderUrl: site.folderUrl };
+    // Development servers let whatever pages of "localhost" read the project that they serve. With a dot at its end they take
+    // the name for another one; not every other browser knows it then.
+    const origin = window.desktopWindow ? site.origin.replace(/(?=:\d+$)/, '.') : site.origin;
+    return { origin, folderPath: root, folderUrl: site.folderUrl };
   });
 
   onFilesChange(({ folders }) => {

@@ -108,7 +108,11 @@ const isForNoPage = (path: string): boolean =>
   isSecretFile(path) || /[\\/]\.git[\\/]|[\\/]\.[^\\/]*$/i.test(path);
 
 /** What pages are made of. The keys in it are for whoever visits them. */
-const OF_PAGES = /\.(?:html?|css|[cm]?js|json|svg|vtt|webmanifest)$/i;
+const OF_PAGES = /\.(?:html?|css|[cm]?js|svg|vtt|webmanifest)$/i;
+/** A program for Node.js: no page can load one. */
+const OF_SERVER = /^(?:(?:const|let|var) [^\n]*\brequire\(|module\.exports\b)/m;
+/** In data they have such names; what a server signs in with has others. */
+const KEY_OF_PAGE = /(?:api_?key|app_?id|public\w*|anon\w*|map\w*)"\s*:\s*"$/i;
 /** What is longer is data, in bytes. */
 const LONG = 4_000_000;
 
@@ -118,10 +122,13 @@ const LONG = 4_000_000;
  * page may show those of a club's members.
  */
 function withoutSecrets(path: string): string | undefined {
-  const bytes = OF_PAGES.test(path) ? undefined : readBytes(path, LONG);
+  const bytes = readBytes(path, LONG);
   if (!bytes || bytes.length === LONG || bytes.includes(0)) return undefined;
   const text = bytes.toString('latin1');
-  return redactionsIn(text).every(({ mark }) => mark === EMAIL_MARK) ? undefined : scrubText(text);
+  if (OF_PAGES.test(path) && !(/js$/i.test(path) && OF_SERVER.test(text))) return undefined;
+  const isForPages = ({ start, mark }: { start: number; mark: string }) =>
+    mark === EMAIL_MARK || KEY_OF_PAGE.test(text.slice(Math.max(0, start - 40), start));
+  return redactionsIn(text).every(isForPages) ? undefined : scrubText(text);
 }
 
 /**
