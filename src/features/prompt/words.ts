@@ -24,7 +24,7 @@ en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|t
 en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
 en asks  is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
-en asks  (have|take) a look at, read (the |)(readme|issue), go through, audit, any (bug|problem|error)*, anything suspicious
+en asks  (have|take) a look at (this|the|my) (repo*|project|code*), read (the |)(readme|issue), go through, audit, any (bug|problem|error)*, anything suspicious
 en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
 en runs  run, execute, start the, npm, npx, yarn, git
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
