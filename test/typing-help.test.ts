@@ -496,7 +496,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   const suggest = (code: string, delay = 0) => platform.script(generate, { ...json({ code }), delay });
   const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
   try {
-    const guests = `[${Array(12).fill('{ "name": "Ada" }').join(',\n')}]`;
+    const guests = `[${Array(60).fill('{ "name": "Ada" }').join(',\n')}]`;
     const files = { 'a.ts': '', '.env': '', 'guests.json': guests, 'diary.md': '' };
     await start(files, { env: { KUV_IDE_APP_URL: platform.url } });
     const { keyboard } = app.page;
