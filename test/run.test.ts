@@ -70,10 +70,14 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await copyWord();
     for (const chord of ['Control+l', 'Control+v']) await page.keyboard.press(chord);
     await expect.poll(() => prompt.inputValue()).toContain('exited');
-    await page.mouse.click(exited.x + 300, exited.y + 8);
-    for (const chord of ['Control+a', 'Control+c', 'Control+l', 'Control+v'])
-      await page.keyboard.press(chord);
-    await expect.poll(() => prompt.inputValue()).toMatch(/Your name\?[\s\S]*process exited: 1/);
+    const copyAll = async () => {
+      await page.mouse.click(exited.x + 300, exited.y + 8);
+      for (const chord of ['Control+a', 'Control+c', 'Control+l', 'Control+v'])
+        await page.keyboard.press(chord);
+      return prompt.inputValue();
+    };
+    // The clipboard may still have what was copied before.
+    await expect.poll(copyAll).toMatch(/Your name\?[\s\S]*process exited: 1/);
 
     await page.locator('.output .xterm-screen').hover();
     await page.mouse.wheel(0, -5_000);

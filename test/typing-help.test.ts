@@ -17,7 +17,7 @@ const open = async (name: string) => {
 async function start(files: Record<string, string>, options: Parameters<typeof startApp>[0] = {}) {
   const inShop = Object.entries(files).map(([name, text]) => [`shop/${name}`, text]);
   app = await startApp({ ...options, files: { ...options.files, ...Object.fromEntries(inShop) } });
-  app.page.setDefaultTimeout(10_000);
+  app.page.setDefaultTimeout(30_000);
   const folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
 }

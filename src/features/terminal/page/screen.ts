@@ -220,7 +220,8 @@ async function copySelection(terminal: Terminal): Promise<void> {
   const text = terminal.getSelection();
   if (!text) return;
   if (!(await copyText(text))) return showStatus('Terminal copy failed');
-  terminal.clearSelection();
+  // What has been marked meanwhile is for the next copy.
+  if (terminal.getSelection() === text) terminal.clearSelection();
   showStatus('Copied terminal selection');
 }
 
