@@ -80,7 +80,7 @@ test('from a first prompt to an undo', async () => {
   await app.page.keyboard.press('Control+Enter');
   await says('Applied 1 file change');
   await expect.poll(() => prompt().evaluate((field) => field === document.activeElement)).toBe(true);
-  expect(read('hello.html')).toContain('<h1>Welcome</h1>');
+  await expect.poll(() => read('hello.html')).toContain('<h1>Welcome</h1>');
 
   platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
   await ask('run its tests');
