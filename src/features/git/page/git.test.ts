@@ -71,12 +71,11 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await eventually(async () => !(await page.getByText('Git Diff - a.txt').count()), 'the end of the diff');
 });
 
-test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
-  const { home, page, desktopIDE } = app;
-  const root = join(home.folder, 'all');
+/** A repository whose branch `side` has another text in this file than the current one. */
+function makeConflict(root: string, name: string) {
   const git = gitAt(root);
   const commit = (text: string) => {
-    writeFileSync(join(root, 'top.txt'), text);
+    writeFileSync(join(root, name), text);
     git('add', '.');
     git('commit', '-qm', text);
   };
@@ -86,6 +85,13 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   commit('theirs\n');
   git('switch', '-q', 'main');
   commit('ours\n');
+  return git;
+}
+
+test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
+  const { home, page, desktopIDE } = app;
+  const root = join(home.folder, 'all');
+  const git = makeConflict(root, 'top.txt');
   expect(() => git('merge', '-q', 'side')).toThrow();
   await desktopIDE.openWorkspace({ folderPath: join(root, 'web') });
   await page.getByText('Repository ready · main · in all').waitFor();
@@ -111,18 +117,7 @@ test('a conflict above the open folder can be edited too, and is not settled whi
 test('the marks of a conflict are seen also in a file whose tab was open before', async () => {
   const { page } = app;
   const root = await app.openProject('pulled', { 'a.txt': 'one\n', 'b.txt': '' });
-  const git = gitAt(root);
-  const commit = (text: string) => {
-    writeFileSync(join(root, 'a.txt'), text);
-    git('add', '.');
-    git('commit', '-qm', text);
-  };
-  git('init', '-q', '-b', 'main');
-  commit('one\n');
-  git('switch', '-qc', 'side');
-  commit('theirs\n');
-  git('switch', '-q', 'main');
-  commit('ours\n');
+  const git = makeConflict(root, 'a.txt');
   for (const name of ['a.txt', 'b.txt']) {
     await page.getByRole('treeitem', { name }).click();
     await page.getByRole('tab', { name }).waitFor();
