@@ -18,6 +18,7 @@ type CodeEditor = Monaco.editor.ICodeEditor;
 
 export function holdKeysOf(editor: CodeEditor): void {
   playIn(editor);
+  openNearest(editor);
   holdKeysWhileRenaming(editor);
   holdKeysForOffers(editor);
 }
@@ -37,6 +38,9 @@ interface Renames extends Monaco.editor.IEditorContribution {
   readonly _languageFeaturesService: { readonly renameProvider: RenameProviders };
   readonly _bulkEditService: { apply(edit: Monaco.languages.WorkspaceEdit): Promise<unknown> };
 }
+
+const renamesOf = (editor: CodeEditor): Renames =>
+  editor.getContribution<Renames>('editor.contrib.renameController')!;
 
 /**
  * Whoever knows these keys types a name after them, at once or when they have thought of one. Where the language has no answer
@@ -59,16 +63,7 @@ const ASKING = [
 
 const WITH_RENAMING = /^(javascript|typescript|html|css|scss|less)$/;
 
-/**
- * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
- * meanwhile is the name, and what follows waits: it would stand in the middle of the text. Whoever goes elsewhere after it
- * finds the name changed.
- */
-function holdKeysWhileRenaming(editor: CodeEditor): void {
-  const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
-  const box = renames._renameWidget;
-  const [rename, getInput] = [renames.run.bind(renames), box.getInput.bind(box)];
-  const { renameProvider } = renames._languageFeaturesService;
+function openNearest(editor: CodeEditor): void {
   editor.onKeyDown((event) => {
     const asking = ASKING.find(({ chord }) => isShortcutPressed(event.browserEvent, chord));
     if (!asking || editor.getAction(asking.action)!.isSupported()) return;
@@ -76,7 +71,7 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
     event.stopPropagation();
     // With the first file of a language its services are on their way.
     const isOnItsWay = WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '');
-    if (asking.chord === 'F2' && isOnItsWay) return void renames.run();
+    if (asking.chord === 'F2' && isOnItsWay) return void renamesOf(editor).run();
     const place = editor.getPosition()!;
     const word = editor.getModel()!.getWordAtPosition(place);
     // What is selected is what gets replaced.
@@ -85,6 +80,18 @@ function holdKeysWhileRenaming(editor: CodeEditor): void {
     showStatus(asking.says, 8_000);
     void editor.getAction(asking.instead)!.run();
   });
+}
+
+/**
+ * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
+ * meanwhile is the name, and what follows waits: it would stand in the middle of the text. Whoever goes elsewhere after it
+ * finds the name changed.
+ */
+function holdKeysWhileRenaming(editor: CodeEditor): void {
+  const renames = renamesOf(editor);
+  const box = renames._renameWidget;
+  const [rename, getInput] = [renames.run.bind(renames), box.getInput.bind(box)];
+  const { renameProvider } = renames._languageFeaturesService;
   renames.run = async () => {
     const [model, position] = [editor.getModel()!, editor.getPosition()!];
     let name: string | undefined;
