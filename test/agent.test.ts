@@ -1,10 +1,11 @@
 /** A person works with the agent in a real window; what can become of a turn is tested beside the agent. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { asksToRun, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 /** Somebody is signed in. */
 const PERSON = { KUV_IDE_USER_UUID: 'ada' };
@@ -32,15 +33,15 @@ const button = (name: string) => app.page.getByRole('button', { name, exact: tru
 const says = (text: string | RegExp) => app.page.getByText(text).last().waitFor();
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 
-beforeAll(async () => {
+share(async () => {
   platform = await startPlatform();
   app = await startApp({ window: true, env: { KUV_IDE_APP_URL: platform.url, ...PERSON } });
   await openProject('site');
   await button('Toggle AI panel').click();
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
+  return async () => {
+    await app.close();
+    await platform.close();
+  };
 });
 
 test('asks without taking the keyboard, and marks the window', async () => {

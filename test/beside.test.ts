@@ -1,10 +1,11 @@
 /** The AI beside the work: a person changes code and gets commands where they are, and nothing happens by itself. */
 import { symlinkSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { json } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 const ASKED = 'sorvik/generate';
 const CODE = ['function total(order) {', '  let sum = 0;', '  sum += order.price;', '  return sum;', '}', ''];
@@ -12,7 +13,7 @@ const CODE = ['function total(order) {', '  let sum = 0;', '  sum += order.price
 let platform: Platform;
 let app: App;
 
-beforeAll(async () => {
+share(async () => {
   platform = await startPlatform();
   app = await startApp({
     files: {
@@ -27,10 +28,10 @@ beforeAll(async () => {
   const folderPath = join(app.home.folder, 'shop');
   symlinkSync('../beside.js', join(folderPath, 'linked.js'));
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
+  return async () => {
+    await app.close();
+    await platform.close();
+  };
 });
 
 const press = async (...keys: string[]) => {

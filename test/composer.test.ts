@@ -1,11 +1,12 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 let app: App;
 let page: Page;
 
-beforeAll(async () => {
+share(async () => {
   app = await startApp({ files: { 'shop/src/prices.ts': '', 'shop/src/cart.ts': '' } });
   page = app.page;
   await page.waitForFunction(() => 'desktopIDE' in window);
@@ -15,9 +16,9 @@ beforeAll(async () => {
   );
   await page.getByText('src', { exact: true }).waitFor();
   await page.getByRole('button', { name: 'Toggle AI panel' }).click();
+  return () => app.close();
 });
 beforeEach(() => prompt().fill(''));
-afterAll(() => app.close());
 
 const prompt = () => page.getByRole('textbox', { name: 'Prompt' });
 const status = () => page.locator('.status-bar');

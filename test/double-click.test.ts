@@ -1,14 +1,15 @@
 /** A person who double-clicks everything gets what one click gives. */
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 let app: App;
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });
 const row = (name: string) => app.page.getByRole('treeitem', { name, exact: true });
 const tabs = () => app.page.locator('.editor-bar').getByRole('tab').allTextContents();
 
-beforeAll(async () => {
+share(async () => {
   app = await startApp({
     files: {
       'w/Übung 3/Lösung final.py': 'a = 1\nb = 2\n',
@@ -16,8 +17,8 @@ beforeAll(async () => {
       'w/Übung 3/c.txt': '',
     },
   });
+  return () => app.close();
 });
-afterAll(() => app?.close());
 
 test('what a double click opens stays open', async () => {
   const { page } = app;

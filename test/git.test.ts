@@ -2,8 +2,9 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 const AUTHOR = '[user]\nname = Ada\nemail = ada@example.com\n';
 
@@ -11,15 +12,15 @@ let app: App;
 let folderPath: string;
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folderPath, encoding: 'utf8' });
 
-beforeAll(async () => {
+share(async () => {
   app = await startApp({ files: { '.gitconfig': AUTHOR, 'shop/a.txt': 'one\n', 'shop/b.txt': 'one\n' } });
   folderPath = join(app.home.folder, 'shop');
   git('init', '-q');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   await app.page.getByRole('treeitem', { name: 'a.txt' }).click();
   await app.page.getByRole('button', { name: 'Git, 2' }).click();
+  return () => app.close();
 });
-afterAll(() => app?.close());
 
 test('the keyboard leads along the changed files, to their differences and to their buttons', async () => {
   const { page } = app;

@@ -1,10 +1,11 @@
 /** A person types on while things arrive that they have asked for: every word stays where it was meant. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { asksToRun, final, json, type StreamEvent, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 const LINES = ['one', 'two', 'three', 'four', 'five', ''];
 const WITHOUT_REVIEW = { 'config/Quorvia/ide-settings.json': '{"aiAutoApplyActions":true}' };
@@ -13,7 +14,7 @@ let platform: Platform;
 let app: App;
 let project: string;
 
-beforeAll(async () => {
+share(async () => {
   platform = await startPlatform();
   const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
   app = await startApp({
@@ -33,10 +34,10 @@ beforeAll(async () => {
   project = join(app.home.folder, 'site');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), project);
   await button('Toggle AI panel').click();
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
+  return async () => {
+    await app.close();
+    await platform.close();
+  };
 });
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });

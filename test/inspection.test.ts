@@ -1,12 +1,13 @@
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { json } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 let platform: Platform;
 let app: App;
-beforeAll(async () => {
+share(async () => {
   platform = await startPlatform();
   app = await startApp({
     window: true,
@@ -19,10 +20,10 @@ beforeAll(async () => {
   const folderPath = join(app.home.folder, 'w');
   await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
   await app.page.getByRole('button', { name: 'Toggle Dadazere-ZI' }).click();
-});
-afterAll(async () => {
-  await app?.close();
-  await platform?.close();
+  return async () => {
+    await app.close();
+    await platform.close();
+  };
 });
 
 const button = (name: string) => app.page.getByRole('button', { name, exact: true });

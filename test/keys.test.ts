@@ -2,9 +2,10 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { findProgram } from '../src/search-path.ts';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 const program = findProgram('xdotool', process.env);
 
@@ -26,7 +27,7 @@ describe.skipIf(!program)('in the real window', () => {
     await inEditor().click();
   };
 
-  beforeAll(async () => {
+  share(async () => {
     const use = "import { total } from './price.js';\ntotal();\n";
     const files = {
       'shop/a.txt': 'alpha\n',
@@ -41,8 +42,8 @@ describe.skipIf(!program)('in the real window', () => {
     await app.page.locator('.workbench').waitFor();
     const folderPath = join(app.home.folder, 'shop');
     await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+    return () => app.close();
   });
-  afterAll(() => app?.close());
 
   test('F12 where there are no definitions says so, and typing goes on', async () => {
     await open('a.txt');

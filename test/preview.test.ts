@@ -8,6 +8,7 @@ import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
 import { COMPANY } from './certificate.ts';
+import { share } from './share.ts';
 
 let app: App;
 const logs = mkdtempSync(join(tmpdir(), 'quorvia-log-'));
@@ -50,6 +51,12 @@ beforeAll(async () => {
   for (const name of ['xdg-open', 'xdg-email']) {
     writeFileSync(join(logs, name), `#!/bin/sh\necho "$1" >> '${started}'\n`, { mode: 0o755 });
   }
+});
+afterAll(() => {
+  rmSync(logs, { recursive: true });
+  for (const each of [server, backend]) each.close();
+});
+share(async () => {
   app = await startApp({
     window: true,
     env: {
@@ -68,14 +75,10 @@ beforeAll(async () => {
   });
   const folderPath = join(app.home.folder, 'w');
   await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
+  return () => app.close();
 });
 /** The workbench sees where a person's mouse goes, and nothing of a test's within a frame. */
 const pointAtFrame = () => app.page.locator('iframe').dispatchEvent('pointerover');
-afterAll(async () => {
-  await app?.close();
-  rmSync(logs, { recursive: true });
-  for (const each of [server, backend]) each.close();
-});
 
 test('a page of the folder saves no file by itself', async () => {
   const { page, home } = app;

@@ -1,18 +1,19 @@
 /** Quick open and the command palette, by keyboard alone. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 let app: App;
-beforeAll(async () => {
+share(async () => {
   const names = ['a/index.js', 'b/index.js', 'c/index.js', 'src/util.ts'];
   app = await startApp({ files: Object.fromEntries(names.map((name) => [`shop/${name}`, `// ${name}`])) });
   const folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   await app.page.getByRole('treeitem', { name: 'src' }).waitFor();
+  return () => app.close();
 });
-afterAll(() => app?.close());
 
 const press = (...keys: string[]) =>
   keys.reduce((done, key) => done.then(() => app.page.keyboard.press(key)), Promise.resolve());

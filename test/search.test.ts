@@ -1,8 +1,9 @@
 /** Search and replace as a person meets them, by keyboard and pointer. */
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
+import { share } from './share.ts';
 
 const lines = Array.from({ length: 200 }, (_, line) =>
   line === 149 ? 'const price = 1;' : `// ${line + 1}`,
@@ -11,13 +12,13 @@ const CART = lines.join('\r\n');
 
 let app: App;
 let folderPath: string;
-beforeAll(async () => {
+share(async () => {
   app = await startApp({ files: { 'shop/cart.js': CART, 'shop/shop.js': 'price;\n' } });
   folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   await app.page.getByRole('treeitem', { name: 'cart.js' }).waitFor();
+  return () => app.close();
 });
-afterAll(() => app?.close());
 
 const read = (name: string) => readFileSync(join(folderPath, name), 'utf8');
 const results = () => app.page.getByRole('listbox', { name: 'Search results' }).getByRole('option');

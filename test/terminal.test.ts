@@ -3,10 +3,11 @@ import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { type App, startApp, startHost } from './app.ts';
 import { gitAt } from './git.ts';
 import { type Home, makeHome } from './home.ts';
+import { share } from './share.ts';
 
 /** A program that takes the whole screen: it draws its size and says what it hears. */
 const FULL_SCREEN = String.raw`
@@ -27,7 +28,7 @@ let home: Home;
 let app: App;
 let page: Page;
 
-beforeAll(async () => {
+share(async () => {
   const files = { 'shop/full.mjs': FULL_SCREEN, 'shop/a.txt': '', 'garden/b.txt': '', 'parcel/c.txt': '' };
   home = makeHome(files);
   // The system's way to open an address: here it only notes it down.
@@ -35,14 +36,14 @@ beforeAll(async () => {
   const PATH = `${join(home.folder, 'bin')}:${process.env.PATH}`;
   app = await startApp({ home, env: { PATH, SHELL: '/bin/sh', PS1: '$ ', ENV: '$HOME/rc' } });
   page = app.page;
+  return async () => {
+    await app.close();
+    home.remove();
+  };
 });
 beforeEach(async () => {
   await page.reload();
   await openShop();
-});
-afterAll(async () => {
-  await app.close();
-  home.remove();
 });
 
 async function openShop(): Promise<void> {
