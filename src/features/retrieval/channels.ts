@@ -54,6 +54,8 @@ export const retrievalChannels = {
     'ide:rag-search',
     'or empty',
   ),
+  /** Whether git leaves a file of the open folder out. */
+  isLeftOut: request<{ path: string }, { isLeftOut: boolean }>('ide:is-left-out', 'as is'),
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. */

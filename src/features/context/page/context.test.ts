@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
@@ -113,6 +114,30 @@ test('where no project lies, texts stay here until they are named, and few names
   expect(context.workspace_tree).toEqual(['Hilde 0', 'Hilde 1', 'Hilde 2', '… (10 more)']);
   expect([...run.audit.keptBack.keys()].slice(-2)).toEqual(['monday.txt', 'What lies in this folder']);
   expect(await pathsFor('What does monday.txt say?')).toEqual(['monday.txt']);
+});
+
+test('notes that are part of no project stay behind other tabs, and where a prompt only has their name as a word', async () => {
+  const files = {
+    'private/notes.txt': 'Anna goes',
+    'private/plan.md': 'She knows',
+    'private/look.js': 'look()',
+  };
+  await openFolder({ '.gitignore': 'private/\n', 'notes.txt': 'Use tabs', 'order.js': 'order()', ...files });
+  execFileSync('git', ['init', '-q', folder]);
+  const untitled = documents.addUntitled('Her PIN is in the drawer');
+  documents.openTabInPane(untitled);
+  for (const name of ['private/plan.md', 'private/look.js', 'order.js'])
+    await documents.openFileByPath(at(name));
+  expect(await pathsFor('Show the notes of each order')).toEqual([
+    'private/look.js',
+    'order.js',
+    'notes.txt',
+  ]);
+  expect([...run.audit.keptBack]).toContainEqual(['private/plan.md', 'data']);
+  expect(await pathsFor('Do as private/plan.md says')).toContain('private/plan.md');
+  await documents.openFileByPath(at('private/plan.md'));
+  expect((await build('Shorten this text')).active_file?.content).toBe('She knows');
+  documents.drop(untitled);
 });
 
 test('small talk takes no files along, a task the likeliest ones', async () => {

@@ -21,9 +21,17 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
-/** What goes only where the person shows or names it. */
-const isTheirs = (path: string, text: string): boolean =>
-  isList(path, text) || (isPersonal && !isOfProject(path));
+/**
+ * What goes only where the person shows or names it: lists, and notes that are part of no project. One that was never saved is
+ * of none, nor one that lies elsewhere or that git leaves out.
+ */
+async function isTheirs(path: string, name: string, text: string): Promise<boolean> {
+  if (isList(name, text)) return true;
+  if (isOfProject(name)) return false;
+  if (isPersonal || !isWithin(folder.peek(), path)) return true;
+  const answer = await desktopIDE.isLeftOut({ path });
+  return answer.ok && answer.isLeftOut;
+}
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
@@ -47,7 +55,7 @@ export async function textToSend(
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
   if (text === undefined) return undefined;
-  if (!isAskedFor && isTheirs(path, text)) {
+  if (!isAskedFor && (await isTheirs(path, nameOf(path), text))) {
     noteKeptBack(audit, nameOf(path), 'data');
     return undefined;
   }
@@ -79,7 +87,7 @@ export async function whyNotSent(document: OpenDocument, isAskedFor = true): Pro
   if (byName) return byName;
   // What is in front the person shows.
   const isShown = isAskedFor || shownDocuments.peek().includes(document);
-  if (!isShown && isTheirs(nameFor(document), document.read())) return 'data';
+  if (!isShown && (await isTheirs(path, nameFor(document), document.read()))) return 'data';
   if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.
