@@ -102,6 +102,9 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   expect(embedded().join()).toContain('Vienna');
 });
 
+/** What a description of a service has at each of its addresses. */
+const API = { get: { responses: { 200: { description: 'Found' }, 404: { description: 'Gone' } } } };
+
 test('of lists only the columns go along by themselves, of all else in a project the text', async () => {
   const people = Array.from({ length: 60 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
   const rows = people.map(({ id, name }) => `(${id}, '${name}')`);
@@ -112,6 +115,19 @@ test('of lists only the columns go along by themselves, of all else in a project
     'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
     'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
     'export.json': JSON.stringify({ people }, null, 2),
+    'page.json': JSON.stringify({
+      count: 60,
+      next: null,
+      results: people.map((one) => ({ ...one, ward: 3 })),
+    }),
+    'users.json': JSON.stringify({
+      users: Object.fromEntries(people.map(({ id, name }) => [id, { nick: name }])),
+    }),
+    'members.txt': `name\tseat\tfee\n${people.map(({ id, name }) => `${name}\t${id}\t9\n`).join('')}`,
+    'api.json': JSON.stringify({
+      openapi: '3.0',
+      paths: Object.fromEntries(people.map(({ id }) => [`/v1/${id}`, API])),
+    }),
     'ward.log': 'Hilde Brandt has left',
     'wards.ipynb': JSON.stringify({ cells }),
     'exercise.txt': 'Write a stack',
@@ -122,7 +138,8 @@ test('of lists only the columns go along by themselves, of all else in a project
   await desktopIDE.ragRebuild();
   const { text: bundle = '' } = await desktopIDE.buildComposerBundle({});
   const columns = ['name;q1\n', 'CREATE TABLE people (id INT);', '"people", "id", "name"', 'plot()'];
-  const texts = ['nurse', 'Write a stack', 'level ground', '<td>Tea</td>', "'2024-05-01'"];
+  columns.push('"results", "id", "name", "ward"', '"users", "nick"\n', 'name\tseat\tfee\n');
+  const texts = ['nurse', '"/v1/3"', 'Write a stack', 'level ground', '<td>Tea</td>', "'2024-05-01'"];
   for (const sent of [embedded().join(), bundle]) {
     expect([...columns, ...texts].filter((text) => !sent.includes(text))).toEqual([]);
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
