@@ -1,8 +1,8 @@
 /**
  * Secrets whose name stands elsewhere: at the head of a column, in tables, notes and databases, or above all that a
- * Kubernetes secret holds.
+ * Kubernetes secret or a program's cookies hold.
  */
-import type { Place } from './forms.ts';
+import { isRandom, type Place } from './forms.ts';
 import { isOpen, isSecretText, type Weight, weightOf } from './judge.ts';
 import { WORD } from './named.ts';
 
@@ -155,8 +155,25 @@ function inKubernetesSecrets(text: string): Place[] {
   });
 }
 
+// ── Cookies: with those of a browser, a program is signed in as the person
+
+const COOKIES =
+  /\bcookies?["']?[ \t]*[:=]{1,2}[ \t]*(?:\{([^{}]{1,20000})\}|["'`]?([\w.-]{1,80}=[^"'`\n]{8,8000}))/gi;
+const COOKIE = /(?<=[=:][ \t]{0,9}["']?)[^\s"';,=]{8,}/g;
+
+function inCookies(text: string): Place[] {
+  return [...text.matchAll(COOKIES)].flatMap(({ 0: all, 1: list, 2: header = '', index }) => {
+    const from = index + all.lastIndexOf(list ?? header);
+    return Array.from((list ?? header).matchAll(COOKIE), ({ 0: value, index: at }) => ({
+      start: from + at,
+      end: from + at + value.length,
+    })).filter(({ start, end }) => isRandom(text.slice(start, end).replaceAll('%', '+')));
+  });
+}
+
 export const listedSecretsIn = (text: string): Place[] => [
   ...inTables(text),
   ...inInserts(text),
   ...inKubernetesSecrets(text),
+  ...inCookies(text),
 ];

@@ -297,6 +297,13 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // What signs the tokens of a .NET service, and 256 bits: `"Jwt": { "Key": "…" }`, `encryption:\n key: "…="`.
   [/("Jwt\w{0,20}"\s{0,9}:\s{0,9}\{[^{}]{0,300}"Key"\s{0,9}:\s{0,9}")[^"\n]{4,200}/g, isOpen],
   [/(\bkey:[ \t]*["']?)[A-Za-z\d+/]{43}=/g, () => true],
+  // As a browser's cookies are saved for programs that download.
+  [/(^\S+\t(?:TRUE|FALSE)\t\S*\t(?:TRUE|FALSE)\t\d+\t\S+\t)\S{8,}/gm, () => true],
+  // "Login: admin / …"
+  [
+    /((?:\badmin|\broot|@[\w-]{1,60}\.[\w.-]{2,40})["'`]? \/ ["'`]?)[^\s"'`]{6,80}(?=["'`]?[.,)]?$)/gm,
+    (value) => isSecretText(value, 'mixed'),
+  ],
   // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
   [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
   // The keys of radio nodes, in bytes.
