@@ -2,6 +2,7 @@
  * A run's status log: one row for each thing that the agent or the page did, oldest first. Here are the row and
  * the rules of the row of a shell command, which grows while the command runs.
  */
+import { asName, counted } from '../../text.ts';
 import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { exitCodeOf, type StatusRow } from '../prompt/status-row.ts';
 import { scrubText } from '../secrets/texts.ts';
@@ -20,6 +21,26 @@ export interface StatusLogEntry extends StatusRow {
 }
 
 type Log = readonly StatusLogEntry[];
+
+const MOST_NAMED = 3;
+
+/** A step that tells which files were sent, and what else; many of them stand below its line. */
+export function sentStep(
+  what: string,
+  paths: readonly string[],
+  others: readonly string[] = [],
+): StatusLogEntry {
+  const isLong = paths.length > MOST_NAMED;
+  const names = [...(isLong ? [counted(paths.length, 'file')] : paths.map(asName)), ...others];
+  const message = `${what}: ${names.join(', ')}`;
+  return {
+    message,
+    status: 'done',
+    kind: 'tool',
+    ts: Date.now(),
+    ...(isLong && { details: paths.join('\n') }),
+  };
+}
 
 /** How much of a command's output a row keeps, from its end. */
 const MAX_OUTPUT = 50_000;

@@ -64,6 +64,7 @@ beforeEach(async () => {
 test('the platform gets the files once, and again when they have changed or it no longer knows them', async () => {
   await plan('split the shop', planned([newFile('a.js')]));
   await says('1 proposed file change');
+  await says('Sent with your prompt: cart.js, notes.md');
   const { codebase_bundle } = platform.requests(PLAN)[0]!.body as Record<string, string>;
   expect(codebase_bundle).toContain('password: [REDACTED]');
 

@@ -23,6 +23,8 @@ export interface RagSearchResult {
   readonly hits: readonly RagHit[];
   /** Names and places of what the index holds; empty without one. */
   readonly symbolMap: string;
+  /** The files of an index that begins with this query: their texts are sent from now on. */
+  readonly begun?: readonly string[];
 }
 
 /** How the index stands that was searched. */
@@ -40,7 +42,8 @@ interface ProjectIndex {
 
 export interface CodebaseBundle {
   readonly text: string;
-  readonly filesIncluded: number;
+  /** Those that fit. */
+  readonly files: readonly string[];
   /** Not all files fit. */
   readonly truncated: boolean;
 }

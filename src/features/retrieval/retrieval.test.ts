@@ -295,6 +295,7 @@ test('a prompt takes along what was found, and goes without it when the platform
       wanted: [],
       note() {},
       noteStep() {},
+      noteSent() {},
       offer() {},
     });
   const found = { path: 'src/money.js', kind: 'function', name: 'roundPrice', start_line: 1, end_line: 1 };

@@ -1,8 +1,9 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { asName, counted } from '../../../text.ts';
+import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
+import { type StatusLogEntry, sentStep } from '../../chat/status-log.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
@@ -22,6 +23,7 @@ import { refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
+import { addRow } from '../status.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
@@ -75,13 +77,24 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   return context;
 }
 
-/** The run's steps name the files that went along: nobody has to guess what has left the machine. */
-function tellSent(run: Run, { files, active_file, project_rules }: AiContextPayload): void {
-  const sent = [active_file, ...files].flatMap((file) => file?.path ?? []);
+const addStep = (run: Run, step: StatusLogEntry): void => void (run.log = addRow(run.log, step));
+
+/** What else a person may not think of, by its field. */
+const OTHERS = {
+  debug_session: 'what the debugger shows',
+  git_context: 'your latest changes',
+  iot_serial_monitor: 'what your device has said',
+};
+
+/** The run's steps name what went along: nobody has to guess what has left the machine. */
+function tellSent(run: Run, context: AiContextPayload): void {
+  const { files, active_file, project_rules, rag_chunks = [] } = context;
+  const sent = [active_file, ...files, ...(rag_chunks as { path?: string }[])].flatMap(
+    (file) => file?.path ?? [],
+  );
   const paths = [...new Set([...sent, ...rulesIn(project_rules)])];
-  const names = paths.length > 3 ? counted(paths.length, 'file') : paths.map(asName).join(', ');
-  const details = paths.length > 3 ? { details: paths.join('\n') } : {};
-  if (names) run.note(`Sent with your prompt: ${names}`, 'done', { kind: 'tool', ...details });
+  const others = Object.entries(OTHERS).flatMap(([field, name]) => (context[field] ? name : []));
+  if (paths.length || others.length) addStep(run, sentStep('Sent with your prompt', paths, others));
 }
 
 const MOST_NAMED = 6;
@@ -113,6 +126,7 @@ const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   wanted: [...run.missingFiles],
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
+  noteSent: (what, paths) => addStep(run, sentStep(what, paths)),
   offer(offer) {
     const { offers } = run.turn;
     const once = async () => {

@@ -51,6 +51,7 @@ beforeEach(() => {
     wanted: [],
     note: () => {},
     noteStep: () => {},
+    noteSent: () => {},
     offer: () => {},
   };
 });

@@ -24,6 +24,8 @@ export interface ContextRun {
   readonly note: (message: string) => void;
   /** Says there what was done on the way; the steps of the reply go on showing it. */
   readonly noteStep: (message: string) => void;
+  /** Names files there whose texts went somewhere beside the prompt. */
+  readonly noteSent: (what: string, paths: readonly string[]) => void;
   /** Puts a button below the reply, until it is pressed. */
   readonly offer: (offer: Offer) => void;
 }

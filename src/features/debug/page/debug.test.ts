@@ -135,6 +135,7 @@ test('debugs the file in the editor as it stands there; what it no longer has di
       signal,
       note() {},
       noteStep() {},
+      noteSent() {},
       offer() {},
     } as const;
     const draft = startDraft('why?', run);

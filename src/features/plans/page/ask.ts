@@ -11,6 +11,7 @@ import { GivenTexts } from '../../changes/page/given.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
+import { sentStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
@@ -78,6 +79,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   step.value = 'Planning…';
   showStatus('Planning…', 0);
   const answer = await ask(message, text, signal);
+  turn.log.value = [sentStep('Sent with your prompt', bundle.files)];
   if (!answer.ok) throw new Error(answer.message || 'The plan could not be made. Try again.');
   const reply = recordOf(answer.result);
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);

@@ -137,19 +137,20 @@ export const jobs = {
 
   /**
    * Chunks beyond the index that may answer a query, with the texts for which vectors are needed. Without an index all
-   * of the folder's `paths` are beyond it.
+   * of the folder's `paths` are beyond it, and it begins with those that are `begun`.
    */
   lookBeyond(
     home: Home,
     query: string,
     most: number,
     paths: readonly string[] | undefined,
-  ): { chunks: readonly Chunk[]; texts: readonly string[] } {
+  ): { chunks: readonly Chunk[]; texts: readonly string[]; begun: readonly string[] } {
     open(home);
     const read = (path: string) => readText(home.workspace, path) ?? '';
     const others = paths ? mostUseful(home.workspace, paths).map(({ path }) => path) : beyond;
     const chunks = others.length ? likelyChunks(query, others, { most, read }) : [];
-    return { chunks, texts: chunks.map(textToEmbed) };
+    const begun = paths ? others.slice(0, MAX_INDEX_FILES) : [];
+    return { chunks, texts: chunks.map(textToEmbed), begun };
   },
 
   /**

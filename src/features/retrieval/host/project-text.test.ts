@@ -24,13 +24,13 @@ test('the bundle holds whole files until one does not fit', () => {
     buildComposerCodebaseBundleString(Object.keys(texts), most, (path) => texts[path]);
   expect(bundle(1000)).toEqual({
     text: '# KUV Composer codebase bundle\n# Files: 2\n# Max chars: 1000\n#\n--- FILE: a.js ---\none\n\n--- FILE: c.js ---\ntwo\n',
-    filesIncluded: 2,
+    files: ['a.js', 'c.js'],
     truncated: false,
   });
   expect(bundle(70)).toMatchObject({
     text: expect.stringMatching(/one\n\n# … \(truncated: increase/),
-    filesIncluded: 1,
+    files: ['a.js'],
     truncated: true,
   });
-  expect(bundle(-1)).toMatchObject({ filesIncluded: 0, truncated: true });
+  expect(bundle(-1)).toMatchObject({ files: [], truncated: true });
 });

@@ -37,6 +37,7 @@ export function buildComposerCodebaseBundleString(
   read: (path: string) => string | undefined,
 ): CodebaseBundle {
   const files: string[] = [];
+  const texts: string[] = [];
   let length = 0;
   let truncated = false;
   for (const path of sorted(paths)) {
@@ -46,13 +47,14 @@ export function buildComposerCodebaseBundleString(
     truncated = length + file.length + AROUND_FILE > most;
     if (truncated) break;
     length += file.length;
-    files.push(file);
+    files.push(path);
+    texts.push(file);
   }
   const head = `# KUV Composer codebase bundle\n# Files: ${files.length}\n# Max chars: ${most}\n#\n`;
   const end = '\n# … (truncated: increase KUV_IDE_COMPOSER_BUNDLE_MAX_CHARS or narrow project)\n';
   return {
-    text: `${head}${files.join('\n')}${truncated ? end : ''}`,
-    filesIncluded: files.length,
+    text: `${head}${texts.join('\n')}${truncated ? end : ''}`,
+    files,
     truncated,
   };
 }

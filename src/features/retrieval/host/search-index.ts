@@ -172,8 +172,9 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = joined(await vectorsFor([text, ...others.texts], signal));
       const found = await work('search', home, vectors, others.chunks, most);
-      if (!found.symbolMap && !status.building) rebuildBeside();
-      return found;
+      if (found.symbolMap || status.building) return found;
+      rebuildBeside();
+      return { ...found, begun: others.begun };
     },
   };
 }

@@ -1,7 +1,7 @@
 /** What the search index adds to a prompt: the parts of the project that speak of the same thing, and their files. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { mentionsOf } from '../../composer/page/mentions.ts';
-import { addContextSource, type ContextAddition } from '../../context/page/sources.ts';
+import { addContextSource, type ContextAddition, type ContextQuestion } from '../../context/page/sources.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { RagHit } from '../channels.ts';
@@ -12,12 +12,12 @@ const MOST_SYMBOLS = 4;
 const MOST_FILES = 12;
 
 export function installRetrieval(): void {
-  addContextSource('retrieval', ({ prompt, signal }) => search(prompt, 12, signal));
+  addContextSource('retrieval', (question) => search(question, 12));
   addContextSource('project index', async () => {
     const { text } = await desktopIDE.getProjectIndex();
     return text ? { fields: { project_index: text } } : undefined;
   });
-  addContextSource('@codebase', ({ prompt, signal }) => search(prompt, 20, signal));
+  addContextSource('@codebase', (question) => search(question, 20));
   addContextSource('@symbol', async ({ order, signal }) => {
     const names = mentionsOf(order).symbols.slice(0, MOST_SYMBOLS);
     const found = await Promise.all(names.map((name) => findSymbol(name, signal)));
@@ -28,8 +28,10 @@ export function installRetrieval(): void {
   });
 }
 
-async function search(query: string, topK: number, signal: AbortSignal): Promise<ContextAddition> {
-  const { hits = [], symbolMap = '' } = await desktopIDE.ragSearch({ query, topK }, signal);
+async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
+  const answer = await desktopIDE.ragSearch({ query: prompt, topK }, signal);
+  const { hits = [], symbolMap = '', begun = [] } = answer;
+  if (begun.length) run.noteSent('Sent for the search index, now and when they change', begun);
   const fields = {
     ...(symbolMap && { codebase_symbol_map: symbolMap.slice(0, MOST_OF_MAP) }),
     ...(hits.length && {
