@@ -104,7 +104,7 @@ test('what a prompt takes along by itself stays in the folder, and the log says 
   await says('AGENTS.md leads out of this folder: it is never sent to the AI');
   expect(context.project_rules).toBe(`# Project rules (.cursorrules)\n${OWN}`);
   await says(/^Sent with your prompt: .*\.cursorrules/);
-  await says(/^Sent for the search index, now and when they change: /);
+  await says(/^Sent for the search index, now and when they change, of lists only the columns: /);
   const told = await app.page.getByText('AGENTS.md leads out').count();
   await askFor('explain the project in short');
   expect(await app.page.getByText('AGENTS.md leads out').count()).toBe(told);

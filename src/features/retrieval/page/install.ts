@@ -31,7 +31,8 @@ export function installRetrieval(): void {
 async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
   const answer = await desktopIDE.ragSearch({ query: prompt, topK }, signal);
   const { hits = [], symbolMap = '', begun = [] } = answer;
-  if (begun.length) run.noteSent('Sent for the search index, now and when they change', begun);
+  if (begun.length)
+    run.noteSent('Sent for the search index, now and when they change, of lists only the columns', begun);
   const fields = {
     ...(symbolMap && { codebase_symbol_map: symbolMap.slice(0, MOST_OF_MAP) }),
     ...(hits.length && {
