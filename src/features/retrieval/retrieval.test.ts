@@ -129,6 +129,11 @@ test('of lists only the columns go along by themselves, of all else in a project
       paths: Object.fromEntries(people.map(({ id }) => [`/v1/${id}`, API])),
     }),
     'ward.log': 'Hilde Brandt has left',
+    'patients.csv.bak': 'Hilde Brandt;dementia',
+    'site.dump': `INSERT INTO people VALUES ${rows.join(',\n')};`,
+    access_log: people.map(({ name }) => `84.12.3.9 - [${name}] "GET /"\n`).join(''),
+    'chat.txt': people.map(({ name }) => `[12.03.26, 10:04] ${name}: I am ill\n`).join(''),
+    'trade.mq5': people.map(({ id }) => `\tfor(i=0; i<${id}; i++)\t{ buy(); }\n`).join(''),
     'wards.ipynb': JSON.stringify({ cells }),
     'exercise.txt': 'Write a stack',
     'docs/install.md': 'Place the pump on level ground',
@@ -139,7 +144,7 @@ test('of lists only the columns go along by themselves, of all else in a project
   const { text: bundle = '' } = await desktopIDE.buildComposerBundle({});
   const columns = ['name;q1\n', 'CREATE TABLE people (id INT);', '"people", "id", "name"', 'plot()'];
   columns.push('"results", "id", "name", "ward"', '"users", "nick"\n', 'name\tseat\tfee\n');
-  const texts = ['nurse', '"/v1/3"', 'Write a stack', 'level ground', '<td>Tea</td>', "'2024-05-01'"];
+  const texts = ['nurse', '"/v1/3"', 'i<59', 'Write a stack', 'level ground', '<td>Tea</td>', "'2024-05-01'"];
   for (const sent of [embedded().join(), bundle]) {
     expect([...columns, ...texts].filter((text) => !sent.includes(text))).toEqual([]);
     expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);

@@ -4,38 +4,55 @@
  * programs go by themselves: the rest are somebody's letters and notes.
  */
 import { parseJson, recordOf } from '../../json.ts';
+import { detectLanguage } from '../workspace/language.ts';
+import { basename } from '../workspace/paths.ts';
 
 /** However short, and what programs have put out. */
-const LISTS = /\.(?:csv|tsv|jsonl|ndjson|vcf|mbox|log|ipynb)$/i;
+const LISTS = /\.(?:csv|tsv|xls|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb)$/i;
+
+/** What programs and people put behind the name of an earlier state. */
+const COPY = /(?:\.(?:bak|old|orig)|~)$/i;
 
 /** By this an entry is known where no list has a place for it: "1001", "ann@example.org", "Hilde Brandt". Code names nothing so. */
 const ID = '"[^"/]*[\\d@ ][^"/]*"\\s*:\\s*';
 /** `{"count": 120, "next": null, ` */
 const HEAD = '\\{\\s*(?:"[^"]*"\\s*:\\s*(?:"[^"]*"|[\\w.+-]+)\\s*,\\s*)*';
 
-/** Others by the number of their entries: what they look like as a whole, and what stands between two of them. */
-const ENTRIES: readonly (readonly [names: RegExp, whole: RegExp, between: RegExp])[] = [
+/**
+ * Others by the number of their entries: what they look like as a whole, and what each of these has. A file in no language
+ * that is known may be any of them: a backup, the log of a server, or what an older program has put out.
+ */
+const ENTRIES: readonly (readonly [language: string, whole: RegExp, entry: RegExp])[] = [
   // Also the lines that PostgreSQL copies.
-  [/\.sql$/i, /^/, /(?:\bVALUES|\),)\s*\(\s*['"\d]|^\d+\t/gim],
+  ['sql', /^/, /(?:\bVALUES|\),)\s*\(\s*['"\d]|^\d+\t/gim],
   // `[{…` and `{"customers": [{…`; a schema or settings begin otherwise.
-  [/\.json$/i, new RegExp(`^\\s*(?:${HEAD}"[^"]*"\\s*:\\s*)?\\[\\s*\\{`), /\},\s*\{/g],
+  ['json', new RegExp(`^\\s*(?:${HEAD}"[^"]*"\\s*:\\s*)?\\[\\s*\\{`), /\},\s*\{/g],
   // `{"1001": {…` and `{"users": {"1001": {…`.
   [
-    /\.json$/i,
+    'json',
     new RegExp(`^\\s*${HEAD}(?:"[^"]*"\\s*:\\s*\\{\\s*)?${ID}\\{`),
     new RegExp(`\\},\\s*${ID}\\{`, 'g'),
   ],
-  // As older programs put them out.
-  [/\.txt$/i, /^/, /^[^\n;\t]*(?:[;\t][^\n;\t]*){2,}$/gm],
+  // Rows, from the first line on.
+  ['plaintext', /^[^\n;\t]+[;\t][^\n;\t]*[;\t]/, /^[^\n;\t]+[;\t][^\n;\t]*[;\t]/gm],
+  // What was said or done at a time, or by an address.
+  [
+    'plaintext',
+    /^/,
+    /^\W?(?:\d{1,4}[-./ ](?:\d\d?|[A-Z][a-z]{2})[-./ ]\d{2,4}\b|[A-Z][a-z]{2} [ \d]\d \d\d:|\d\d:\d\d:|\d+\.\d+\.\d+\.\d+ )/gm,
+  ],
 ];
 const MANY = 50;
 
 /** Without its text, a file that may be one is one. */
 export function isList(path: string, text: string | undefined): boolean {
-  const isLong = (whole: RegExp, between: RegExp) =>
-    text === undefined || (whole.test(text) && (text.match(between)?.length ?? 0) >= MANY);
+  const name = path.replace(COPY, '');
+  const language = detectLanguage(basename(name));
+  const isLong = (whole: RegExp, entry: RegExp) =>
+    text === undefined || (whole.test(text) && (text.match(entry)?.length ?? 0) >= MANY);
   return (
-    LISTS.test(path) || ENTRIES.some(([names, whole, between]) => names.test(path) && isLong(whole, between))
+    LISTS.test(name) ||
+    ENTRIES.some(([of, ...forms]) => [of, 'plaintext'].includes(language) && isLong(...forms))
   );
 }
 
