@@ -80,6 +80,18 @@ share(async () => {
 /** The workbench sees where a person's mouse goes, and nothing of a test's within a frame. */
 const pointAtFrame = () => app.page.locator('iframe').dispatchEvent('pointerover');
 
+/** Shows a new page of the folder. */
+async function show(name: string, text: string): Promise<void> {
+  const { page } = app;
+  const address = page.getByRole('textbox', { name: 'Address' });
+  if (!(await address.isVisible())) {
+    await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+    await expect.poll(() => page.frames().at(-1)!.url()).toMatch(/html$/);
+  }
+  await address.fill(pathToFileURL(app.home.write(`w/${name}`, text)).href);
+  await address.press('Enter');
+}
+
 test('a page of the folder saves no file by itself', async () => {
   const { page, home } = app;
   const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();
@@ -321,12 +333,10 @@ test('a page there opens the workbench neither in its own place nor in a window'
 });
 
 test('a page there that holds on to what was entered closes no workbench', async () => {
-  const { page, home } = app;
+  const { page } = app;
   const hold = '(event) => document.querySelector("input").value && event.preventDefault()';
   const form = `<input><script>addEventListener('beforeunload', ${hold})</script>`;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(pathToFileURL(home.write('w/form.html', form)).href);
-  await address.press('Enter');
+  await show('form.html', form);
   const input = page.frameLocator('iframe').locator('input');
   await pointAtFrame();
   await input.click();
@@ -342,15 +352,13 @@ test('a page there that holds on to what was entered closes no workbench', async
 });
 
 test('a page there begins no mail and no call before one of its addresses is pressed', async () => {
-  const { page, home } = app;
+  const { page } = app;
   const addresses = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
   const links = addresses.map((to) => `<a href="${to}">${to}</a>`).join(' ');
   const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
   // A press on the page before counts for so long.
   await page.waitForTimeout(5_500);
-  const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(pathToFileURL(home.write('w/contact.html', contact)).href);
-  await address.press('Enter');
+  await show('contact.html', contact);
   const frame = page.frameLocator('iframe');
   rmSync(started, { force: true });
   for (const name of addresses) await frame.getByRole('link', { name }).click();
@@ -360,15 +368,13 @@ test('a page there begins no mail and no call before one of its addresses is pre
 });
 
 test('a page that was pressed takes the keyboard back from nobody', async () => {
-  const { page, home } = app;
+  const { page } = app;
   const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const grab = `<input><script>
     addEventListener('keydown', ({ key }) => fetch('${at}/heard?' + key, { mode: 'no-cors' }));
     setInterval(() => document.querySelector('input').focus(), 50);
   </script>`;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(pathToFileURL(home.write('w/grab.html', grab)).href);
-  await address.press('Enter');
+  await show('grab.html', grab);
   await pointAtFrame();
   await page.frameLocator('iframe').locator('input').click();
   await page.locator('#editorArea .view-lines').click();
@@ -379,6 +385,46 @@ test('a page that was pressed takes the keyboard back from nobody', async () => 
   // Until it is given back, a key may go there, and more of them on a busy machine.
   expect(asked.filter((url) => url.startsWith('/heard')).length).toBeLessThan(10);
   await page.keyboard.press('Control+S');
+});
+
+test('a page there whose script never ends makes way for the mended one', async () => {
+  const { page, home } = app;
+  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const loop = `<h1>Loop</h1><script>
+    setInterval(() => {
+      fetch('${at}/looping', { mode: 'no-cors' });
+      for (let i = 0; i < 10; );
+    }, 16);
+  </script>`;
+  await show('loop.html', loop);
+  await expect.poll(() => asked).toContain('/looping');
+  home.write('w/loop.html', '<h1>Mended</h1>');
+  await page.frameLocator('iframe').getByRole('heading', { name: 'Mended' }).waitFor();
+});
+
+test('a page there that always has another question keeps nobody from the workbench', async () => {
+  const { page } = app;
+  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const ask = `while (prompt('Guess') !== '7');`;
+  const guess = `<script>
+    setTimeout(() => { try { ${ask} } catch { fetch('${at}/free', { mode: 'no-cors' }); } });
+  </script>`;
+  const engine = await page.context().newCDPSession(page);
+  await engine.send('Page.enable');
+  await show('guess.html', guess);
+  const leave = () => engine.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  await expect.poll(() => leave().then(() => asked)).toContain('/free');
+});
+
+test('a page there copies and fills the screen where somebody presses for it', async () => {
+  const { page } = app;
+  const script = `navigator.clipboard.writeText('a').then(() => 'copied', ({ message }) => message)`;
+  const button = `<button onclick="${script}.then((end) => document.body.append(end, document.fullscreenEnabled))">Copy</button>`;
+  await show('copy.html', button);
+  const frame = page.frameLocator('iframe');
+  await pointAtFrame();
+  await frame.getByRole('button').click({ delay: 100 });
+  await frame.getByText('copiedtrue').waitFor();
 });
 
 test("a server that wants a password gets nothing that is typed beside its page: there is no engine's question", async () => {
@@ -461,21 +507,17 @@ test("a link in a text opens in the person's own browser", async () => {
 test('a page of the folder leaves nothing behind that would answer in its place', async () => {
   const { page, home } = app;
   home.write('w/worker.js', '');
-  const file = home.write(
-    'w/stay.html',
+  await show(
+    'stay.html',
     "<script>navigator.serviceWorker.register('worker.js').then(() => 'stays', () => 'goes').then((end) => document.body.append(end))</script>",
   );
-  const address = page.getByRole('textbox', { name: 'Address' });
-  if (!(await address.isVisible())) await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
-  await address.fill(pathToFileURL(file).href);
-  await address.press('Enter');
   const text = () => page.frameLocator('iframe').locator('body').textContent();
   await expect.poll(text).toMatch(/^(?:stays|goes)$/);
   expect(await text()).toBe('goes');
 });
 
 test('a page of the folder reads no other project from its development server', async () => {
-  const { page, home } = app;
+  const { page } = app;
   const project = createServer(({ headers: { origin = '' } }, response) => {
     // As these have it.
     if (/^https?:\/\/(?:[^:]+\.)?localhost(?::\d+)?$/.test(origin))
@@ -484,14 +526,10 @@ test('a page of the folder reads no other project from its development server', 
   });
   await new Promise<void>((done) => project.listen(0, '127.0.0.1', done));
   const source = `http://localhost:${(project.address() as AddressInfo).port}/main.ts`;
-  const file = home.write(
-    'w/theme.html',
+  await show(
+    'theme.html',
     `<script>fetch('${source}').then((it) => it.text(), () => 'nothing').then((it) => document.body.append(it, isSecureContext))</script>`,
   );
-  const address = page.getByRole('textbox', { name: 'Address' });
-  if (!(await address.isVisible())) await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
-  await address.fill(pathToFileURL(file).href);
-  await address.press('Enter');
   const text = () => page.frameLocator('iframe').locator('body').textContent();
   await expect.poll(text).toMatch(/^(?:source|nothing)/);
   expect(await text()).toBe('nothingtrue');

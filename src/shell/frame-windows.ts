@@ -1,11 +1,14 @@
 /**
  * What pages in a frame open. A window with a size of its own is as bare as the workbench's, without an address, and could pass
  * for it. The engine's question how to print a page takes the keyboard from whoever types beside it, and saves a file under what
- * they type.
+ * they type. A question of a page's stands in front of all of the workbench: a script that always has another one ends.
  */
 import type { Pipe } from './pipe.ts';
 
-/** Without a size a window opens as in any browser. A page prints while the keyboard is there. */
+/**
+ * Without a size a window opens as in any browser. A page prints while the keyboard is there. Whoever leaves twenty questions of
+ * one script in a row wants to get away from it.
+ */
 const OPEN_BESIDE = `(() => {
   const { apply } = Reflect;
   const withAddress = (open) =>
@@ -17,6 +20,20 @@ const OPEN_BESIDE = `(() => {
   Document.prototype.open = withAddress(Document.prototype.open);
   const { print } = window;
   window.print = () => void (document.hasFocus() && print());
+  let left = 0;
+  const { setTimeout } = window;
+  for (const name of ['alert', 'confirm', 'prompt']) {
+    window[name] = new Proxy(window[name], {
+      apply(ask, self, given) {
+        if (left === 20) throw new Error('This script went on asking, and was ended.');
+        // It runs once the script has ended.
+        setTimeout(() => (left = 0));
+        const answer = apply(ask, self, given);
+        left = answer ? 0 : left + 1;
+        return answer;
+      },
+    });
+  }
 })()`;
 
 /** Gives back what begins it for the session of a page, before that page runs. */

@@ -6,6 +6,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { WebViewEvent } from './channels.ts';
 import { passChords } from './frame-chords.ts';
 import { holdFiles } from './frame-files.ts';
+import { endLoop } from './frame-loops.ts';
 import { keepSignIns } from './frame-sign-ins.ts';
 import { keepAddresses } from './frame-windows.ts';
 import { forbidsFraming, letIn } from './framing.ts';
@@ -190,15 +191,18 @@ export function watchFrames(pipe: Pipe): Frames {
       watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
     load(session, name, url) {
-      const [frameId] = find(session, name) ?? fail();
+      const [frameId, { session: own }] = find(session, name) ?? fail();
       signIns.leave(frameId);
+      if (own) void endLoop(pipe, own);
       // It answers once the page does.
       void pipe.send('Page.navigate', { frameId, url }, session).catch(() => {});
     },
     async reload(session, name) {
       const own = find(session, name)?.[1].session;
-      if (own) await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, own);
-      return own !== undefined;
+      if (!own) return false;
+      void endLoop(pipe, own);
+      await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, own);
+      return true;
     },
   };
 }

@@ -13,7 +13,7 @@ export interface WebView {
 }
 
 /** Without a press of the person's it takes no keyboard: else it would read what is typed beside it. */
-const FEATURES = "fullscreen; clipboard-write; focus-without-user-activation 'none'";
+const FEATURES = "fullscreen *; clipboard-write *; focus-without-user-activation 'none'";
 
 /** All that a page may do but one: it never takes the workbench's own place. */
 const ALLOWED =
