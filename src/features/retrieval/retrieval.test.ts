@@ -162,6 +162,8 @@ test('of letters, and of all that lies among the documents of a person, nothing 
     await eventually(async () => (await desktopIDE.ragGetStatus()).needsClick, 'what waits for a click');
   };
   await opened(join(host!.home.folder, 'letters'));
+  execFileSync('git', ['init', '--quiet'], { cwd: join(host!.home.folder, 'letters') });
+  await opened(join(host!.home.folder, 'letters'));
   expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await opened(host!.home.folder);
   await opened(host!.home.documents);

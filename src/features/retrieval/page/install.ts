@@ -28,8 +28,9 @@ export function installRetrieval(): void {
   });
 }
 
-async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
-  const answer = await desktopIDE.ragSearch({ query: prompt, topK }, signal);
+/** Also where the prompt waits no longer, it is told what was sent. */
+async function search({ prompt, run }: ContextQuestion, topK: number): Promise<ContextAddition> {
+  const answer = await desktopIDE.ragSearch({ query: prompt, topK });
   const { hits = [], symbolMap = '', begun = [] } = answer;
   if (begun.length)
     run.noteSent('Sent for the search index, now and when they change, of lists only the columns', begun);
