@@ -319,21 +319,23 @@ test('Ctrl+C stops a flood of output at once', async () => {
 });
 
 describe('terminals', () => {
-  test('stand in a list, and the oldest shows when the active one ends', async () => {
+  test('stand in a list, and the one before shows when the active one ends', async () => {
     await openPanel();
     await enter('name=first');
     await page.getByRole('button', { name: 'Split terminal' }).click();
     await expect.poll(() => rows().count()).toBe(2);
-    await shows('$ ');
+    await shows(/^\$\s*$/);
+    await enter('name=second');
     await page.getByRole('button', { name: 'New terminal, choose profile' }).click();
     await page.getByRole('menuitem', { name: 'JavaScript Debug Terminal' }).click();
     await expect.poll(() => rows().allInnerTexts()).toEqual(['bash', 'bash', 'JavaScript Debug…']);
-    await shows('$ ');
+    await shows(/^\$\s*$/);
+    // The first may run a server, which a command that is typed on would reach.
     await enter('exit');
     await expect.poll(() => rows().count()).toBe(2);
     await focused();
     await enter('echo this is $name');
-    await shows('this is first');
+    await shows('this is second');
     await rows().nth(1).getByRole('button', { name: 'Kill' }).click();
     await expect.poll(() => rows().count()).toBe(0);
     await enter('echo again $name');
@@ -404,9 +406,9 @@ describe('terminals', () => {
 
   test('get no key that was meant for one whose shell has ended', async () => {
     await openPanel();
-    await enter('name=first');
     await page.keyboard.press('Control+Shift+`');
     await shows(/^\$\s*$/);
+    await enter('name=second');
     await page.keyboard.press('Control+Shift+`');
     await shows(/^\$\s*$/);
     await enter('exit');
@@ -418,7 +420,7 @@ describe('terminals', () => {
     await page.keyboard.up('d');
     await page.keyboard.up('Control');
     await enter('echo it is $name');
-    await shows(/^\$ name=first\s+\$ echo it is \$name\s+it is first/);
+    await shows(/^\$ name=second\s+\$ echo it is \$name\s+it is second/);
     expect(await rows().count()).toBe(2);
 
     // Whoever comes back to one that has ended meanwhile starts no command in another.

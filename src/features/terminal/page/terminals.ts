@@ -16,6 +16,11 @@ import { createSession, loadScreens, runningPrograms, type Session, type Termina
 const all = signal<readonly Session[]>([]);
 const activeId = signal('');
 const active = computed(() => all.value.find(({ id }) => id === activeId.value));
+/** The one that shows comes first, behind it the one before. */
+let shown: readonly string[] = [];
+activeId.subscribe((id) => {
+  shown = [id, ...shown.filter((other) => other !== id)];
+});
 
 /** In the order in which they were opened. */
 export const terminals: ReadonlySignal<readonly Terminal[]> = all;
@@ -63,7 +68,7 @@ export function showTerminalBeside(step: 1 | -1): void {
   selectTerminal(all.peek().at((ids.indexOf(activeId.peek()) + step) % ids.length)!);
 }
 
-/** Ends a terminal with its shell. The first of the others shows then, a new one after the last. */
+/** Ends a terminal with its shell. The one that showed before shows again, a new one after the last. */
 export async function closeTerminal(terminal = activeTerminal.peek()): Promise<void> {
   const session = all.peek().find((one) => one === terminal);
   if (!session) return;
@@ -132,7 +137,8 @@ function leave(session: Session): void {
   session.close();
   batch(() => {
     all.value = all.peek().filter((other) => other !== session);
-    if (!active.peek()) activeId.value = all.peek()[0]?.id ?? '';
+    if (!active.peek())
+      activeId.value = shown.find((id) => all.peek().some((other) => other.id === id)) ?? '';
     if (bottomPanel.peek() && !active.peek()) add();
   });
 }
