@@ -653,6 +653,36 @@ test('Ctrl+F finds in all that was said, the newest first, and a place in a file
   await shows('42 typed on');
 });
 
+test('a line that is being written and a pager keep the keys that they have a use for', async () => {
+  await openPanel();
+  await enter('PS1="ready> " bash --norc');
+  await shows('ready> ');
+  const bar = page.getByRole('textbox', { name: 'Shell command' });
+  await page.keyboard.type('echo kept gone');
+  await page.keyboard.press('Alt+b');
+  await shows(/kept gone/);
+  await page.waitForSelector('.xterm[data-within-line]');
+  await page.keyboard.press('Control+k');
+  await enter('here');
+  await shows(/^kept here$/m);
+  expect(await bar.count()).toBe(0);
+
+  // As git calls it, whose text then stays in the terminal.
+  await enter('seq 500 | less -RX');
+  await page.waitForSelector('.xterm[data-pager]');
+  const last = async () => Number(/(\d+)\s*:\s*$/.exec(await screen().innerText())?.[1]);
+  await expect.poll(last).toBeLessThan(100);
+  const before = await last();
+  await page.keyboard.press('Control+f');
+  await expect.poll(last).toBeGreaterThan(before);
+  expect(await page.locator('.terminal-find').count()).toBe(0);
+  await page.keyboard.type('q');
+  await shows(/ready> \s*$/);
+  await page.keyboard.press('Control+k');
+  await bar.waitFor();
+  await page.keyboard.press('Escape');
+});
+
 test('after a shell that ends by itself the terminal waits for Enter', async () => {
   app.home.write('rc', 'echo >> "$HOME/starts"; echo no luck; exit 3');
   const starts = () => readFileSync(join(app.home.folder, 'starts'), 'utf8').length;

@@ -85,6 +85,7 @@ export function createScreen({
   terminal.buffer.onBufferChange(({ type }) =>
     terminal.element?.toggleAttribute('data-full-screen', type === 'alternate'),
   );
+  terminal.onWriteParsed(() => markUse(terminal));
   terminal.onResize(({ cols, rows }) => {
     // Else other text shows as selected, also after a copy, where Ctrl+C ends the program again.
     terminal.clearSelection();
@@ -134,6 +135,16 @@ export function createScreen({
       terminal.dispose();
     },
   };
+}
+
+/** Marks for the chords what the program there has a use of its own for. */
+function markUse({ element, buffer, modes }: Terminal): void {
+  const { cursorX, cursorY, baseY } = buffer.active;
+  // What a shell writes at the right edge is no part of the line.
+  const behind = buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX, cursorX + 2);
+  element?.toggleAttribute('data-within-line', Boolean(behind?.trim()));
+  // A shell that asks for such keys also asks for marks around what is pasted.
+  element?.toggleAttribute('data-pager', modes.applicationCursorKeysMode && !modes.bracketedPasteMode);
 }
 
 /** A server shows in the live preview. */

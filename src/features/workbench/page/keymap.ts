@@ -38,6 +38,8 @@ const outside =
 const EDITOR = '.monaco-editor';
 /** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
 const FULL_SCREEN = '[data-full-screen]';
+/** And so while a pager runs that leaves its text there, as git's does: Ctrl and a letter turn its pages. */
+const PAGED = `${FULL_SCREEN}, [data-pager]`;
 /** Also what a program has said: no shell is there that would have a use for the chords. */
 const SCREEN = '.xterm';
 /** The last one holds the keys for a terminal that still loads. */
@@ -96,19 +98,20 @@ const KEYMAP: readonly KeyRow[] = [
     where: shouldHandleGlobalAssistantShortcut,
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K)',
   },
-  // Before the terminal, which would send it to the shell. An editor there cuts a line with it.
+  // Before the terminal, which would send it to the shell. An editor there cuts a line with it, and so does the shell
+  // where something stands behind the cursor.
   {
     command: 'open-terminal-command',
     chord: 'Ctrl+K',
     isFirst: true,
-    where: (event) => inside(TERMINAL)(event) && outside(FULL_SCREEN)(event),
+    where: (event) => inside(TERMINAL)(event) && outside(`${PAGED}, [data-within-line]`)(event),
   },
   // What one looks for would run in the shell.
   {
     command: 'terminal-find',
     chord: 'Ctrl+F',
     isFirst: true,
-    where: (event) => inside(`${SCREEN}, ${TERMINAL}`)(event) && outside(FULL_SCREEN)(event),
+    where: (event) => inside(`${SCREEN}, ${TERMINAL}`)(event) && outside(PAGED)(event),
   },
   // Before the editor, which would wait for a second key after it.
   { command: 'inline-edit', chord: 'Ctrl+K', isFirst: true, where: inside('.pane') },
