@@ -232,10 +232,21 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
   await expect.poll(() => editor().innerText()).toContain('ononon');
   await press('Control+z');
   // Text that can be copied takes the press, but not what one writes next.
+  await ask('say something', 0);
   await prompt().fill('a ');
   await app.page.locator('.assistant').getByText('Done: ').last().dblclick();
   await type('question');
   await expect.poll(() => prompt().inputValue()).toBe('a question');
+  await prompt().fill('');
+});
+
+test('what one writes where a button of the agent has the keyboard is the prompt, and presses nothing', async () => {
+  await ask('say something', 0);
+  await button('Regenerate').last().focus();
+  const before = platform.requests(TURN).length;
+  await type('and not that');
+  await expect.poll(() => prompt().inputValue()).toBe('and not that');
+  expect(platform.requests(TURN).length).toBe(before);
   await prompt().fill('');
 });
 

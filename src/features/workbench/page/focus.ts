@@ -70,8 +70,15 @@ function type(event: KeyboardEvent): void {
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
   if (goBackFrom(SAID)) event.stopPropagation();
+  else if (document.activeElement?.matches('.assistant button, .assistant summary')) leaveButton();
   else settle();
   isLed = false;
+}
+
+/** No letter presses a button. Who writes some there means the prompt, and a space between two words would press. */
+function leaveButton(): void {
+  const button = document.activeElement!;
+  if (!button.closest(ABOVE)) firstIn(button.closest('.assistant')!, ...HOMES)?.focus();
 }
 
 /** After an element has lost the focus to nothing. One that is still there was left on purpose. */
