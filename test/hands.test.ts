@@ -258,10 +258,16 @@ test('Ctrl+L leads to the prompt also from there: what follows lands in no file'
     await type(word);
   }
   await expect.poll(() => prompt().inputValue()).toBe('a question, and more');
-  // The way back.
+  // The ways back.
   await press('Shift+F6');
   await type('typed ');
   await expect.poll(() => editor().innerText()).toMatch(/typed/);
+  for (const from of ['Control+l', 'Control+`']) {
+    await press(from);
+    await press('Control+1');
+    await type('there ');
+  }
+  await expect.poll(() => editor().innerText()).toMatch(/there.there/);
   await press('Control+s');
   await prompt().fill('');
 });

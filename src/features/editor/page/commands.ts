@@ -2,6 +2,7 @@
 import { typeAhead } from '../../../ui/early-keys.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
+import { goThere } from '../../workbench/page/focus.ts';
 import { pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled } from './auto-save.ts';
 import { closeDocument } from './closing.ts';
@@ -50,6 +51,13 @@ export function installEditorCommands(): void {
     { id: 'editor-used-before', label: 'Last Used Editor', run: () => showNext(passThroughUsed(), 1) },
     { id: 'editor-used-after', label: 'Next Used Editor', run: () => showNext(passThroughUsed(), -1) },
     { id: 'toggle-split', label: 'Toggle Split Editor', run: toggleSplit },
+    { id: 'focus-left-editor', label: 'Focus Editor', run: () => goThere(() => focusEditor('primary')) },
+    {
+      id: 'focus-right-editor',
+      label: 'Focus Right Editor',
+      enabled: () => isSplit.value,
+      run: () => goThere(() => focusEditor('secondary')),
+    },
     { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
     { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },

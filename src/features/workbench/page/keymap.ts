@@ -76,6 +76,8 @@ const KEYMAP: readonly KeyRow[] = [
   // the screen.
   { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: outside(TERMINAL) },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
+  { command: 'focus-left-editor', chord: 'Ctrl+1', isFirst: true },
+  { command: 'focus-right-editor', chord: 'Ctrl+2', isFirst: true },
   // Text and terminals have a use for Tab.
   { command: 'next-part', chord: 'F6', ...ALSO_AT_PROMPT },
   { command: 'previous-part', chord: 'Shift+F6', ...ALSO_AT_PROMPT },
