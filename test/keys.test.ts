@@ -37,6 +37,8 @@ describe.skipIf(!program)('in the real window', () => {
       'shop/cart.js': use,
       'shop/lib/bill.js': `${use}const sum = 1;\n`,
       'shop/other.js': 'const totals = 1;\n',
+      'shop/tax.js': 'export const rate = 0.2;\n',
+      'shop/invoice.js': "import { rate } from './tax.js';\nrate;\n",
     };
     app = await startApp({ window: true, files });
     await app.page.locator('.workbench').waitFor();
@@ -327,6 +329,23 @@ describe.skipIf(!program)('in the real window', () => {
     await rename('amount', 'cost');
     // This name is new: no other file has it. What came before would have shown by now.
     expect(await told.count()).toBe(0);
+  });
+
+  test('one undo takes a new name back in all files', async () => {
+    await open('invoice.js');
+    await open('tax.js');
+    const text = async () => (await inEditor().textContent())!.replaceAll('\u00a0', ' ');
+    await inEditor().getByText('rate').first().dblclick();
+    press('F2');
+    await app.page.locator('.rename-box input:focus').waitFor();
+    press(...'share', 'Return');
+    await expect.poll(text).toContain('const share');
+    await open('invoice.js');
+    await expect.poll(text).toContain('{ share }');
+    press('ctrl+z');
+    await expect.poll(text).toContain('{ rate }');
+    await open('tax.js');
+    await expect.poll(text).toContain('const rate');
   });
 
   test('a new name that is typed at once renames, and what follows it stands behind that', async () => {

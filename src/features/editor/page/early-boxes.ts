@@ -36,8 +36,22 @@ interface Renames extends Monaco.editor.IEditorContribution {
     cancelInput(takesKeyboard: boolean): void;
   };
   readonly _languageFeaturesService: { readonly renameProvider: RenameProviders };
-  readonly _bulkEditService: { apply(edit: Monaco.languages.WorkspaceEdit): Promise<unknown> };
+  readonly _bulkEditService: { readonly _modelService: Models };
 }
+
+interface Models {
+  getModel(file: Monaco.Uri): GroupingModel | null;
+}
+
+/** What is done with the same `group` is undone together, in whichever file one undoes it. */
+type GroupingModel = Monaco.editor.ITextModel & {
+  pushEditOperations(
+    before: null,
+    edits: Monaco.editor.IIdentifiedSingleEditOperation[],
+    cursorAfter: () => null,
+    group: { readonly id: string; nextOrder(): number },
+  ): null;
+};
 
 const renamesOf = (editor: CodeEditor): Renames =>
   editor.getContribution<Renames>('editor.contrib.renameController')!;
@@ -181,7 +195,31 @@ async function changeName(editor: CodeEditor, renames: Renames, { model, positio
     // What one types next would take the place of a name that is selected.
     editor.setPosition(editor.getPosition()!);
   }
-  await renames._bulkEditService.apply(result);
+  replaceEverywhere(renames._bulkEditService._modelService, result);
+}
+
+let renamed = 0;
+
+/** The component itself would take the name back in one file alone. */
+function replaceEverywhere(models: Models, { edits }: Monaco.languages.WorkspaceEdit): void {
+  const changes = edits.flatMap((edit) => ('textEdit' in edit ? edit : []));
+  const files = new Map(changes.map(({ resource }) => [String(resource), models.getModel(resource)]));
+  const isStale = ({ resource, versionId }: Monaco.languages.IWorkspaceTextEdit) =>
+    versionId !== undefined && files.get(String(resource))?.getVersionId() !== versionId;
+  if (changes.some(isStale)) return;
+  let order = 0;
+  const group = { id: `rename-${++renamed}`, nextOrder: () => ++order };
+  for (const [file, model] of files) {
+    const inFile = changes.filter(({ resource }) => String(resource) === file);
+    model?.pushStackElement();
+    model?.pushEditOperations(
+      null,
+      inFile.map(({ textEdit }) => ({ ...textEdit, forceMoveMarkers: true })),
+      () => null,
+      group,
+    );
+    model?.pushStackElement();
+  }
 }
 
 const NEVER: Monaco.CancellationToken = {
