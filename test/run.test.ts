@@ -1,4 +1,5 @@
 /** Running the file in the editor, as a person does it: a key, an answer, and the way back to the line that failed. */
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -152,6 +153,33 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await app.close();
   }
 }, 180_000);
+
+test('what one types after F5 neither runs nor is saved, however long the first run takes to begin', async () => {
+  const app = await startApp({ files: { 'shop/main.cjs': '' } });
+  const { page } = app;
+  try {
+    const shop = join(app.home.folder, 'shop');
+    await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+    await page.getByRole('treeitem', { name: 'main.cjs' }).dblclick();
+    let begin = () => {};
+    const isDue = new Promise<void>((resolve) => {
+      begin = resolve;
+    });
+    await page.route(/\/run-(?!section)[^/]*\.js/, async (route) => {
+      await isDue;
+      await route.continue();
+    });
+    await page.locator('#editorArea .view-lines').click();
+    await page.keyboard.type('console.log("whole")');
+    await page.keyboard.press('F5');
+    await page.keyboard.type('; half(');
+    begin();
+    await page.getByText('process exited: 0').first().waitFor();
+    expect(readFileSync(join(shop, 'main.cjs'), 'utf8')).toBe('console.log("whole")');
+  } finally {
+    await app.close();
+  }
+});
 
 test.skipIf(!findProgram('python3', process.env))('a program asks while it is debugged', async () => {
   const app = await startApp({

@@ -233,12 +233,14 @@ export async function saveAllOpenFiles(): Promise<boolean> {
 }
 
 /**
- * Brings what was typed into the files below a path to disk, where a program is about to read them. False when
- * something stays behind; says so.
+ * Brings what was typed into the files below a path to disk, where a program is about to read them, and nothing that is
+ * typed from now on. False when something stays behind; says so.
  */
 export async function saveForProgram(path: string): Promise<boolean> {
-  for (const document of documentsUnder(path).filter(({ isDirty }) => isDirty)) {
-    if (await saveDocument(document)) continue;
+  const unsaved = documentsUnder(path).filter(({ isDirty }) => isDirty);
+  const saves = new Map(unsaved.map((document) => [document, saveDocument(document)]));
+  for (const [document, isSaved] of saves) {
+    if (await isSaved) continue;
     showNotSaved(`Not started: ${document.name} could not be saved`, document);
     return false;
   }

@@ -3,10 +3,12 @@ import { ListChecks, Play } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { openTasks } from './open-tasks.ts';
 
 export function installRun(): void {
@@ -14,9 +16,10 @@ export function installRun(): void {
     id: 'run-current-file',
     label: 'Run Current File',
     async run() {
-      // Who goes on to another file means this one.
+      // Who goes on to another file means this one, and who writes on the text as it is now.
       const document = currentDocument.peek();
-      await (await import('./run.ts')).runCurrentFileNow(document);
+      const saving = saveForProgram(folder.peek());
+      await (await import('./run.ts')).runCurrentFileNow(document, saving);
     },
   });
   addCommands(

@@ -117,10 +117,10 @@ const isFree = (): boolean => {
 };
 
 /** Node.js stands for all files that name no language: of those, pages are there to be looked at. */
-async function isShown(path: string): Promise<boolean> {
+async function isShown(path: string, saving: Promise<boolean>): Promise<boolean> {
   const show = wayToShow(path);
   if (!show) return false;
-  if (await saveForProgram(folder.peek())) await show();
+  if (await saving) await show();
   return true;
 }
 
@@ -128,21 +128,26 @@ async function isShown(path: string): Promise<boolean> {
 export async function runForm(): Promise<void> {
   if (!isFree()) return;
   const program = config.toStart();
-  if (!program || (program.runtime === 'node' && (await isShown(program.targetPath)))) return;
+  if (!program) return;
+  const saving = saveForProgram(folder.peek());
+  if (program.runtime === 'node' && (await isShown(program.targetPath, saving))) return;
   openRunSidebarForExecution();
-  await start(program, `Running ${program.runtime}`);
+  await start(program, saving, `Running ${program.runtime}`);
 }
 
 /**
  * Runs the file in the editor with the arguments that stand in the form; shows it where it is a page. While a program
  * asks for something, it takes the keyboard to the line that answers it, and back.
  */
-export async function runCurrentFileNow(document = currentDocument.peek()): Promise<void> {
+export async function runCurrentFileNow(
+  document = currentDocument.peek(),
+  saving = saveForProgram(folder.peek()),
+): Promise<void> {
   if (!document) return showStatus('No active file to run');
   // It has no file yet: the person says where it goes.
   if (document.isUntitled && !(isFree() && (await saveDocument(document)))) return;
   const { path } = document;
-  if (await isShown(path)) return;
+  if (await isShown(path, saving)) return;
   const runtime = runtimeOf(path, document.read());
   if (!runtime) {
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
@@ -152,6 +157,7 @@ export async function runCurrentFileNow(document = currentDocument.peek()): Prom
   openRunSidebarForExecution();
   const problem = await start(
     { runtime, targetPath: path, args: config.argsFor(path).trim() },
+    saving,
     `Running ${runtime}: ${basename(path)}`,
   );
   if (problem) {
@@ -174,14 +180,14 @@ function beginOutput({ runtime, targetPath }: RunTarget, args = ''): void {
 /** Gives back why it cannot be run, where that is known beforehand. */
 async function start(
   { runtime, targetPath, args }: Omit<Program, 'name'>,
+  saving: Promise<boolean>,
   running: string,
 ): Promise<string | undefined> {
   const own = ++lastStart;
   isActive.value = true;
   early = '';
   answerFromNow(run);
-  const isSaved = await saveForProgram(folder.peek());
-  const answer = isSaved ? await desktopIDE.runValidate({ runtime, targetPath }) : undefined;
+  const answer = (await saving) ? await desktopIDE.runValidate({ runtime, targetPath }) : undefined;
   // F5 runs others than what the form holds.
   if (answer && isSamePath(targetPath, config.now.peek().targetPath)) showHint(answer);
   if (!answer?.valid) {
