@@ -22,6 +22,23 @@ share(async () => {
   return () => app.close();
 });
 
+test('what one types after a press on the section is the message, and lands in no file', async () => {
+  const { page } = app;
+  const { keyboard } = page;
+  await page.locator('#editorArea .view-lines').click();
+  for (const [section, word] of [
+    ['Search', 'lost'],
+    ['Git, 2', 'Begin'],
+  ]) {
+    await page.getByRole('button', { name: section }).click();
+    await keyboard.type(word!);
+  }
+  const message = page.getByLabel('Commit message');
+  await expect.poll(() => message.inputValue()).toBe('Begin');
+  expect(await page.locator('#editorArea .view-lines').textContent()).not.toContain('Begin');
+  await message.fill('');
+});
+
 test('the keyboard leads along the changed files, to their differences and to their buttons', async () => {
   const { page } = app;
   const { keyboard } = page;

@@ -2,6 +2,8 @@
 import { GitBranch, RefreshCw } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
+import { onceDrawn } from '../../../ui/drawn.ts';
+import { holdKeys } from '../../../ui/early-keys.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
@@ -9,6 +11,7 @@ import { onShown } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { askBeforeShells } from '../../terminal/page/session.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
+import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { cloneRepository } from './clone.tsx';
@@ -22,6 +25,7 @@ export function installGit(): void {
     order: 30,
     icon: GitBranch,
     badge: changeCount,
+    command: 'write-commit-message',
     actions: RefreshButton,
     view: lazy(async () => (await import('./section.tsx')).GitSection),
   });
@@ -35,6 +39,12 @@ export function installGit(): void {
     showText: closeDiff,
   });
   addCommands(
+    {
+      id: 'write-commit-message',
+      label: 'Write Commit Message',
+      enabled: () => folder.value !== '',
+      run: goToMessage,
+    },
     {
       id: 'refresh-git-status',
       label: 'Refresh Git Status',
@@ -51,6 +61,36 @@ export function installGit(): void {
   onShown(closeDiff);
   askBeforeShells(async () => (await import('./allow.tsx')).letShellStart());
   afterFirstPaint(followRepository);
+}
+
+/** Who opens the section types the message next. It waits for the field, which comes with what git says. */
+async function goToMessage(): Promise<void> {
+  showSection('git');
+  const before = document.activeElement as HTMLElement;
+  const release = holdKeys('Commit message');
+  const field = await messageField();
+  const { text, isInUse } = release();
+  const now = isInUse ? (field ?? before) : (document.activeElement as HTMLElement);
+  field?.focus();
+  if (field && text) document.execCommand('insertText', false, text);
+  now.focus();
+}
+
+/** Null where there is no repository, or once another section shows. */
+function messageField(): Promise<HTMLElement | null> {
+  return new Promise((resolve) => {
+    const look = () => {
+      const field = document.querySelector<HTMLElement>('#gitCommitMessage');
+      const now = repository.peek();
+      const isNone = (now && !now.root) || sidebarSection.peek() !== 'git';
+      if (!field && !isNone) return;
+      observer.disconnect();
+      resolve(field);
+    };
+    const observer = new MutationObserver(look);
+    observer.observe(document.querySelector('.sidebar')!, { childList: true, subtree: true });
+    onceDrawn(look);
+  });
 }
 
 async function refresh(): Promise<void> {
