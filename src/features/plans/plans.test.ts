@@ -114,6 +114,14 @@ test('what is typed while it is planned is the next prompt, and a plan that fail
   await expect.poll(() => prompt.inputValue()).toBe('split it again\n\nand then');
 });
 
+test('with nothing written none is made of what was asked before', async () => {
+  await plan('split the shop', planned([newFile('a.js')]));
+  await says('1 proposed file change');
+  await button('Composer Agent').click();
+  await says('Enter a Composer instruction first.');
+  expect(platform.requests(PLAN)).toHaveLength(1);
+});
+
 test('a person can stop waiting for a plan', async () => {
   await plan('split the shop', { steps: [{ end: 'silent' }] });
   await expect.poll(() => platform.requests(PLAN)).toHaveLength(1);

@@ -35,8 +35,7 @@ export async function runComposerAgent(): Promise<void> {
   if (!(await ensureWorkspaceForAiApply())) return;
   const chat = activeChat.peek();
   const earlier = promptsIn(chat.bubbles.peek());
-  const written = promptText.peek().trim();
-  const message = written || earlier[0] || '';
+  const message = promptText.peek().trim();
   if (!message) {
     openComposer();
     return showStatus('Enter a Composer instruction first.', READING);
@@ -48,12 +47,12 @@ export async function runComposerAgent(): Promise<void> {
   const { signal } = asked;
   const turn = addPlanTurn(message, chat);
   // What is typed from now on is for the next prompt.
-  if (chat.draft.peek().trim() === written) chat.draft.value = '';
+  if (chat.draft.peek().trim() === message) chat.draft.value = '';
   try {
     await askForPlan(turn, earlier, signal);
   } catch (failure) {
     removeTurn(turn);
-    chat.draft.value = [written, chat.draft.peek()].filter(Boolean).join('\n\n');
+    chat.draft.value = [message, chat.draft.peek()].filter(Boolean).join('\n\n');
     if (signal.aborted) showStatus('Composer Agent stopped');
     else showFailure(failure, 'Composer Agent failed');
   } finally {
