@@ -28,6 +28,10 @@ interface Redaction extends Place {
 export const scrubText = (text: string, counts?: Redactions): string =>
   scrubPart(text, 0, text.length, counts);
 
+/** Whether something stands there that nobody else may know; an address is no secret. */
+export const holdsSecret = (text: string): boolean =>
+  redactionsIn(text).some(({ mark }) => mark !== EMAIL_MARK);
+
 /** Only the part from `from` to `to`, judged by the whole text: a value alone does not tell that it is a password. */
 export function scrubPart(text: string, from: number, to: number, counts?: Redactions): string {
   let scrubbed = '';

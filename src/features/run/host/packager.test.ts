@@ -46,7 +46,7 @@ test('a Python program takes its modules and data along, and no secret', async (
     "Task 2/Ann's Shop.py": `import os, prices
 print(prices.total(open('Task 2/data/books.csv').read()), open('notes.txt').read(), end=' ')
 print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())`,
-    'Task 2/prices.py': 'def total(text): return sum(map(float, text.split()))',
+    'Task 2/prices.py': 'api_key = "hunter22"\ndef total(text): return sum(map(float, text.split()))',
     'Task 2/data/books.csv': '1.5 2',
     'Task 2/.env': 'PASSWORD=x',
     'Task 2/server.key': 'x',
@@ -77,7 +77,10 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
     ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
-  expect(notes![0]).toBe('Whoever gets the package can read its data: Task 2/data/books.csv');
+  expect(notes!.slice(0, 2)).toEqual([
+    'Whoever gets the package can read its data: Task 2/data/books.csv',
+    'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
+  ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
   // The copies are nobody's files to search or to send.
   const { tree } = await desktopIDE.listFolderTree(folder);
