@@ -6,25 +6,36 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Pipe } from './pipe.ts';
 
 /** So long, in ms, a page may hear nothing once it is to go. */
-const PATIENCE_MS = 1_500;
+const PATIENCE_MS = 2_500;
 const AGAIN_MS = 100;
 
-/** They would begin the loop again. */
-const FORGET_TIMERS = `for (const [begin, end] of [[setTimeout, clearTimeout], [requestAnimationFrame, cancelAnimationFrame]]) {
-  for (let id = begin(() => {}); id; id--) end(id);
+/** They would begin the loop again. The next page, which began later, keeps its own. */
+const forgetTimers = (
+  before: number,
+) => `for (const [begin, end] of [[setTimeout, clearTimeout], [requestAnimationFrame, cancelAnimationFrame]]) {
+  for (let id = performance.timeOrigin < ${before} && begin(() => {}); id; id--) end(id);
 }`;
 
-/** For a page that is to go; `session` is its own. */
-export async function endLoop(pipe: Pipe, session: string): Promise<void> {
+/** For a frame whose page is to go. */
+export async function endLoop(
+  pipe: Pipe,
+  frame: { readonly session?: string | undefined; readonly page?: string | undefined },
+): Promise<void> {
+  const { session, page } = frame;
+  if (!session || !page) return;
+  const now = Date.now();
   /** Resolves once the page has heard it, or is gone. */
   const run = (expression: string): Promise<unknown> =>
     pipe.send('Runtime.evaluate', { expression }, session).catch(() => {});
   const hears = run('').then(() => true);
   if (await Promise.race([hears, sleep(PATIENCE_MS, false)])) return;
   const stop = () => clearInterval(ending);
-  const end = () => void pipe.send('Runtime.terminateExecution', undefined, session).catch(stop);
+  const end = () => {
+    if (frame.page !== page) return stop();
+    pipe.send('Runtime.terminateExecution', undefined, session).catch(stop);
+  };
   const ending = setInterval(end, AGAIN_MS);
-  await run(FORGET_TIMERS);
+  await run(forgetTimers(now));
   stop();
   // A word that came too late would end what the next page begins with.
   await run('');

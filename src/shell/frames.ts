@@ -42,6 +42,8 @@ interface Frame extends FrameWatcher {
   readonly view: string;
   /** Of its own page, while that is one from elsewhere: such a page runs on its own and is asked on its own. */
   session?: string | undefined;
+  /** The engine's id of that page; none for one that has ended for want of memory, and hears nothing. */
+  page?: string | undefined;
 }
 
 export interface Frames {
@@ -143,7 +145,9 @@ export function watchFrames(pipe: Pipe): Frames {
     if (isOf(frameId, session)) tell(frameId, { kind: 'moved', address: url });
   });
   pipe.on('Page.frameNavigated', ({ frame }, session) => {
-    if (!session || !watched.has(frame.id) || !isOf(frame.id, session)) return;
+    const known = watched.get(frame.id);
+    if (!session || !known || !isOf(frame.id, session)) return;
+    known.page = frame.loaderId;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tell(frame.id, { kind: 'moved', address });
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
@@ -171,6 +175,10 @@ export function watchFrames(pipe: Pipe): Frames {
     if (result.value) tell(frameId, { kind: 'titled', title: String(result.value) });
   });
 
+  pipe.on('Target.targetCrashed', ({ targetId }) => {
+    const frame = watched.get(targetId);
+    if (frame) frame.page = undefined;
+  });
   pipe.on('Page.frameDetached', ({ frameId, reason }) => {
     if (reason === 'remove') watched.delete(frameId);
   });
@@ -191,17 +199,17 @@ export function watchFrames(pipe: Pipe): Frames {
       watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
     load(session, name, url) {
-      const [frameId, { session: own }] = find(session, name) ?? fail();
+      const [frameId, frame] = find(session, name) ?? fail();
       signIns.leave(frameId);
-      if (own) void endLoop(pipe, own);
+      void endLoop(pipe, frame);
       // It answers once the page does.
       void pipe.send('Page.navigate', { frameId, url }, session).catch(() => {});
     },
     async reload(session, name) {
-      const own = find(session, name)?.[1].session;
-      if (!own) return false;
-      void endLoop(pipe, own);
-      await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, own);
+      const [, frame] = find(session, name) ?? [];
+      if (!frame?.session || !frame.page) return false;
+      void endLoop(pipe, frame);
+      await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
       return true;
     },
   };
