@@ -95,6 +95,7 @@ export function watchFrames(pipe: Pipe): Frames {
     if (frame) {
       frame.session = sessionId;
       beginning.push(signIns.listen(sessionId), judge(sessionId, ['Document', 'Fetch', 'XHR']));
+      beginning.push(pipe.send('Network.setCacheDisabled', { cacheDisabled: true }, sessionId));
     } else beginning.push(signIns.keepOut(sessionId));
     await Promise.all(beginning).catch(() => {});
     await pipe.send('Runtime.runIfWaitingForDebugger', undefined, sessionId).catch(() => {});
@@ -121,9 +122,6 @@ export function watchFrames(pipe: Pipe): Frames {
       return goOn();
     }
     if (!responseStatusCode) {
-      const cacheDisabled = IN_TURNS.test(new URL(request.url).hostname);
-      if (frame?.session)
-        void pipe.send('Network.setCacheDisabled', { cacheDisabled }, frame.session).catch(() => {});
       if (!frame || !(await signIns.begin(paused, session, !frame.session))) return goOn();
       return pipe.send('Fetch.fulfillRequest', { requestId, ...EMPTY }, session);
     }
@@ -153,6 +151,9 @@ export function watchFrames(pipe: Pipe): Frames {
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
     if (signIns.arrive(frame, address, session) && watched.get(frame.id)?.session) {
       void hearPerson(frame.id, session).catch(() => {});
+      // While a page is on its way, the engine takes this too late for what that loads first.
+      const cacheDisabled = IN_TURNS.test(new URL(address).hostname);
+      void pipe.send('Network.setCacheDisabled', { cacheDisabled }, session).catch(() => {});
     }
   });
   /** Until the frame goes on. The scripts run in a world of their own, which the page does not see. */
@@ -215,8 +216,8 @@ export function watchFrames(pipe: Pipe): Frames {
   };
 }
 
-/** Hosts at which one project's server follows the other: what was kept of the one would show in the other. */
-const IN_TURNS = /^(?:localhost|[\d.]+|\[.+\])$/;
+/** Hosts of this machine, where one project's server follows the other: what was kept of the one would show in the other. */
+const IN_TURNS = /^(?:(?:.+\.)?localhost\.?|[\d.]+|\[.+\])$/;
 
 /**
  * Most projects have their server at one of a few addresses. A worker that a page of one has left there would answer in the
