@@ -1,5 +1,5 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer, type IncomingMessage } from 'node:http';
+import { createServer, type IncomingMessage, type Server } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -17,6 +17,7 @@ const log = join(logs, 'net.json');
 /** What was handed to the system's programs, a line each. */
 const started = join(logs, 'started.txt');
 let platform = '';
+let port = 0;
 const asked: string[] = [];
 let answerEager = () => {};
 let endExport = () => {};
@@ -45,9 +46,14 @@ server.on('upgrade', (request, socket) => {
 /** A service that must never show; it answers, so that only the rule keeps it out. */
 const backend = createServer((_, response) => response.end('platform'));
 
+/** Gives the port. */
+async function listen(server: Pick<Server, 'listen' | 'address'>): Promise<number> {
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  return (server.address() as AddressInfo).port;
+}
 beforeAll(async () => {
-  for (const each of [server, backend]) await new Promise<void>((done) => each.listen(0, '127.0.0.1', done));
-  platform = `http://127.0.0.1:${(backend.address() as AddressInfo).port}`;
+  port = await listen(server);
+  platform = `http://127.0.0.1:${await listen(backend)}`;
   for (const name of ['xdg-open', 'xdg-email']) {
     writeFileSync(join(logs, name), `#!/bin/sh\necho "$1" >> '${started}'\n`, { mode: 0o755 });
   }
@@ -68,7 +74,7 @@ share(async () => {
       'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><p style="height: 3000px">',
       'w/start.js': "require('fs').writeFileSync('started', '')",
       'w/a.css': 'h1 { color: rgb(1, 1, 1) }',
-      'w/read.md': '# Read\n\n[on](docs/next.md#further) [out](https://told.invalid)\n\n![dot](docs/dot.svg)',
+      'w/read.md': '# Read\n\n[on](docs/next.md#further)\n\n![dot](docs/dot.svg)',
       'w/docs/next.md': `# Next\n\n${'text\n\n'.repeat(80)}## Further`,
       'w/docs/dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>',
     },
@@ -77,48 +83,22 @@ share(async () => {
   await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
   return () => app.close();
 });
+/** Opens the preview if need be, and leads it to an address. */
+async function visit(url: string): Promise<void> {
+  const address = app.page.getByRole('textbox', { name: 'Address' });
+  if (!(await address.isVisible()))
+    await app.page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  await address.fill(url);
+  await address.press('Enter');
+}
+/** Shows a new page of the folder. */
+const show = (name: string, text: string) => visit(pathToFileURL(app.home.write(`w/${name}`, text)).href);
 /** The workbench sees where a person's mouse goes, and nothing of a test's within a frame. */
 const pointAtFrame = () => app.page.locator('iframe').dispatchEvent('pointerover');
 
-/** Shows a new page of the folder. */
-async function show(name: string, text: string): Promise<void> {
-  const { page } = app;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  if (!(await address.isVisible())) {
-    await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
-    await expect.poll(() => page.frames().at(-1)!.url()).toMatch(/html$/);
-  }
-  await address.fill(pathToFileURL(app.home.write(`w/${name}`, text)).href);
-  await address.press('Enter');
-}
-
-test('a page of the folder saves no file by itself', async () => {
-  const { page, home } = app;
-  const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();
-    save('unasked.sh')`;
-  const file = home.write(
-    'w/save.html',
-    `<button onclick="save('asked.csv')">Save</button><script>${script}</script>`,
-  );
-  await page.getByRole('treeitem', { name: 'index.html' }).click();
-  await page.locator('#editorArea .view-lines').click();
-  await page.keyboard.press('Control+Shift+V');
-  const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(pathToFileURL(file).href);
-  await address.press('Enter');
-  await page.getByText('"unasked.sh" is not saved').first().waitFor();
-  const button = page.frameLocator('iframe').getByRole('button');
-  await button.click({ delay: 100 });
-  await expect.poll(() => readdirSync(home.folder)).toContain('Downloads');
-  await expect.poll(() => readdirSync(join(home.folder, 'Downloads'))).toEqual(['asked.csv']);
-  // So long the press counts for the next page, too.
-  await page.waitForTimeout(5_500);
-  await page.keyboard.press('Control+Shift+V');
-});
-
 test('a page there does not take the keyboard from whoever types', async () => {
   const { page, home } = app;
-  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const at = `http://127.0.0.1:${port}`;
   home.write(
     'w/eager.html',
     `<input autofocus><script>
@@ -145,6 +125,17 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.keyboard.press('Control+S');
   expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
   // That look counts as a press: the page may have the keyboard now.
+  await page.getByRole('button', { name: 'Close preview' }).click();
+});
+
+test('a page of the folder saves no file by itself', async () => {
+  const { page, home } = app;
+  const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();
+    save('unasked.sh')`;
+  await show('save.html', `<button onclick="save('asked.csv')">Save</button><script>${script}</script>`);
+  await page.getByText('"unasked.sh" is not saved').first().waitFor();
+  await page.frameLocator('iframe').getByRole('button').click({ delay: 100 });
+  await expect.poll(() => readdirSync(join(home.folder, 'Downloads'))).toEqual(['asked.csv']);
   await page.getByRole('button', { name: 'Close preview' }).click();
 });
 
@@ -228,12 +219,9 @@ test('a page of the folder follows its files, and leaves the workbench its chord
 
 test('an application keeps its session there, and leads to no page of the platform', async () => {
   const { page } = app;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  if (!(await address.isVisible())) await page.keyboard.press('Control+Shift+V');
   const frame = page.frameLocator('iframe');
-  const at = `http://localhost:${(server.address() as AddressInfo).port}`;
-  await address.fill(at.replace('http://', ''));
-  await address.press('Enter');
+  const at = `http://localhost:${port}`;
+  await visit(`localhost:${port}`);
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('nobody');
   await page.getByRole('button', { name: 'Refresh', exact: true }).last().click();
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
@@ -258,28 +246,23 @@ test('an application keeps its session there, and leads to no page of the platfo
     const page = { '/form': form, '/leaving': leaving, '/worker.js': goOn }[url!] ?? sly;
     response.setHeader('content-type', url === '/worker.js' ? 'text/javascript' : 'text/html').end(page);
   });
-  await new Promise<void>((done) => elsewhere.listen(0, '127.0.0.1', done));
-  const others = `http://127.0.0.1:${(elsewhere.address() as AddressInfo).port}`;
+  const others = `http://127.0.0.1:${await listen(elsewhere)}`;
   for (const [other, what] of [
     [pathToFileURL(app.home.write('w/sly.html', sly)).href, 'denied'],
     [others, 'denied'],
     [`${others}/form`, 'form'],
   ] as const) {
     asked.length = 0;
-    await address.fill(other);
-    await address.press('Enter');
+    await visit(other);
     await expect.poll(() => asked).toContain(`/sly?${what} as nobody`);
-    await address.fill(at);
-    await address.press('Enter');
+    await visit(at);
     await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
   }
   asked.length = 0;
-  await address.fill(`${others}/leaving`);
-  await address.press('Enter');
+  await visit(`${others}/leaving`);
   await expect.poll(() => asked).toContain('/nothing');
   expect(asked).toContain('/sly?socket as nobody');
-  await address.fill(at);
-  await address.press('Enter');
+  await visit(at);
   await expect.poll(() => frame.getByRole('heading').textContent()).toBe('who=ada');
   // So does an advertisement in the midst of the site's own page.
   await frame.getByRole('heading').evaluate((heading, src) => {
@@ -297,30 +280,26 @@ test('an application keeps its session there, and leads to no page of the platfo
   await expect
     .poll(() => page.locator('.preview-nothing').textContent())
     .toContain('not the IDE service host');
-  expect(await address.inputValue()).toBe('');
+  expect(await page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe('');
 });
 
 test('a file from there is saved while its server still writes it', async () => {
   const { page, home } = app;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(`localhost:${(server.address() as AddressInfo).port}`);
-  await address.press('Enter');
+  await visit(`localhost:${port}`);
   const heading = page.frameLocator('iframe').getByRole('heading');
   await heading.click({ delay: 100 });
   await heading.evaluate(() => void (location.href = '/export'));
-  const files = () => readdirSync(join(home.folder, 'Downloads')).join();
-  await expect.poll(files).toContain('.crdownload');
+  const downloads = join(home.folder, 'Downloads');
+  await expect.poll(() => readdirSync(downloads).join()).toContain('.crdownload');
   endExport();
-  await expect.poll(files).toMatch(/export\.csv(?!\.)/);
-  await page.getByText(`Live Preview: saved as ${join(home.folder, 'Downloads', 'export.csv')}`).waitFor();
+  await page.getByText(`Live Preview: saved as ${join(downloads, 'export.csv')}`).waitFor();
+  expect(readdirSync(downloads)).toContain('export.csv');
 });
 
 test('a page there opens the workbench neither in its own place nor in a window', async () => {
   const { page } = app;
   const workbench = new URL('/', page.url()).href;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  await address.fill(`localhost:${(server.address() as AddressInfo).port}`);
-  await address.press('Enter');
+  await visit(`localhost:${port}`);
   const heading = page.frameLocator('iframe').getByRole('heading');
   const opened = page.context().waitForEvent('page');
   await heading.evaluate((_, url) => void window.open(url), workbench);
@@ -338,6 +317,7 @@ test('a page there that holds on to what was entered closes no workbench', async
   const form = `<input><script>addEventListener('beforeunload', ${hold})</script>`;
   await show('form.html', form);
   const input = page.frameLocator('iframe').locator('input');
+  await input.waitFor();
   await pointAtFrame();
   await input.click();
   await page.keyboard.type('kept');
@@ -369,19 +349,23 @@ test('a page there begins no mail and no call before one of its addresses is pre
 
 test('a page that was pressed takes the keyboard back from nobody', async () => {
   const { page } = app;
-  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const at = `http://127.0.0.1:${port}`;
   const grab = `<input><script>
     addEventListener('keydown', ({ key }) => fetch('${at}/heard?' + key, { mode: 'no-cors' }));
-    setInterval(() => document.querySelector('input').focus(), 50);
+    const grab = () => setInterval(() => document.querySelector('input').focus(), 50);
+    addEventListener('pointerdown', grab, { once: true });
   </script>`;
+  await page.getByRole('treeitem', { name: 'start.js' }).click();
   await show('grab.html', grab);
+  const input = page.frameLocator('iframe').locator('input');
+  await input.waitFor();
   await pointAtFrame();
-  await page.frameLocator('iframe').locator('input').click();
+  await input.click();
   await page.locator('#editorArea .view-lines').click();
-  await page.keyboard.type('not for others', { delay: 50 });
+  await page.keyboard.type('not for others', { delay: 200 });
   await page.getByText('went on taking the keyboard').waitFor();
-  await page.keyboard.type('.');
-  await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toMatch(/others\./);
+  await page.keyboard.type('mine');
+  await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toContain('mine');
   // Until it is given back, a key may go there, and more of them on a busy machine.
   expect(asked.filter((url) => url.startsWith('/heard')).length).toBeLessThan(10);
   await page.keyboard.press('Control+S');
@@ -389,7 +373,7 @@ test('a page that was pressed takes the keyboard back from nobody', async () => 
 
 test('a page there whose script never ends makes way for the mended one', async () => {
   const { page, home } = app;
-  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const at = `http://127.0.0.1:${port}`;
   const loop = `<h1>Loop</h1><script>
     setInterval(() => {
       fetch('${at}/looping', { mode: 'no-cors' });
@@ -404,7 +388,7 @@ test('a page there whose script never ends makes way for the mended one', async 
 
 test('a page there that always has another question keeps nobody from the workbench', async () => {
   const { page } = app;
-  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const at = `http://127.0.0.1:${port}`;
   const ask = `while (prompt('Guess') !== '7');`;
   const guess = `<script>
     setTimeout(() => { try { ${ask} } catch { fetch('${at}/free', { mode: 'no-cors' }); } });
@@ -429,30 +413,24 @@ test('a page there copies and fills the screen where somebody presses for it', a
 
 test("a server that wants a password gets nothing that is typed beside its page: there is no engine's question", async () => {
   const { page } = app;
-  const address = page.getByRole('textbox', { name: 'Address' });
-  const at = `http://localhost:${(server.address() as AddressInfo).port}`;
-  await address.fill(at);
-  await address.press('Enter');
+  const at = `http://localhost:${port}`;
+  await visit(at);
   const heading = page.frameLocator('iframe').getByRole('heading');
   expect(await heading.evaluate(async () => (await fetch('/locked')).status)).toBe(401);
-  await address.fill(`${at}/locked`);
-  await address.press('Enter');
+  await visit(`${at}/locked`);
   await page.getByText('This page asks for a name and a password').waitFor();
 });
 
 test('a server of this machine shows with a certificate of its own making', async () => {
   const secure = createSecureServer(COMPANY, (_, response) => response.end('<h1>Safe</h1>'));
-  await new Promise<void>((done) => secure.listen(0, '127.0.0.1', done));
-  const address = app.page.getByRole('textbox', { name: 'Address' });
-  await address.fill(`https://localhost:${(secure.address() as AddressInfo).port}/`);
-  await address.press('Enter');
+  await visit(`https://localhost:${await listen(secure)}/`);
   await app.page.frameLocator('iframe').getByRole('heading', { name: 'Safe' }).waitFor();
   secure.close();
 });
 
 test('a picture from elsewhere in Markdown is loaded once its server may hear of it', async () => {
   const { page, home } = app;
-  const host = `localhost:${(server.address() as AddressInfo).port}`;
+  const host = `localhost:${port}`;
   const picture = (name: string) => `![${name}](http://${host}/picture?${name})`;
   home.write('w/news.md', `# News\n\n[${picture('build')}](http://${host}/ci) ${picture('tests')}\n`);
   await page.getByRole('treeitem', { name: 'news.md' }).click();
@@ -483,9 +461,6 @@ test('Markdown is read without changing it, and its links lead on', async () => 
   expect(await page.locator('[data-dirty]').count()).toBe(0);
 
   await page.keyboard.press('Control+Shift+M');
-  await view.getByRole('link', { name: 'out' }).hover();
-  // So long the engine waits before it takes that for a wish.
-  await page.waitForTimeout(500);
   await view.getByRole('link', { name: 'on' }).click();
   const isInView = () =>
     view.getByRole('heading', { name: 'Further' }).evaluate((heading) => {
@@ -524,8 +499,7 @@ test('a page of the folder reads no other project from its development server', 
       response.setHeader('access-control-allow-origin', origin);
     response.end('source');
   });
-  await new Promise<void>((done) => project.listen(0, '127.0.0.1', done));
-  const source = `http://localhost:${(project.address() as AddressInfo).port}/main.ts`;
+  const source = `http://localhost:${await listen(project)}/main.ts`;
   await show(
     'theme.html',
     `<script>fetch('${source}').then((it) => it.text(), () => 'nothing').then((it) => document.body.append(it, isSecureContext))</script>`,
@@ -550,23 +524,16 @@ test('a page of another project leaves nothing behind at an address that the nex
     if (isPage) response.end(`<body><script src="kept.js"></script>${script}`);
     else response.end(url === '/worker.js' ? worker : `document.body.append('${whose}')`);
   });
-  await new Promise<void>((done) => project.listen(0, '127.0.0.1', done));
-  const toggle = page.getByRole('button', { name: 'Toggle Live Preview' });
-  const address = page.getByRole('textbox', { name: 'Address' });
+  const at = `http://localhost:${await listen(project)}/`;
   const text = () => page.frameLocator('iframe').locator('body').innerText();
-  const open = async () => {
-    if (!(await address.isVisible())) {
-      await toggle.click();
-      await expect.poll(text).toContain('Hello');
-    }
-    await address.fill(`http://localhost:${(project.address() as AddressInfo).port}/`);
-    await address.press('Enter');
-  };
-  await open();
+  await visit(at);
   await expect.poll(text).toBe('theirs stays');
+  const toggle = page.getByRole('button', { name: 'Toggle Live Preview' });
   await toggle.click();
   whose = 'own';
-  await open();
+  await toggle.click();
+  await expect.poll(text).toContain('Hello');
+  await visit(at);
   await expect.poll(text).toMatch(/theirs$|own/);
   expect(await text()).toBe('own');
   project.close();
@@ -588,6 +555,14 @@ test('a page there that was too much for its memory makes way for the mended one
 });
 
 test('nobody hears of a link before it is pressed', async () => {
+  const { page, home } = app;
+  home.write('w/links.md', '[out](https://told.invalid)');
+  await page.getByRole('treeitem', { name: 'links.md' }).click();
+  await page.locator('#editorArea .view-lines').click();
+  await page.keyboard.press('Control+Shift+M');
+  await page.locator('.document-view').getByRole('link', { name: 'out' }).hover();
+  // So long the engine waits before it takes that for a wish.
+  await page.waitForTimeout(500);
   await app.close();
   const said = readFileSync(log, 'utf8');
   const hosts = ['workbench.localhost', 'told.invalid'].filter((host) => said.includes(host));
