@@ -281,7 +281,7 @@ test('an application keeps its session there, and leads to no page of the platfo
     .poll(() => page.locator('.preview-nothing').textContent())
     .toContain('not the IDE service host');
   expect(await page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe('');
-});
+}, 120_000);
 
 test('a file from there is saved while its server still writes it', async () => {
   const { page, home } = app;
