@@ -94,7 +94,7 @@ test('undo leads to no words of another chat', async () => {
   await expect.poll(() => page.getByRole('button', { name: 'Find likely bugs' }).count()).toBe(0);
 });
 
-test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the wheel', async () => {
+test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the wheel, for this window alone', async () => {
   await prompt().focus();
   await page.keyboard.press('Control+i');
   await page.getByRole('option', { name: 'Agent' }).waitFor();
@@ -111,9 +111,7 @@ test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the whe
   await page.mouse.wheel(0, -100);
   await page.keyboard.up('Alt');
   await expect.poll(() => status().textContent()).toContain('Composer mode: ask');
-});
 
-test('another window has a mode of its own', async () => {
   const opening = page.waitForEvent('popup');
   await page.evaluate(() => void window.open(location.href));
   const other = await opening;

@@ -12,29 +12,30 @@ const tabs = () => app.page.locator('.editor-bar').getByRole('tab').allTextConte
 share(async () => {
   app = await startApp({
     files: {
-      'w/Übung 3/Lösung final.py': 'a = 1\nb = 2\n',
-      'w/Übung 3/b.txt': 'words',
-      'w/Übung 3/c.txt': '',
+      'w/Übung 3/a.txt': '',
+      'w/Lösung final.py': 'a = 1\nb = 2\n',
+      'w/b.txt': 'words',
+      'w/c.txt': '',
     },
   });
+  const folderPath = join(app.home.folder, 'w');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await button('Toggle AI panel').click();
   return () => app.close();
 });
 
 test('what a double click opens stays open', async () => {
   const { page } = app;
-  await page.getByRole('menuitem', { name: 'Settings' }).dblclick();
+  await button('Settings').dblclick();
   await page.getByRole('dialog').waitFor();
   await page.keyboard.press('Escape');
-  await page.evaluate(
-    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
-    join(app.home.folder, 'w'),
-  );
   await button('New Folder').dblclick();
   await page.getByRole('dialog').waitFor();
   await page.keyboard.type('Übung 4');
   await page.keyboard.press('Enter');
   await row('Übung 4').waitFor();
   await row('Übung 3').dblclick();
+  await row('a.txt').waitFor();
   await row('Lösung final.py').dblclick();
   await page.getByRole('menuitem', { name: 'File', exact: true }).dblclick();
   await page.getByRole('menu').waitFor();
@@ -44,6 +45,7 @@ test('what a double click opens stays open', async () => {
   await page.keyboard.press('Escape');
   await button('Split editor').dblclick();
   await button('Single editor').click();
+  await button('Toggle AI panel').click();
   await button('Toggle AI panel').dblclick();
   await page.getByLabel('Prompt', { exact: true }).waitFor();
   await page.locator('.line-numbers', { hasText: '2' }).dblclick();

@@ -137,6 +137,7 @@ test('in a small window all stands in view in the order of the work, and no mess
 test('keys look for a branch, and only Enter switches to it', async () => {
   const { page } = app;
   const branch = () => git('branch', '--show-current').trim();
+  git('add', '.');
   git('commit', '-qm', 'Begin');
   const first = branch();
   for (const name of ['side/one', 'side/two', 'zebra']) git('branch', name);
@@ -195,6 +196,7 @@ test('"Open" leads into a file in conflict, to git’s marks also where somethin
   const { page } = app;
   const { keyboard } = page;
   git('reset', '-q');
+  git('add', 'a.txt');
   const lines = (word: string) => ['one', '2', '3', '4', '5', '6', '7', word, ''].join('\n');
   const commit = (word: string) => {
     app.home.write('shop/a.txt', lines(word));
