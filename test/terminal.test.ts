@@ -322,7 +322,7 @@ describe('terminals', () => {
   test('stand in a list, and the one before shows when the active one ends', async () => {
     await openPanel();
     await enter('name=first');
-    await page.getByRole('button', { name: 'Split terminal' }).click();
+    await page.getByRole('button', { name: 'New terminal', exact: true }).click();
     await expect.poll(() => rows().count()).toBe(2);
     await shows(/^\$\s*$/);
     await enter('name=second');
@@ -340,6 +340,29 @@ describe('terminals', () => {
     await expect.poll(() => rows().count()).toBe(0);
     await enter('echo again $name');
     await shows('again first');
+  });
+
+  test('stand beside each other where one was split, and each gets what is typed there', async () => {
+    await openPanel();
+    await enter('name=first');
+    await page.getByRole('button', { name: 'Split terminal' }).click();
+    await expect.poll(() => screen().count()).toBe(2);
+    await shows(/name=first[^$]*\$\s+\$\s*$/);
+    await enter('name=second; echo it is $name');
+    await shows(/^it is second$/m);
+    await surface().first().click();
+    await enter('echo it is $name');
+    await shows(/^it is first$/m);
+    expect(await rows().first().getByRole('button').first().getAttribute('aria-current')).toBe('true');
+    await page.keyboard.press('Control+Shift+`');
+    await expect.poll(() => screen().count()).toBe(1);
+    await page.keyboard.press('Control+PageUp');
+    await expect.poll(() => screen().count()).toBe(2);
+    await enter('exit');
+    await expect.poll(() => screen().count()).toBe(1);
+    await focused();
+    await enter('echo still $name');
+    await shows(/^still first$/m);
   });
 
   test('of every kind can be had beside the AI panel too', async () => {

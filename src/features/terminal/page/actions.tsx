@@ -12,6 +12,7 @@ import {
   defaultProfile,
   openTerminal,
   setDefaultProfile,
+  splitTerminal,
   terminals,
 } from './terminals.ts';
 
@@ -31,7 +32,7 @@ export function TerminalActions() {
         id="terminalSplitBtn"
         icon={Columns2}
         label="Split terminal"
-        onClick={() => openTerminal(activeTerminal.peek()?.profile)}
+        onClick={() => splitTerminal(activeTerminal.peek()?.profile)}
       />
       <IconButton
         id="terminalDeleteBtn"
@@ -63,7 +64,7 @@ function openNewMenu(button: Element): void {
         },
       })),
       'separator',
-      { label: 'Split Terminal', run: () => openTerminal() },
+      { label: 'Split Terminal', run: () => splitTerminal() },
       { label: 'Select Default Profile', run: () => openProfileMenu(button) },
     ],
     { label: 'New terminal', place: 'below-end' },

@@ -5,12 +5,13 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 interface ScreenViewProps {
   readonly of: { fitInto(element: HTMLElement): void };
   readonly hidden?: boolean;
+  readonly onFocusIn?: () => void;
 }
 
 /** A shell writes its prompt again for each size that it hears of: it hears of one that has stood so long, in ms. */
 const STILL_MS = 150;
 
-export function ScreenView({ of, hidden = false }: ScreenViewProps) {
+export function ScreenView({ of, hidden = false, onFocusIn }: ScreenViewProps) {
   const element = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     // Tells of every change of size, and of the first moment that there is one.
@@ -34,5 +35,5 @@ export function ScreenView({ of, hidden = false }: ScreenViewProps) {
       clearTimeout(still);
     };
   }, [of]);
-  return <div ref={element} class="terminal-screen" hidden={hidden} />;
+  return <div ref={element} class="terminal-screen" hidden={hidden} onFocusIn={onFocusIn} />;
 }

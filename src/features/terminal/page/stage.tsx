@@ -5,7 +5,7 @@ import { Places } from '../../workbench/page/part.tsx';
 import { terminalItems } from '../../workbench/page/places.ts';
 import { ScreenView } from './screen-view.tsx';
 import { canShowTerminals } from './session.ts';
-import { activeTerminal, closeTerminal, selectTerminal, terminals } from './terminals.ts';
+import { activate, activeTerminal, closeTerminal, isOnShow, selectTerminal, terminals } from './terminals.ts';
 
 export function TerminalStage() {
   return (
@@ -15,7 +15,12 @@ export function TerminalStage() {
         <div id="terminalSessionStage" class="terminal-screens" onMouseDown={typeAhead}>
           {canShowTerminals.value &&
             terminals.value.map((terminal) => (
-              <ScreenView key={terminal.id} of={terminal} hidden={terminal !== activeTerminal.value} />
+              <ScreenView
+                key={terminal.id}
+                of={terminal}
+                hidden={!isOnShow(terminal)}
+                onFocusIn={() => activate(terminal)}
+              />
             ))}
         </div>
         {terminals.value.length > 1 && <TerminalList />}

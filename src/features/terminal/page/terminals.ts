@@ -48,6 +48,18 @@ export function openTerminal(profile = profileInUse.peek()): Terminal {
   return terminal;
 }
 
+/** Opens a terminal beside the active one. */
+export function splitTerminal(profile = profileInUse.peek()): void {
+  add(profile, active.peek()).focus();
+}
+
+/** Whether a terminal shows: the active one does, with those that were split from it. */
+export const isOnShow = ({ id }: Terminal): boolean => groupOf(id) === groupOf(activeId.value);
+
+/** The first terminal of those that show beside each other, by each of the others. */
+const splitFrom = new Map<string, string>();
+const groupOf = (id: string): string => splitFrom.get(id) ?? id;
+
 /** Shows the active terminal, also where another folder was opened meanwhile; else the one to open with. */
 export function showTerminal(): Terminal {
   const shown = bottomPanel.peek() === 'terminal' ? active.peek() : undefined;
@@ -57,10 +69,13 @@ export function showTerminal(): Terminal {
   return terminal;
 }
 
-export function selectTerminal({ id }: Terminal): void {
-  activeId.value = id;
-  active.peek()?.focus();
+export function selectTerminal(terminal: Terminal): void {
+  activate(terminal);
+  terminal.focus();
 }
+
+/** To be called when the person goes to one that shows already. */
+export const activate = ({ id }: Terminal): void => void (activeId.value = id);
 
 /** The one below or above it in the list; behind the last comes the first. */
 export function showTerminalBeside(step: 1 | -1): void {
@@ -114,9 +129,10 @@ export function releaseKeyboard(): void {
 
 let lastNumber = 0;
 
-function add(profile = profileInUse.peek()): Terminal {
+function add(profile = profileInUse.peek(), beside?: Terminal): Terminal {
   const session = createSession(`t-${++lastNumber}`, profile);
-  const isSeen = () => session === active.peek() && bottomPanel.peek() !== '';
+  if (beside) splitFrom.set(session.id, groupOf(beside.id));
+  const isSeen = () => isOnShow(session) && bottomPanel.peek() !== '';
   loadScreens().then(
     () => all.peek().includes(session) && !isSeen() && session.beginUnseen(),
     () => {
@@ -137,10 +153,15 @@ function leave(session: Session): void {
   session.close();
   batch(() => {
     all.value = all.peek().filter((other) => other !== session);
-    if (!active.peek())
-      activeId.value = shown.find((id) => all.peek().some((other) => other.id === id)) ?? '';
+    if (!active.peek()) activeId.value = before(session);
     if (bottomPanel.peek() && !active.peek()) add();
   });
+}
+
+/** Which one was used before another, of those beside that if there are any. */
+function before({ id }: Session): string {
+  const left = shown.filter((other) => all.peek().some((session) => session.id === other));
+  return left.find((other) => groupOf(other) === groupOf(id)) ?? left[0] ?? '';
 }
 
 function onShellEnd(session: Session): void {
