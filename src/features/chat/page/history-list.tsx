@@ -15,6 +15,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { activeChat, type Chat, exchange, newChat } from './chats.ts';
 import { type AiHistoryEntry, aiHistory, changeAiHistory } from './history.ts';
+import { reopenChat } from './keeping.ts';
 
 const query = signal('');
 const showsArchived = signal(false);
@@ -241,8 +242,12 @@ async function rename({ title: value }: AiHistoryEntry, save: (title: string) =>
 let opened: { readonly chat: Chat; readonly asItWas: readonly unknown[] } | undefined;
 const contentsOf = ({ bubbles, draft, name }: Chat) => [bubbles.peek(), draft.peek(), name.peek()];
 
-/** In the chat on show when that holds nothing, or nothing but another entry; else in a new one. */
+/**
+ * With the whole chat where that was closed. Else in the chat on show when that holds nothing, or nothing but another entry;
+ * or in a new one.
+ */
 function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void {
+  if (reopenChat(prompt, response)) return focusPrompt();
   const again = byButton ? '' : prompt;
   // Without an answer it was never sent.
   const said = response.trim() ? exchange(prompt, response) : [];

@@ -273,6 +273,28 @@ test('the newest ten chats stay, each with what was said and written in it', asy
   expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);
 });
 
+test('the history leads back to a closed chat as a whole, as long as the folder is open', async () => {
+  page.addTurn('one', 'Yes.');
+  page.addTurn('two', 'No.');
+  page.promptText.value = 'and th';
+  const [first] = page.chats.peek();
+  page.activeChat.value = page.newChat();
+  page.addTurn('elsewhere', 'Fine.');
+  await page.closeChat(first!);
+  await keep();
+  expect(titles()).toEqual(['elsewhere']);
+  // The same words in another chat are another exchange.
+  expect(page.reopenChat('one', 'No.')).toBe(false);
+  expect(page.reopenChat('one', 'Yes.')).toBe(true);
+  expect(shown()).toEqual(['one', 'Yes.', 'two', 'No.', '> and th']);
+  await page.closeChat(first!);
+  await keep();
+  expect(page.reopenChat('and th', '')).toBe(true);
+  await keep();
+  await startAgain('shop');
+  expect(titles()).toEqual(['elsewhere', 'one']);
+});
+
 test('a change that waits for review can be reviewed after a restart, and taken back', async () => {
   const prompt = 'change a.txt, nothing else';
   const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });

@@ -69,6 +69,7 @@ export function installKeeping(): void {
     // What is typed while a save is on its way belongs to this folder too.
     for (let saves = 0; saves < 3 && (await inTurn(send)); saves++);
     home = '';
+    tabless = [];
     kept.clear();
     // What was begun without a folder goes on in the one that is opened next.
     if (from) showTabs([], newChat());
@@ -156,6 +157,7 @@ function takeChanges(): ChatTabsChange | undefined {
   for (const chat of gone) {
     // The history has what was sent.
     if (unsent(chat).trim()) pushAiHistory(unsent(chat).trim(), '');
+    if (hasWords(chat)) tabless = [chat, ...tabless.filter((other) => other !== chat)].slice(0, MOST_TABLESS);
     kept.delete(chat);
   }
   const active = kept.get(activeChat.peek())?.id ?? '';
@@ -319,6 +321,26 @@ export async function closeChat(chat: Chat): Promise<void> {
   const next = nextTo(chat);
   if (await isAwake(next)) showTabs(without(chat), next);
   else showStatus(UNREAD);
+}
+
+/** Chats of this folder that have lost their tab, the last one first. */
+let tabless: readonly Chat[] = [];
+const MOST_TABLESS = 20;
+
+/** Opens the closed chat that an exchange, or an unsent prompt, belongs to, as it was; false when there is none. */
+export function reopenChat(prompt: string, answer: string): boolean {
+  const chat = tabless.find(({ bubbles, draft }) => {
+    const isAnswered = bubbles.peek().some((bubble, at, all) => {
+      const asked = all[at - 1];
+      const isAnswer = bubble.kind === 'agent' && bubble.turn.reply.peek() === answer;
+      return isAnswer && asked?.kind === 'user' && asked.text === prompt;
+    });
+    return isAnswered || (!answer && draft.peek().trim() === prompt);
+  });
+  if (!chat) return false;
+  tabless = tabless.filter((other) => other !== chat);
+  showTabs([...chats.peek().filter((other) => !isBlank(other)), chat], chat);
+  return true;
 }
 
 /** Which chat is on show once this one is closed: its right neighbour takes its place, or its left one. */
