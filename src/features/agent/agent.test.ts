@@ -293,13 +293,22 @@ describe('a turn', { retry: 1 }, () => {
     await ask('run check.js');
     await says('The coding agent wants to run this');
     for (const text of ['first', 'second', 'third', 'fourth']) await ask(text);
-    await says('Three prompts wait already.');
-    await expect.poll(() => prompt().inputValue()).toBe('fourth');
+    await says('Queued prompts (4)');
+    await prompt().fill('fifth');
     await button('Stop agent').click();
     await button('Back into the prompt').first().click();
-    await expect.poll(() => prompt().inputValue()).toBe('first\n\nfourth');
+    await expect.poll(() => prompt().inputValue()).toBe('first\n\nfifth');
     await button('Run next').click();
-    await expect.poll(() => platform.requests(TURN)).toHaveLength(3);
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(4);
+    // "Again" may mean a prompt that got no answer.
+    expect(platform.requests(TURN)[1]!.body).toMatchObject({
+      message: 'second',
+      history: [
+        { role: 'user', text: 'run check.js' },
+        { role: 'model', text: expect.stringContaining('no answer') },
+      ],
+    });
+    await prompt().fill('');
   });
 
   test('sends no answer for a question that outlived its folder', async () => {

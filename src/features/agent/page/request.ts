@@ -52,17 +52,19 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
 /** How many exchanges go with a request. */
 const MOST_SENT = 10;
 
-/** The last exchanges before a turn in its own chat, oldest first. */
+/** The last exchanges before a turn in its own chat, oldest first. "Try again" may be about one that got no answer. */
 const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
   bubblesBefore(turn)
     .flatMap((bubble) => (bubble.kind === 'agent' && bubble.turn.prompt ? bubble.turn : []))
-    .filter(({ raw }) => raw.peek())
+    .filter(({ raw, prompt }, at, all) => raw.peek() || (all[at + 1] ?? turn).prompt !== prompt)
     .slice(-MOST_SENT)
-    .flatMap(({ prompt, reply }): ChatHistoryTurn[] => [
+    .flatMap(({ prompt, reply, raw }): ChatHistoryTurn[] => [
       { role: 'user', text: prompt },
       // Some replies are the page's own: what a tool has answered, for example.
-      { role: 'model', text: scrubText(reply.peek()) },
+      { role: 'model', text: raw.peek() ? scrubText(reply.peek()) : NO_ANSWER },
     ]);
+
+const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request failed.)';
 
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {

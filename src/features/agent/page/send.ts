@@ -114,18 +114,18 @@ export function sendNext(): void {
 
 // ---- while another run is active
 
-const LONGEST_QUEUE = 3;
+/** So many wait only where nothing goes on any more. */
+const MANY = 3;
 
 /** False when the prompt stays in its field, to be sent again. */
 function queueBehindRun(text: string, images: readonly AttachedImage[], subject?: Subject): boolean {
-  if (queuedPrompts.peek().length < LONGEST_QUEUE) {
-    enqueueAiPrompt(text, { images, subject });
-    return true;
-  } else if (currentRun.peek()?.isStuck) {
+  if (queuedPrompts.peek().length >= MANY && currentRun.peek()?.isStuck) {
     endWork();
     showStatus('Recovered a stuck AI run — send your message again.');
-  } else showStatus('Three prompts wait already. This one stays here until there is room.', 8_000);
-  return false;
+    return false;
+  }
+  enqueueAiPrompt(text, { images, subject });
+  return true;
 }
 
 // ---- what never reaches the agent
