@@ -138,6 +138,18 @@ test('a server is asked as the address was typed, and completed only where that 
   expect(await probe('/away')).toMatchObject({ reachable: false, blocked: true });
 });
 
+test('a link that counts once is left to the page that it opens', async () => {
+  const { desktopIDE } = await open({ 'w/a.txt': '' });
+  const asked: string[] = [];
+  const port = await listen(({ url = '' }, response) => {
+    asked.push(url);
+    response.writeHead(404).end();
+  });
+  const url = `http://localhost:${port}/sign-in?token=1`;
+  expect(await desktopIDE.probePreviewUrl({ url })).toMatchObject({ url, reachable: true });
+  expect(asked.filter((one) => one.includes('token'))).toEqual([]);
+});
+
 test('a server that listens at the other address of this machine is found', async () => {
   const { desktopIDE } = await open({ 'w/a.txt': '' });
   const url = `http://localhost:${await listen((_, response) => response.end(), '::1')}/`;

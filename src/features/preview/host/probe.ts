@@ -24,7 +24,7 @@ export async function probe(
 ): Promise<PreviewProbeResult> {
   let url = new URL(address);
   let reply = await askFor(url);
-  const index = reply.status === 404 && indexBelow(url);
+  const index = reply.status === 404 && !url.search && indexBelow(url);
   const completed = index && (await askFor(index));
   if (completed && isShown(completed)) [url, reply] = [index, completed];
 
@@ -77,8 +77,13 @@ async function leadsTo(isBlocked: (address: string) => boolean, from: URL, reply
   return false;
 }
 
-/** A server that listens on this machine may do so at either of its two addresses. */
-async function askFor(url: URL): Promise<Reply> {
+/**
+ * A server that listens on this machine may do so at either of its two addresses. What an address asks for is left to the page
+ * itself: a link that signs somebody in counts once, and servers would take this for the visit.
+ */
+async function askFor(address: URL): Promise<Reply> {
+  const url = new URL(address);
+  url.search = '';
   if (url.hostname !== 'localhost') return askAt(url, url.hostname.replace(/^\[|\]$/g, ''));
   const reply = await askAt(url, '127.0.0.1');
   return reply.problem === 'ECONNREFUSED' ? askAt(url, '::1') : reply;
