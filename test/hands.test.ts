@@ -587,3 +587,29 @@ test('a text that one types at a question answers nothing', async () => {
   await press('Enter');
   await question.waitFor({ state: 'detached' });
 });
+
+test('the search box in the editor keeps no button from the mouse, and replaces what was meant', async () => {
+  app.home.write('site/shifts.js', 'early late early\n');
+  await openFile('shifts.js');
+  await press('Control+h');
+  await type('early');
+  await press('Tab');
+  await type('night');
+  const inBox = (part: string) => app.page.locator(`#editorArea .find-widget ${part}`);
+  await inBox('.codicon-find-replace-all').click();
+  await expect.poll(() => editor().innerText()).toMatch(/^night\slate\snight/);
+  await press('Control+z');
+  await expect.poll(() => editor().innerText()).toMatch(/^early\slate\searly/);
+
+  await inBox('.find-part textarea').click();
+  await press('Tab');
+  await type('day');
+  expect(await inBox('.replace-part textarea').inputValue()).toBe('day');
+
+  const close = (await inBox('.codicon-widget-close').boundingBox())!;
+  const middle = [close.x + close.width / 2, close.y + close.height / 2] as const;
+  await app.page.mouse.move(...middle);
+  await app.page.locator('.workbench-hover', { hasText: 'Close' }).waitFor();
+  await app.page.mouse.click(...middle);
+  await app.page.locator('#editorArea .find-widget.visible').waitFor({ state: 'detached' });
+});

@@ -1,5 +1,6 @@
 /** Keys that mean something else in the editors than the component makes of them. */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { isShortcutPressed } from '../../preferences/chords.ts';
 import { commentAsTags } from './script-tags.ts';
 
 type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
@@ -83,8 +84,18 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   const isIn = Object.entries(BOXES).map(
     ([name, box]) => [editor.createContextKey<boolean>(name, false), box] as const,
   );
-  editor.getContainerDomNode().addEventListener('focusin', ({ target }) => {
+  const pane = editor.getContainerDomNode();
+  pane.addEventListener('focusin', ({ target, relatedTarget }) => {
     for (const [key, box] of isIn) key.set((target as Element).closest(box) !== null);
+    // As in every form: what one writes there takes the place of what stood there.
+    const isNext = (relatedTarget as Element | null)?.matches(BOXES.findInputFocussed);
+    if (isNext && (target as Element).matches(BOXES.replaceInputFocussed))
+      (target as HTMLTextAreaElement).select();
+  });
+  pane.addEventListener('keydown', (event) => {
+    // Whoever has pressed "Replace All" means the text.
+    const isBehindButton = (event.target as Element).matches('.find-widget .button');
+    if (isBehindButton && isShortcutPressed(event, 'Ctrl+Z')) editor.trigger('keyboard', 'undo', null);
   });
   // In the first field Ctrl+H leads on to the second one, but not before there is something to replace.
   const search = editor.getContribution<Search>('editor.contrib.findController')!;
