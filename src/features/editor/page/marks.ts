@@ -58,14 +58,11 @@ export function installMarks(): void {
       queueMicrotask(() => shown.set(marks.map(marksOn)));
     });
 
-    const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS } =
-      monaco.editor.MouseTargetType;
-    const beside = new Set([GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS, GUTTER_LINE_DECORATIONS]);
-    /** Not where a press selects the line, nor on the arrow that folds it. */
-    const lineBeside = ({ type, element, position }: Monaco.editor.IMouseTarget) =>
-      beside.has(type) &&
-      !element?.matches('[class*="-folding-"]') &&
-      !primary.getOption(monaco.editor.EditorOption.selectOnLineNumbers)
+    const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS } = monaco.editor.MouseTargetType;
+    const beside = new Set([GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS]);
+    /** Not where a press selects the line. */
+    const lineBeside = ({ type, position }: Monaco.editor.IMouseTarget) =>
+      beside.has(type) && !primary.getOption(monaco.editor.EditorOption.selectOnLineNumbers)
         ? position?.lineNumber
         : undefined;
     primary.onMouseDown(({ target, event }) => {
