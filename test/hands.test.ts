@@ -628,3 +628,15 @@ test('a line that one marks from a hair before its first letter is marked, and g
   await expect.poll(() => read('edge.js')).toBe('first\n2nd\nthird\n');
   expect(await app.page.locator('#editorArea .debug-breakpoint').count()).toBe(0);
 });
+
+test('who presses again where they have opened a panel starts no program', async () => {
+  await openFile('mine.txt');
+  const { x, y } = (await button('Toggle Dadazere-ZI').boundingBox())!;
+  await app.page.mouse.click(x + 5, y + 5);
+  await app.page.getByLabel('Dadazere-ZI', { exact: true }).first().waitFor();
+  const hit = await app.page.evaluate(([x, y]) => document.elementFromPoint(x, y)?.closest('button')?.id, [
+    x + 5,
+    y + 5,
+  ] as const);
+  expect(hit).not.toBe('runCurrentFileBtn');
+});

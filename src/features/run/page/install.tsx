@@ -34,7 +34,7 @@ export function installRun(): void {
       },
     },
   );
-  addEditorAction({ id: 'run', label: 'Run file', order: 30, view: RunButton });
+  addEditorAction({ id: 'run', label: 'Run file', order: 5, view: RunButton });
   addSidebarSection({
     id: 'run',
     label: 'Run',
