@@ -215,3 +215,26 @@ test.each([
   await expect.poll(() => status().textContent(), PATIENTLY).toContain(why);
   await expect.poll(() => thumbs().count()).toBe(0);
 });
+
+test('cells of a sheet come as text and not as their picture; what is far too long is refused', async () => {
+  const isTaken = (text: string) =>
+    page.evaluate((text) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', text);
+      clipboardData.items.add(new File(['cells'], 'cells.png', { type: 'image/png' }));
+      const event = new ClipboardEvent('paste', { bubbles: true, cancelable: true, clipboardData });
+      return !document.querySelector('#aiPromptInput')!.dispatchEvent(event);
+    }, text);
+  // The field itself takes it.
+  expect(await isTaken('early\t1430\nlate\t1130')).toBe(false);
+  expect(await isTaken('early\t1430\n'.repeat(40_000))).toBe(true);
+  await expect.poll(() => status().textContent()).toContain('Too long to paste here');
+  expect(await thumbs().count()).toBe(0);
+});
+
+test('Alt+Enter begins a new line, as in a cell', async () => {
+  await prompt().pressSequentially('two things');
+  await page.keyboard.press('Alt+Enter');
+  await page.keyboard.type('1. the chart');
+  await expect.poll(() => prompt().inputValue()).toBe('two things\n1. the chart');
+});

@@ -7,6 +7,7 @@ import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { isSecondEscape } from '../../../ui/escape.ts';
 import { controlsOf } from '../../../ui/list-view.tsx';
+import { showStatus } from '../../status/page/status.ts';
 import { Places } from '../../workbench/page/part.tsx';
 import { composerItems } from '../../workbench/page/places.ts';
 import { ALLOWED_MIME_TYPES, aiAttachedImageDataUrl } from '../images.ts';
@@ -101,6 +102,9 @@ function Prompt({ card }: PromptProps) {
 
 const PROMPT_ID = 'aiPromptInput';
 
+/** In characters. With more the field would stand still at each key, and the whole window with it. */
+const MOST_PASTED = 200_000;
+
 interface PromptFieldProps extends PromptProps {
   readonly text: string;
   /** The field before it had the focus. */
@@ -128,14 +132,24 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
       stopRun('AI stream stopped (Esc)');
     } else if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault();
-      sendPrompt();
+      // In a sheet's cell it begins a new line.
+      if (event.altKey) document.execCommand('insertText', false, '\n');
+      else sendPrompt();
     }
   };
   const followCaret = () => {
     if (mentionMenu.peek()) updateMentionMenu(box.current!);
   };
   const onPaste = (event: ClipboardEvent) => {
-    const image = [...(event.clipboardData?.items ?? [])]
+    const { clipboardData } = event;
+    const pasted = clipboardData?.getData('text/plain').length ?? 0;
+    if (pasted > MOST_PASTED) {
+      event.preventDefault();
+      showStatus('Too long to paste here: save it as a file and name that with "@"', 8_000);
+    }
+    // Cells of a sheet come with a picture of them.
+    if (pasted) return;
+    const image = [...(clipboardData?.items ?? [])]
       .find(({ type }) => type.startsWith('image/'))
       ?.getAsFile();
     if (!image) return;
