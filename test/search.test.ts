@@ -44,7 +44,10 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
     .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
     .toBe(true);
 
-  // The cursor stands before the word. What is selected there is looked for next.
+  // The word is marked, for the next key to replace it. What is selected is looked for next.
+  await keyboard.press('Control+Shift+F');
+  await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('price');
+  await keyboard.press('Escape');
   await keyboard.press('Shift+Home');
   await keyboard.press('Control+Shift+F');
   await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('const ');

@@ -125,6 +125,15 @@ export function focusEditor(pane = focusedPane()): void {
   onceDrawn(focus);
 }
 
+/** Opens a file and marks a text in it, for the next key to replace; 1-based. */
+export const revealText = (path: string, line: number, column: number, length: number): Promise<boolean> =>
+  revealPlace(path, {
+    startLineNumber: line,
+    startColumn: column,
+    endLineNumber: line,
+    endColumn: column + length,
+  });
+
 /**
  * Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. It takes the
  * keyboard there unless told otherwise.
