@@ -98,6 +98,11 @@ test('however the dialog is closed, nothing that was changed in it is lost unask
   await openSettings(page);
   await page.getByRole('tab', { name: 'Appearance' }).click();
   await expect.poll(() => field.inputValue()).toBe('13');
+  await field.fill('15');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('dialog').getByText('Settings saved').waitFor();
+  await page.keyboard.press('Escape');
+  await gone();
   await app.close();
 });
 

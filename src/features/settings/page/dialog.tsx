@@ -22,8 +22,10 @@ import {
 import { IconButton } from '../../../ui/controls.tsx';
 import { fieldOf, ListView } from '../../../ui/list-view.tsx';
 import { askUnsaved, openDialog } from '../../dialogs/page/dialogs.tsx';
+import { isShortcutPressed } from '../../preferences/chords.ts';
 import { dropChanges } from '../../preferences/page/settings.ts';
 import { PANELS, type PanelId } from '../../preferences/panels.ts';
+import { chordOf } from '../../workbench/page/keymap.ts';
 import { Places } from '../../workbench/page/part.tsx';
 import { settingsPanes } from '../../workbench/page/places.ts';
 import { hasUnsavedSettings, openDocs, refillDraft, saveDraft } from './edit.ts';
@@ -79,7 +81,8 @@ function SettingsDialog({ close }: { close: () => void }) {
   };
   const shown = PANELS.find(({ id }) => id === shownPanel.value)!;
   return (
-    <div id="settingsModal" class="settings">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the chord is for all that stands in it
+    <div id="settingsModal" class="settings" onKeyDown={saveByChord}>
       <Navigation />
       <section class="settings-panel" id="settingsPanel" role="tabpanel" aria-label={shown.label}>
         <header>
@@ -107,6 +110,13 @@ function SettingsDialog({ close }: { close: () => void }) {
       </section>
     </div>
   );
+}
+
+/** What one goes on to change is still there. */
+function saveByChord(event: KeyboardEvent): void {
+  if (event.defaultPrevented || !isShortcutPressed(event, chordOf('save'))) return;
+  event.preventDefault();
+  void saveDraft();
 }
 
 function Navigation() {

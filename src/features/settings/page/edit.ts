@@ -30,7 +30,8 @@ export const hasUnsavedSettings = (): boolean =>
 
 /** Puts the draft in force and stores it; false when something is wrong with it or it could not be stored. */
 export async function saveDraft(): Promise<boolean> {
-  const { problem, ...changes } = readDraft(edited.peek());
+  const saved = edited.peek();
+  const { problem, ...changes } = readDraft(saved);
   if (problem) {
     showInSettings(problem, READING_TIME);
     return false;
@@ -42,6 +43,7 @@ export async function saveDraft(): Promise<boolean> {
     showInSettings((error as Error).message, READING_TIME);
     return false;
   }
+  asOpened = saved;
   pullSharedTerminalLayoutFromStorage();
   showInSettings('Settings saved');
   return true;
