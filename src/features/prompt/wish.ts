@@ -113,7 +113,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
     const isOfRest = !files.length && REST.test(said[at]!);
     const { no, fault } = files.length || isOfRest ? BESIDE_FILES : ELSEWHERE;
     const meant = orders[at]!.replace(fault, '');
-    const isBan = no.test(meant);
+    const isBan = no.test(files.length ? nearFiles(meant) : meant);
     const rulesOut = ONLY.test(meant) || (isBan && isOfRest) ? 'else' : isBan ? 'this' : '';
     const words = new Set(isBan && isOfRest ? [] : wordsIn(said[at]!));
     // "app.py is fine, don't touch it"
@@ -142,6 +142,15 @@ const namesAlone = (part: Part): Part | [] =>
 
 /** What goes on with a list of files: after "don't touch a.py", "b.py or c.py". */
 const LISTED = /^(?:(?:and|or|und|oder|et|ou|y|o|e) )?\S+\.\w+(?:\s\p{L}{1,4}\s\S+\.\w+)?$/u;
+
+/** So many words away. */
+const NEAR = 8;
+/** In a long sentence without a comma "not" speaks of a file only where it stands near the name. */
+function nearFiles(text: string): string {
+  const words = text.split(' ');
+  const isNear = (at: number) => words.slice(Math.max(0, at - NEAR), at + NEAR + 1).includes('@');
+  return words.map((word, at) => (!word || isNear(at) ? word : '…')).join(' ');
+}
 
 /** The parts of its sentences. */
 const partsOf = (text: string): string[] =>
