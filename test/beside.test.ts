@@ -8,7 +8,15 @@ import { type App, startApp } from './app.ts';
 import { share } from './share.ts';
 
 const ASKED = 'sorvik/generate';
-const CODE = ['function total(order) {', '  let sum = 0;', '  sum += order.price;', '  return sum;', '}', ''];
+/** In a language without ghost text, which would take an answer in a pause. */
+const CODE = [
+  'fn total(order: &Order) -> u32 {',
+  '  let mut sum = 0;',
+  '  sum += order.price;',
+  '  return sum;',
+  '}',
+  '',
+];
 
 let platform: Platform;
 let app: App;
@@ -17,7 +25,7 @@ share(async () => {
   platform = await startPlatform();
   app = await startApp({
     files: {
-      'shop/cart.js': CODE.join('\n'),
+      'shop/cart.rs': CODE.join('\n'),
       'shop/other.js': '',
       'shop/login.js': 'const password = "swordfish";\n',
       'shop/.env': 'PASSWORD=hunter22\n',
@@ -53,7 +61,8 @@ async function open(name: string): Promise<void> {
 
 /** Selects the two lines that sum up, and asks for something. */
 async function askFor(wish: string): Promise<void> {
-  await press('Control+Home', 'ArrowDown', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Control+k');
+  await open('cart.rs');
+  await press('ArrowDown', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Control+k');
   // The field may come later.
   await app.page.keyboard.type(wish);
   await press('Enter');
@@ -74,10 +83,6 @@ test.each([
 });
 
 test('selected lines change once the answer is taken, and one undo brings them back', async () => {
-  // From here on each answer is for who asks for it: in a pause ghost text would take one.
-  await app.page.evaluate(() => localStorage.setItem('kuv.ide.geminiNextSuggest', '0'));
-  await app.page.reload();
-  await open('cart.js');
   const answer = json({ code: 'let cents = 0;\ncents += order.price;' });
   platform.script(ASKED, json({ code: 'count();' }), answer);
   await askFor('count');
@@ -158,18 +163,18 @@ test('an answer is not taken once its text has changed, and still is when it has
 });
 
 test('an edit waits in its file while one looks at another; Ctrl+K leads back to it, Escape ends it', async () => {
-  await open('cart.js');
+  await open('cart.rs');
   await press('Control+k');
   await app.page.keyboard.type('wa');
   await open('other.js');
   expect(await bar().isVisible()).toBe(false);
-  await open('cart.js');
+  await open('cart.rs');
   await press('Control+k');
   await app.page.keyboard.type('it');
   expect(await bar().getByRole('textbox').inputValue()).toBe('wait');
   await hasText(...CODE);
   await open('other.js');
-  await open('cart.js');
+  await open('cart.rs');
   await press('Escape');
   expect(await bar().count()).toBe(0);
 });
@@ -215,7 +220,7 @@ test('in a terminal a command from words waits for Enter, and an error can be ex
 });
 
 test('a command that comes late takes no key from whoever types elsewhere by then', async () => {
-  await open('cart.js');
+  await open('cart.rs');
   await openTerminal();
   platform.script(ASKED, { ...json({ code: 'echo $((50 + 5))' }), delay: 1000 });
   await press('Control+k');

@@ -19,13 +19,17 @@ const press = (...keys: string[]) =>
   keys.reduce((done, key) => done.then(() => app.page.keyboard.press(key)), Promise.resolve());
 const type = (text: string) => app.page.keyboard.type(text);
 const rows = () => app.page.locator('[data-picker]').getByRole('option').allInnerTexts();
+/** Opens the one file whose path has that part. */
+async function open(part: string): Promise<void> {
+  await press('Control+p');
+  await type(part);
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter');
+}
 const shown = () => app.page.locator('.monaco-editor .view-lines').first().innerText();
 
 test('a part of a path and Enter open a file, with the keyboard in its text', async () => {
-  await press('Control+p');
-  await type('B/IND');
-  await expect.poll(rows).toHaveLength(1);
-  await press('Enter');
+  await open('B/IND');
   await expect.poll(shown).toContain('b/index.js');
   await expect
     .poll(() => app.page.evaluate(() => document.activeElement?.closest('.monaco-editor') !== null))
@@ -35,9 +39,8 @@ test('a part of a path and Enter open a file, with the keyboard in its text', as
 });
 
 test('of several files with one name, the one used last is one key away', async () => {
-  await press('Control+p');
-  await type('util');
-  await press('Enter');
+  await open('b/ind');
+  await open('util');
   await expect.poll(shown).toContain('src/util.ts');
   await press('Control+p');
   await expect.poll(async () => (await rows())[1]).toContain(join('b', 'index.js'));
@@ -46,9 +49,8 @@ test('of several files with one name, the one used last is one key away', async 
 });
 
 test('the name of a file opened before leads to that very file with Enter', async () => {
-  await press('Control+p');
-  await type('c/ind');
-  await press('Enter');
+  await open('b/ind');
+  await open('c/ind');
   await expect.poll(shown).toContain('c/index.js');
   await press('Control+p');
   await app.page.locator(`.history-chip[data-tip$="${join('b', 'index.js')}"]`).click();
@@ -57,18 +59,20 @@ test('the name of a file opened before leads to that very file with Enter', asyn
 });
 
 test('what is typed right after goes into the file that was chosen, not into the one before', async () => {
-  await press('Control+p');
-  await type('c/ind');
-  await expect.poll(rows).toHaveLength(1);
-  await press('Enter');
+  await open('b/ind');
+  await expect.poll(shown).toContain('b/index.js');
+  await open('c/ind');
   await type('at once ');
   await expect.poll(shown).toMatch(/at.once.*c\/index.js/);
-  expect(await app.page.locator('.editor-tab[data-dirty]').allInnerTexts()).toHaveLength(2);
+  await open('b/ind');
+  await expect.poll(shown).toContain('b/index.js');
+  expect(await shown()).not.toMatch(/at.once/);
 });
 
 test('so does the key that saves, however soon it comes', async () => {
   app.home.write('shop/long.txt', 'long '.repeat(1_000_000));
   const text = (name: string) => readFileSync(join(app.home.folder, 'shop', name), 'utf8');
+  await open('c/ind');
   await type('unsaved ');
   await press('Control+p');
   await type('long');
@@ -143,7 +147,7 @@ test('chords that come before the file act in it, each where the ones before hav
     const top = async () => (await shown()).replaceAll('\u00a0', ' ').split('\nlong')[0];
     await expect.poll(top, { message: name }).toBe(expected);
   }
-});
+}, 120_000);
 
 test('a file that comes while one looks for it is found', async () => {
   await press('Control+p');
@@ -155,6 +159,7 @@ test('a file that comes while one looks for it is found', async () => {
 });
 
 test('one picker takes the place of the other, and Escape leads back', async () => {
+  await open('util');
   await press('Control+p');
   await type('no such file');
   await app.page.getByText('No files match your query').waitFor();

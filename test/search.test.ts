@@ -16,11 +16,13 @@ share(async () => {
   app = await startApp({ files: { 'shop/cart.js': CART, 'shop/shop.js': 'price;\n' } });
   folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
-  await app.page.getByRole('treeitem', { name: 'cart.js' }).waitFor();
+  await app.page.getByRole('treeitem', { name: 'shop.js' }).click();
+  await expect.poll(text).toContain('price');
   return () => app.close();
 });
 
 const read = (name: string) => readFileSync(join(folderPath, name), 'utf8');
+const text = () => app.page.locator('.view-lines').first().innerText();
 const results = () => app.page.getByRole('listbox', { name: 'Search results' }).getByRole('option');
 const press = (name: string) => app.page.getByRole('button', { name, exact: true }).click();
 const confirm = () => app.page.getByRole('dialog').getByRole('button', { name: 'OK' }).click();
@@ -58,8 +60,8 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
 });
 
 test('a word is replaced once it was looked at, and comes back as it was', async () => {
-  await press('Search');
-  await app.page.keyboard.type('price');
+  await app.page.keyboard.press('Control+Shift+F');
+  await app.page.getByLabel('Search in project').fill('price');
   await app.page.keyboard.press('Tab');
   await app.page.keyboard.type('amount');
   await press('Preview Replace');
@@ -70,7 +72,7 @@ test('a word is replaced once it was looked at, and comes back as it was', async
   // Who presses Enter once more takes nothing back.
   await expect.poll(() => app.page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');
   expect(read('cart.js')).toBe(CART.replace('price', 'amount'));
-  await expect.poll(() => app.page.locator('.view-lines').first().innerText()).toContain('amount');
+  await expect.poll(text).toContain('amount');
 
   writeFileSync(join(folderPath, 'shop.js'), 'changed since');
   await press('Undo Replace');
