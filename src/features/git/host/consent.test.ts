@@ -237,6 +237,25 @@ test('no step gets past the question', async () => {
   expect(existsSync(mark)).toBe(false);
 });
 
+test('a step goes on where it began: a folder that somebody opens meanwhile starts nothing', async () => {
+  const { ide, root, mark, git, gitIn, hook } = await openShop(
+    await openHost({ files: { '.gitconfig': ADA } }),
+  );
+  const other = join(root, '../other');
+  mkdirSync(other);
+  gitIn(other, 'init', '-q');
+  gitIn(other, 'commit', '-qm', 'Begin', '--allow-empty');
+  hook('../other/.git/hooks/post-checkout');
+  const begun = ide.gitCreateBranch({ name: 'mine' });
+  await ide.openWorkspace({ folderPath: other });
+  expect(await begun).toEqual({ ok: true });
+  expect([git('branch', '--show-current'), gitIn(other, 'branch', '--show-current')]).toEqual([
+    'mine\n',
+    'main\n',
+  ]);
+  expect(existsSync(mark)).toBe(false);
+});
+
 test('what would start or lead elsewhere is told whole, and what does no harm is not asked for', async () => {
   const { git, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const told = async () => (await programsOf((await placeOf(root))!)).map(({ what }) => what);

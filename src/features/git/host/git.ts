@@ -3,8 +3,9 @@
  * what git prints as data, starts nothing that the folder brings along, and never stands in the way of a git in a
  * terminal. Both fail with git's own words.
  */
-import { Refusal } from '../../../bridge/host/bridge.ts';
-import { requireFolder } from '../../workspace/host/active.ts';
+import { AsyncLocalStorage } from 'node:async_hooks';
+import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireConsent } from './consent.ts';
 import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
@@ -14,7 +15,16 @@ import { signedIn } from './tokens.ts';
 /** Without a folder it is the open one. */
 type Options = Partial<GitOptions>;
 
-export const openFolder = (): string => requireFolder('Open a workspace first');
+const begunIn = new AsyncLocalStorage<string>();
+
+export const openFolder = (): string => begunIn.getStore() || requireFolder('Open a workspace first');
+
+/** What is asked on it goes on in the folder where it began, also when somebody opens another one meanwhile. */
+export const stayingInFolder = (bridge: Bridge): Bridge => ({
+  ...bridge,
+  handle: (channel, handler, failure) =>
+    bridge.handle(channel, (...asked) => begunIn.run(activeWorkspace(), handler, ...asked), failure),
+});
 
 export async function git(args: readonly string[], options: Options = {}): Promise<string> {
   const limits = await limitsIn(options.folder ?? openFolder());

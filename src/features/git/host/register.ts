@@ -8,6 +8,7 @@ import { registerBranches } from './branches.ts';
 import { registerClone } from './clone.ts';
 import { registerCommitContext } from './commit-context.ts';
 import { registerConsent } from './consent.ts';
+import { stayingInFolder } from './git.ts';
 import { registerMerge } from './merge.ts';
 import { registerPullRequests } from './pull-requests.ts';
 import { registerRemotes } from './remotes.ts';
@@ -25,11 +26,12 @@ interface GitHost {
 export function registerGit({ bridge, secrets, userData, telemetry, config }: GitHost): void {
   const tokens = registerTokens(bridge, secrets);
   registerConsent(bridge, userData);
-  registerWorkingTree(bridge);
-  registerCommitContext(bridge);
-  registerBranches(bridge);
-  registerMerge(bridge);
-  registerRemotes(bridge, tokens);
-  registerPullRequests(bridge, tokens, config.version);
+  const staying = stayingInFolder(bridge);
+  registerWorkingTree(staying);
+  registerCommitContext(staying);
+  registerBranches(staying);
+  registerMerge(staying);
+  registerRemotes(staying, tokens);
+  registerPullRequests(staying, tokens, config.version);
   registerClone(bridge, tokens, telemetry);
 }

@@ -63,3 +63,18 @@ test('steps that are pressed while git works follow one another, each once, and 
   await stage(file('c'));
   expect(git('diff', '--cached', '--name-only')).toBe('c.txt\n');
 });
+
+test('a step that waits for its turn does nothing in the folder that somebody opens meanwhile', async () => {
+  const host = await openHost({ files: { 'shop/a.txt': 'one\n', 'other/a.txt': 'one\n' } });
+  const [shop, other] = ['shop', 'other'].map((name) => join(host.home.folder, name)) as [string, string];
+  for (const root of [shop, other]) gitAt(root)('init', '-q');
+  const { desktopIDE, actions, folder } = await host.openWindow(async () => ({
+    actions: await import('./actions.ts'),
+    folder: await import('../../workspace/page/folder.ts'),
+  }));
+  await desktopIDE.openWorkspace({ folderPath: shop });
+  await folder.adoptFolder(shop);
+  const first = actions.act({ done: '', failed: '' }, () => desktopIDE.openWorkspace({ folderPath: other }));
+  await Promise.all([first, actions.stageAll()]);
+  expect([gitAt(shop)('ls-files'), gitAt(other)('ls-files')]).toEqual(['', '']);
+});

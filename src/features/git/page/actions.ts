@@ -39,6 +39,12 @@ interface Step<A> {
   readonly conflict?: string;
 }
 
+interface Press {
+  /** Name of the `Steps` that it was among. */
+  readonly at: string;
+  readonly in: string;
+}
+
 /** Among which steps somebody has pressed something last. */
 let wherePressed = 'commit';
 export function followPresses({ target }: Event): void {
@@ -55,7 +61,7 @@ let last = Promise.resolve(true);
  * not the same step twice, and nothing after a step that has failed.
  */
 export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
-  const at = wherePressed;
+  const press = { at: wherePressed, in: folder.peek() };
   const { doing, done, failed } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();
   if (pressed.has(words)) return void showStatus(doing ?? 'Git is still at work…');
@@ -63,7 +69,7 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
   pressed.add(words);
   const run = mayBegin
     .then((isWell) =>
-      isWell ? take(step, ask, at) : void showStatus(`${failed}, as the step before it did`),
+      isWell ? take(step, ask, press) : void showStatus(`${failed}, as the step before it did`),
     )
     .finally(() => pressed.delete(words));
   last = run.then(
@@ -76,20 +82,24 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
 async function take<A extends Answer>(
   step: Step<A>,
   ask: () => Promise<A>,
-  at: string,
+  press: Press,
 ): Promise<A | undefined> {
   problem.value = undefined;
   if (step.doing) showStatus(step.doing, 0);
+  // The host knows it first. There the same step would commit or publish what nobody has shown.
+  if ((await desktopIDE.getActiveWorkspace()).workspace !== press.in) {
+    return void showFailure(`${step.failed}: another folder was opened first`);
+  }
   const answer = await ask();
-  if (answer.asks && (await askToAllow(answer.asks))) return take(step, ask, at);
-  if (answer.hasNoAuthor && (await askAuthor())) return take(step, ask, at);
-  if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, at);
+  if (answer.asks && (await askToAllow(answer.asks))) return take(step, ask, press);
+  if (answer.hasNoAuthor && (await askAuthor())) return take(step, ask, press);
+  if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, press);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   else {
     showFailure(answer.message, step.failed);
-    problem.value = { text: answer.message || step.failed, at };
+    problem.value = { text: answer.message || step.failed, at: press.at };
   }
   lookAgain();
   return answer;

@@ -2,6 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { buildGitCommitMessagePrompt, cleanAiCommitMessage } from '../commit-subject.ts';
 import { commitMessage, writeCommitMessage } from './actions.ts';
 
@@ -22,7 +23,7 @@ export async function generateAiCommitMessage(field: HTMLTextAreaElement): Promi
 }
 
 async function generate(field: HTMLTextAreaElement): Promise<void> {
-  const written = commitMessage.peek();
+  const [from, written] = [folder.peek(), commitMessage.peek()];
   const context = await desktopIDE.gitCommitContext({});
   if (!context.ok) return showFailure(context.message, 'No git changes to summarize');
   if (context.usedUnstaged) showStatus('No staged files — summarizing unstaged changes…', 0);
@@ -37,7 +38,9 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
     return showStatus('The AI sent no usable commit message — try Generate again', 5000);
   }
   // Somebody who has gone on writing keeps their own words.
-  if (commitMessage.peek() !== written) return showStatus(`Suggested: ${subject}`, 8000);
+  if (folder.peek() !== from || commitMessage.peek() !== written) {
+    return showStatus(`Suggested: ${subject}`, 8000);
+  }
   field.focus();
   field.select();
   // Typed in their place, so that Undo brings back what stood there.
