@@ -221,11 +221,10 @@ test.skipIf(!findProgram('python3', process.env))('a step into another file lead
     const editor = page.locator('#editorArea');
     await editor.getByText('total(').click();
     await page.keyboard.press('F9');
-    await page.keyboard.press('Alt+r');
-    await page.getByRole('menuitem', { name: 'Start Debugging' }).click();
-    await page.locator('.debug-paused-number').waitFor();
     await page.keyboard.press('F5');
-    await expect.poll(() => page.locator('.debug-paused-number').innerText()).toBe('2');
+    // Not on the first line: there is a breakpoint.
+    await page.locator('.debug-paused-number').waitFor();
+    expect(await page.locator('.debug-paused-number').innerText()).toBe('2');
     await page.keyboard.press('F11');
     await expect.poll(() => page.locator('.editor-tab[aria-selected="true"]').innerText()).toContain('price');
     await expect.poll(() => status.innerText()).toContain('Paused at breakpoint');

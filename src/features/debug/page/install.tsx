@@ -5,9 +5,25 @@ import { lazy } from '../../../ui/lazy.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { focusedLine } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
+import { runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
+import { findDebugger } from '../debuggers.ts';
 import { followBreakpoints, linesIn, toggleBreakpoint } from './breakpoints.ts';
+
+/** In the file that one works in, where a debugger can stop at it. */
+function hasBreakpoint(): boolean {
+  const document = currentDocument.value;
+  if (!document || !linesIn(document.path).length) return false;
+  return findDebugger(runtimeOf(document.path, document.read()) ?? '') !== undefined;
+}
+
+async function runToBreakpoint(): Promise<unknown> {
+  const [run, debug] = await Promise.all([import('../../run/page/run.ts'), import('./session.ts')]);
+  // It asks for something, perhaps.
+  if (run.isActive.peek()) return run.runCurrentFileNow();
+  return debug.takeCurrentFile() && debug.startDebugging();
+}
 
 export function installDebug(): void {
   followBreakpoints();
@@ -21,6 +37,12 @@ export function installDebug(): void {
       id: 'start-debugging',
       label: 'Start Debugging',
       run: async () => (await import('./session.ts')).startDebugging(),
+    },
+    {
+      id: 'debug-current-file',
+      label: 'Run to Breakpoint',
+      enabled: hasBreakpoint,
+      run: runToBreakpoint,
     },
     {
       id: 'toggle-breakpoint',

@@ -105,6 +105,7 @@ export async function startDebugging(): Promise<void> {
   typed = '';
   isOnItsWay = true;
   edited.clear();
+  isAtStart = true;
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
   answerWhenAsked(shown);
@@ -147,6 +148,8 @@ export async function act(action: DebugAction): Promise<void> {
 
 /** Most steps take less: what stays then does not flicker. */
 const STEP_MS = 120;
+/** A debugger stops before all else on the first line. */
+let isAtStart = false;
 /** It has moved since it was last shown where. */
 let isOnItsWay = false;
 /** The person has left the editors alone since they let it go on. */
@@ -189,7 +192,20 @@ function hear(event: DebugEvent): Promise<void> | undefined {
   }
 }
 
+/** Whoever has set a breakpoint in such a program waits for that one, and not on the first line. */
+function isOnWayToBreakpoint({ frames: [top] }: Stop): boolean {
+  const kindOf = (path: string) => path.split('.').at(-1);
+  const { targetPath } = session.peek();
+  const all = allBreakpoints().filter(({ filePath }) => kindOf(filePath) === kindOf(targetPath));
+  return (
+    all.length > 0 && !all.some(({ filePath, line }) => isSamePath(filePath, top!.path) && line === top!.line)
+  );
+}
+
 function pauseAt(to: Stop): undefined {
+  const isFirst = isAtStart;
+  isAtStart = false;
+  if (isFirst && isOnWayToBreakpoint(to)) return void desktopIDE.debugCommand({ action: 'cont' });
   setStop(to);
   badge.value = { tone: 'warn', label: 'Paused' };
   // Another watch does not lead back to where one has looked away from.

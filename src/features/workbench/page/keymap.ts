@@ -175,6 +175,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
   { command: 'reload-live-preview', chord: 'Ctrl+R', where: inside('.preview') },
   { command: 'toggle-live-preview', chord: 'Ctrl+W', isFirst: true, where: inside('.preview') },
+  // Whoever has set a breakpoint in a file would see its program run past it.
+  { command: 'debug-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
 ];
