@@ -37,7 +37,9 @@ const server = createServer((request, response) => {
   if (url === '/locked') return response.writeHead(401, { 'www-authenticate': 'Basic' }).end();
   if (url === '/platform') return response.writeHead(302, { location: `${platform}/x` }).end();
   response.writeHead(200, { 'content-type': 'text/html', 'set-cookie': 'who=ada; SameSite=Lax; HttpOnly' });
-  response.end(`<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a>`);
+  response.end(
+    `<title>Shop</title><h1>${headers.cookie ?? 'nobody'}</h1><a href="/platform">on</a> <a href="mailto:ada@example.org">mail</a>`,
+  );
 });
 server.on('upgrade', (request, socket) => {
   note(request);
@@ -276,7 +278,17 @@ test('an application keeps its session there, and leads to no page of the platfo
   await (await opened).close();
   elsewhere.close();
 
-  await frame.getByRole('link').click();
+  // Who presses what leads to no page stays signed in.
+  await frame.getByRole('link', { name: 'mail' }).click();
+  await expect.poll(() => existsSync(started)).toBe(true);
+  await expect
+    .poll(async () => {
+      await frame.getByRole('heading').evaluate(() => fetch('/sly?stays'));
+      return asked;
+    })
+    .toContain('/sly?stays as who=ada');
+
+  await frame.getByRole('link', { name: 'on' }).click();
   await expect
     .poll(() => page.locator('.preview-nothing').textContent())
     .toContain('not the IDE service host');

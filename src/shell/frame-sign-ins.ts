@@ -32,9 +32,12 @@ function siteOnShow() {
       domain === host ||
       (domain.startsWith('.') && `.${host}`.endsWith(domain)) ||
       (shared !== '' && `.${domain}`.endsWith(`.${shared}`)),
-    enter(next: string): void {
+    /** Gives what leads back. */
+    enter(next: string): () => void {
+      const before = [host, shared] as const;
       host = next;
       if (!`.${host}`.endsWith(`.${shared}`)) shared = '';
+      return () => void ([host, shared] = before);
     },
     arrive(domain: string): void {
       shared = domain;
@@ -51,6 +54,8 @@ interface Way {
   readonly request: string | undefined;
   /** Until an empty page has come in between. */
   isEmpty: boolean;
+  /** To the site of the page before. */
+  readonly back: () => void;
 }
 
 export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) {
@@ -108,12 +113,15 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     ): Promise<boolean> {
       const { hostname } = new URL(request.url);
       const isLeaving = isFirst || ways.has(frameId) || !site.has(hostname);
-      site.enter(hostname);
+      const back = site.enter(hostname);
       if (!isLeaving) {
         await lend();
         return false;
       }
-      const way: Way = { session, request: networkId, isEmpty: false };
+      const way: Way = {
+        ...{ session, request: networkId, isEmpty: false },
+        back: ways.get(frameId)?.back ?? back,
+      };
       ways.set(frameId, way);
       await lend(() => false);
       // A form is sent but once, and so in nobody's name.
@@ -123,6 +131,14 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     },
     /** Before a page gets an answer: with the next request its cookies go along. */
     answer: ({ networkId = '' }: Paused) => takeRefused(networkId),
+    /** No page has come, but a file or nothing: the one before goes on. */
+    stay(frameId: string): void {
+      const way = ways.get(frameId);
+      if (!way) return;
+      ways.delete(frameId);
+      way.back();
+      void lend();
+    },
     /** A frame's page is there. False for the empty one, which goes on by itself. */
     arrive({ id, domainAndRegistry }: Protocol.Page.Frame, address: string, session: string): boolean {
       const way = ways.get(id);

@@ -127,7 +127,11 @@ export function watchFrames(pipe: Pipe): Frames {
     }
     await signIns.answer(paused);
     const isRedirect = responseStatusCode >= 300 && responseStatusCode < 400;
-    if (!frame || isRedirect || isFile(paused)) return goOn();
+    if (!frame || isRedirect) return goOn();
+    if (responseStatusCode === 204 || isFile(paused)) {
+      signIns.stay(frameId);
+      return goOn();
+    }
     if (asksForPassword(paused)) fail('PasswordMissing');
     await files.begin(paused);
     return forbidsFraming(paused) ? letIn(pipe, paused, session) : goOn();
