@@ -1,12 +1,13 @@
 /** The transcript as a person meets it: what stands in it, what can be clicked, where it scrolls. */
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
+import { beforeEach, expect, it } from 'vitest';
 import { type Column, openColumn } from './column.ts';
+import { share } from './share.ts';
 
 let opened: Column;
-beforeAll(async () => {
+share(async () => {
   opened = await openColumn();
+  return opened.close;
 });
-afterAll(() => opened?.close());
 
 beforeEach(() =>
   opened.page.evaluate(() => {
@@ -51,10 +52,9 @@ it('tells what the agent does in lines, and shows neither output nor markup in t
     turn.log.value = column.finishShellRow(log, { ok: false, exit_code: 2 });
     turn.raw.value = 'Make **all** failed.\n<img src=x onerror=alert(1)>';
   });
-  await settled();
-  expect((await texts())[1]).toBe(
-    'AGENT\nmake **all** failed — exit 2\nMake all failed.\n<img src=x onerror=alert(1)>',
-  );
+  await expect
+    .poll(async () => (await texts())[1])
+    .toBe('AGENT\nmake **all** failed — exit 2\nMake all failed.\n<img src=x onerror=alert(1)>');
 });
 
 it('goes on with a turn whose chat is not on show', async () => {
@@ -86,16 +86,16 @@ it('follows the end of a growing reply only while the person is there', async ()
     await page.evaluate((count) => {
       column.latestTurn.peek()!.raw.value = 'A line.\n\n'.repeat(count);
     }, lines);
-    await settled();
+    await expect.poll(() => page.getByText('A line.').count()).toBe(lines);
   };
   await page.evaluate(() => void column.begin('fix the parser'));
   await write(100);
-  expect(await left()).toBe(0);
+  await expect.poll(left).toBe(0);
   await page.mouse.move(200, 400);
   await page.mouse.wheel(0, -500);
+  await expect.poll(left).toBeGreaterThan(400);
   await settled();
   const before = await left();
-  expect(before).toBeGreaterThan(400);
   await write(200);
   expect(await left()).toBeGreaterThan(before + 1000);
   await page.evaluate(() => void column.addTurn('more', ''));
@@ -196,7 +196,7 @@ it('keeps a transcript as text and makes it anew', async () => {
     isLive.value = false;
     column.addNotice('', 'No & no');
   });
-  await settled();
+  await expect.poll(async () => (await texts()).join()).toMatch(/Fixed\..*No & no/s);
   const before = await texts();
   const [kept, stranger] = await page.evaluate(() => {
     const markup = column.activeChat.peek().bubbles.peek().map(column.writeBubble).join('');

@@ -51,7 +51,8 @@ export async function openColumn({ theme = 'dark', width = 360 } = {}): Promise<
   };
   try {
     const opened = await browser.newPage({ viewport: { width: Math.max(width, 360), height: 900 } });
-    await opened.goto(`${server.resolvedUrls!.local[0]}column`);
+    // The first page waits for all to be bundled.
+    await opened.goto(`${server.resolvedUrls!.local[0]}column`, { timeout: 120_000 });
     await opened.waitForFunction(() => 'column' in globalThis);
     return { page: opened, close };
   } catch (error) {

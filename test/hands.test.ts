@@ -218,6 +218,8 @@ test('what one types right after the name under which a text is saved goes on in
 });
 
 test('a press on what has no use for it leaves the keyboard where one writes', async () => {
+  await ask('explain it', 0);
+  await says('Done: explain it.');
   await openFile('mine.txt');
   await editor().click();
   await press('Control+End');
@@ -515,67 +517,8 @@ test('who goes to the explorer when a project opens stays there, not in the text
   await shownTab('other.txt').waitFor();
 });
 
-test('the line one writes in stays in view when a panel takes its room', async () => {
-  app.home.write('long/long.txt', 'line\n'.repeat(200));
-  const folderPath = join(app.home.folder, 'long');
-  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
-  await openFile('long.txt');
-  await type('top');
-  for (let line = 0; line < 35; line++) await press('ArrowDown');
-  const room = async () => {
-    const text = (await app.page.locator('#editorArea').boundingBox())!;
-    const cursor = (await app.page.locator('#editorArea .cursor').first().boundingBox())!;
-    return [text.height, text.y + text.height - cursor.y - cursor.height] as const;
-  };
-  const [height] = await room();
-  await press('Control+j');
-  await expect.poll(async () => (await room())[0]).toBeLessThan(height);
-  await expect.poll(async () => (await room())[1]).toBeGreaterThanOrEqual(0);
-});
-
-test('lines that others add above leave the text where it is, under the eyes and the mouse', async () => {
-  const lines = Array.from({ length: 200 }, (_, at) => `text${at + 1}`);
-  const write = (...more: string[]) => app.home.write('tall/tall.txt', [...more, ...lines, ''].join('\n'));
-  write();
-  await press('Escape');
-  const folderPath = join(app.home.folder, 'tall');
-  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
-  await openFile('tall.txt');
-  const lineNumber = (number: string) =>
-    app.page.locator('#editorArea .line-numbers').getByText(number, { exact: true });
-  const height = async (text: string) =>
-    (await app.page.locator('#editorArea .view-line', { hasText: text }).boundingBox())!.y;
-  await press('Control+End');
-  await lineNumber('201').waitFor();
-  const before = await height('text195');
-  write('a', 'b', 'c');
-  await lineNumber('204').waitFor();
-  expect(await height('text195')).toBe(before);
-  // the cursor is out of view
-  await editor().hover();
-  await app.page.mouse.wheel(0, -1000);
-  await expect.poll(() => lineNumber('204').count()).toBe(0);
-  const shown = app.page.locator('#editorArea .view-line', { hasText: /^text1\d\d$/ }).nth(9);
-  const text = (await shown.textContent())!;
-  const there = await height(text);
-  lines[Number(text.slice(4))] = 'changed';
-  write('a', 'b', 'c', 'd');
-  await editor().getByText('changed').waitFor();
-  expect(await height(text)).toBe(there);
-
-  // What an undo takes back shows, also where the agent has written it.
-  const change = { type: 'apply_edit', path: 'tall.txt', search: 'text200', replace: 'mended' };
-  await press('Control+l');
-  await ask('Mend the last line of tall.txt', 0, change);
-  await expect.poll(() => readFileSync(join(folderPath, 'tall.txt'), 'utf8')).toContain('mended');
-  await editor().click();
-  await press('Control+Home');
-  await press('Control+z');
-  await editor().getByText('text200').waitFor();
-});
-
 test('a text that one types at a question answers nothing', async () => {
-  await editor().click();
+  await openFile('other.txt');
   await type('x');
   await press('Control+w');
   const question = app.page.getByRole('dialog');
@@ -639,4 +582,63 @@ test('who presses again where they have opened a panel starts no program', async
     y + 5,
   ] as const);
   expect(hit).not.toBe('runCurrentFileBtn');
+});
+
+test('the line one writes in stays in view when a panel takes its room', async () => {
+  app.home.write('long/long.txt', 'line\n'.repeat(200));
+  const folderPath = join(app.home.folder, 'long');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await openFile('long.txt');
+  await type('top');
+  for (let line = 0; line < 35; line++) await press('ArrowDown');
+  const room = async () => {
+    const text = (await app.page.locator('#editorArea').boundingBox())!;
+    const cursor = (await app.page.locator('#editorArea .cursor').first().boundingBox())!;
+    return [text.height, text.y + text.height - cursor.y - cursor.height] as const;
+  };
+  const [height] = await room();
+  await press('Control+j');
+  await expect.poll(async () => (await room())[0]).toBeLessThan(height);
+  await expect.poll(async () => (await room())[1]).toBeGreaterThanOrEqual(0);
+});
+
+test('lines that others add above leave the text where it is, under the eyes and the mouse', async () => {
+  const lines = Array.from({ length: 200 }, (_, at) => `text${at + 1}`);
+  const write = (...more: string[]) => app.home.write('tall/tall.txt', [...more, ...lines, ''].join('\n'));
+  write();
+  await press('Escape');
+  const folderPath = join(app.home.folder, 'tall');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await openFile('tall.txt');
+  const lineNumber = (number: string) =>
+    app.page.locator('#editorArea .line-numbers').getByText(number, { exact: true });
+  const height = async (text: string) =>
+    (await app.page.locator('#editorArea .view-line', { hasText: text }).boundingBox())!.y;
+  await press('Control+End');
+  await lineNumber('201').waitFor();
+  const before = await height('text195');
+  write('a', 'b', 'c');
+  await lineNumber('204').waitFor();
+  expect(await height('text195')).toBe(before);
+  // the cursor is out of view
+  await editor().hover();
+  await app.page.mouse.wheel(0, -1000);
+  await expect.poll(() => lineNumber('204').count()).toBe(0);
+  const shown = app.page.locator('#editorArea .view-line', { hasText: /^text1\d\d$/ }).nth(9);
+  const text = (await shown.textContent())!;
+  const there = await height(text);
+  lines[Number(text.slice(4))] = 'changed';
+  write('a', 'b', 'c', 'd');
+  await editor().getByText('changed').waitFor();
+  expect(await height(text)).toBe(there);
+
+  // What an undo takes back shows, also where the agent has written it.
+  const change = { type: 'apply_edit', path: 'tall.txt', search: 'text200', replace: 'mended' };
+  await press('Control+l');
+  await ask('Mend the last line of tall.txt', 0, change);
+  await expect.poll(() => readFileSync(join(folderPath, 'tall.txt'), 'utf8')).toContain('mended');
+  await editor().click();
+  await press('Control+Home');
+  await press('Control+z');
+  await editor().getByText('text200').waitFor();
 });

@@ -20,6 +20,7 @@ share(async () => {
   const folderPath = join(app.home.folder, 'w');
   await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
   await app.page.getByRole('button', { name: 'Toggle Dadazere-ZI' }).click();
+  await app.page.locator('.inspection-empty').waitFor();
   return async () => {
     await app.close();
     await platform.close();
@@ -144,13 +145,13 @@ test('three stills of the camera are looked at together, and the camera ends wit
   expect(await track.evaluate(({ readyState }) => readyState)).toBe('live');
   await button('Close Dadazere-ZI').click();
   await expect.poll(() => track.evaluate(({ readyState }) => readyState)).toBe('ended');
+  await button('Toggle Dadazere-ZI').click();
 });
 
 test('a watched camera raises an alert once, and the panel ends the watch', async () => {
   const ANALYZE = 'sorvik/dadazere-zi/analyze';
   const { page } = app;
   const found = (status: string) => json({ result: { safety: { status, hazards: [] } } });
-  await button('Toggle Dadazere-ZI').click();
   await button('Camera').click();
   await says('Camera live');
   await page.locator('#roboticsErWatchMode').selectOption('live');
@@ -168,11 +169,11 @@ test('a watched camera raises an alert once, and the panel ends the watch', asyn
   const last = platform.requests(ANALYZE).length;
   await page.waitForTimeout(2500);
   expect(platform.requests(ANALYZE)).toHaveLength(last);
+  await button('Toggle Dadazere-ZI').click();
 });
 
 test('a camera that cannot start says why, and one that is allowed too late stays off', async () => {
   const { page } = app;
-  await button('Toggle Dadazere-ZI').click();
   await page.evaluate(() => {
     const { mediaDevices } = navigator;
     const real = mediaDevices.getUserMedia.bind(mediaDevices);

@@ -84,6 +84,7 @@ describe.skipIf(!program)('in the real window', () => {
   });
 
   test('keys that copy or delete elsewhere open nothing of the engine, and one types on', async () => {
+    await open('a.txt');
     press('ctrl+shift+c', 'ctrl+shift+Delete', 'ctrl+m', 'ctrl+End', 'Tab');
     act('type', 'still here');
     await expect.poll(() => inEditor().textContent()).toContain('still');
@@ -113,10 +114,11 @@ describe.skipIf(!program)('in the real window', () => {
   });
 
   test('Ctrl+S in the composer saves the file in view', async () => {
-    press('ctrl+shift+l');
+    await open('a.txt');
+    press('ctrl+End', 'w', 'ctrl+shift+l');
     await app.page.locator('#aiPromptInput:focus').waitFor();
     press('ctrl+s');
-    await expect.poll(() => readFileSync(join(app.home.folder, 'shop/a.txt'), 'utf8')).toContain('x');
+    await expect.poll(() => readFileSync(join(app.home.folder, 'shop/a.txt'), 'utf8')).toContain('w');
   });
 
   test('a middle click closes a tab and pastes nothing, but pastes in the text', async () => {
@@ -393,7 +395,7 @@ describe.skipIf(!program)('in the real window', () => {
     await open('other.js');
     press('ctrl+a', 'Delete');
     act('type', '--delay', '5', 'function f() { await f(); }');
-    await app.page.locator('.squiggly-error').first().waitFor();
+    await app.page.locator('.squiggly-hint').first().waitFor();
     press('ctrl+Left', 'ctrl+Left', 'ctrl+Left', 'ctrl+Left');
     press('ctrl+period', 'Return');
     const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');
@@ -404,6 +406,7 @@ describe.skipIf(!program)('in the real window', () => {
   });
 
   test('Escape closes the suggestions, and one types in the file again', async () => {
+    await open('a.txt');
     await app.page.getByRole('button', { name: 'Suggestions and updates' }).click();
     await app.page.getByRole('menuitem', { name: 'Open suggestions' }).click();
     const suggestions = app.page.getByRole('heading', { name: 'Editor Suggestions' });

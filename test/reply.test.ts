@@ -1,13 +1,14 @@
 /** How a reply is set, as the engine lays it out, and what a person copies from it. */
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { expect, it } from 'vitest';
 import { type Column, openColumn } from './column.ts';
+import { share } from './share.ts';
 
 let opened: Column;
-beforeAll(async () => {
+share(async () => {
   opened = await openColumn({ width: 420 });
   await opened.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  return opened.close;
 });
-afterAll(() => opened?.close());
 
 const REPLY = `## What **changes**
 
