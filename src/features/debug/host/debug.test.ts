@@ -588,6 +588,7 @@ test.for<{ runtime: string; program: string; files: Record<string, string> }>([
       'main.py': 'from queue import total\nprint("sum", total([5, 7]))',
       'queue.py': 'def total(lines): return sum(lines)',
       'code.py': 'print("another program")',
+      'linecache.py': 'print("another program")',
       '.pdbrc': '!print("another program")\n',
     },
   },
