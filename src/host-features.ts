@@ -53,7 +53,6 @@ const FEATURES = [
   registerPlans,
   registerChecks,
   registerReports,
-  registerRun,
   registerSearch,
   registerSolutions,
   registerTerminals,
@@ -62,7 +61,7 @@ const FEATURES = [
 
 /** All that any of them takes. */
 type Services = ((typeof FEATURES)[number] extends (services: infer S) => void ? S : never) &
-  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial'> &
+  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial' | 'servers'> &
   Omit<Parameters<typeof registerChanges>[0], 'startedByGit'> &
   Parameters<typeof registerRetrieval>[0] &
   Omit<Parameters<typeof registerPreview>[0], 'devServerUrl'>;
@@ -88,7 +87,7 @@ export function registerFeatures({ credentials, ...given }: Given) {
   const services: Services = { ...given, secrets, unsavedTest };
   const mcp = registerMcp(services);
   const serial = registerSerial(services);
-  registerAgent({ ...services, mcp, serial });
+  registerAgent({ ...services, mcp, serial, servers: registerRun(services) });
   registerChanges({ ...services, startedByGit });
   for (const register of FEATURES) register(services);
   return offerPrompt;

@@ -311,6 +311,40 @@ describe('a turn', { retry: 1 }, () => {
     await prompt().fill('');
   });
 
+  test('a server that it starts runs on beside it, in the place of a task', async () => {
+    const server = `require('node:http').createServer((_, response) => response.end(String(process.pid)))
+      .listen(PORT, function () { console.log('http://localhost:' + this.address().port) });\n`;
+    const write = (port: number) =>
+      app.home.write(`project${projects}/server.js`, server.replace('PORT', String(port)));
+    write(0);
+    const start = stream(...asksToRun('node server.js'));
+    platform.script(TURN, start, stream(final('The next answer.')), start);
+    platform.script(AFTER_COMMAND, stream(final('It runs.')), stream(final('It runs again.')));
+    await ask('start the server');
+    await button('OK').click();
+    await says('It runs.');
+    await says('No direct edits · node server.js runs on');
+    const { result } = platform.requests(AFTER_COMMAND)[0]!.body as { result: Record<string, string> };
+    expect(result).toMatchObject({ ok: true, exit_code: null, stderr: expect.stringContaining('runs on') });
+    const address = result.stdout!.trim();
+    const answer = () => fetch(address).then((response) => response.text());
+    const first = await answer();
+    await ask('fix check.js');
+    await says('The next answer.');
+    expect(await answer()).toBe(first);
+
+    // Started anew it takes its own place, and its port.
+    write(Number(new URL(address).port));
+    await ask('start it again');
+    await button('OK').click();
+    await says('It runs again.');
+    expect(await answer()).not.toBe(first);
+    const { showPanel } = await import('../workbench/page/panel.ts');
+    showPanel('output');
+    await button('Stop').click();
+    await expect.poll(() => answer().catch(() => 'gone')).toBe('gone');
+  });
+
   test('sends no answer for a question that outlived its folder', async () => {
     platform.script(TURN, stream(...asksToRun('node check.js')));
     await ask('run check.js');

@@ -300,7 +300,7 @@ export interface SerialResumeRequest {
 export interface ShellResult {
   readonly ok: boolean;
   readonly user_denied?: boolean;
-  /** -1 when the process ended without one; null when nothing ran. */
+  /** -1 when the process ended without one; null when nothing ran, and, with `ok`, while it runs on. */
   readonly exit_code: number | null;
   readonly stdout: string;
   readonly stderr: string;

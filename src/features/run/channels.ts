@@ -24,6 +24,12 @@ export interface RunEnd {
   readonly stopped?: true;
 }
 
+export interface RunningServer {
+  readonly command: string;
+  /** Its output so far. */
+  readonly said: string;
+}
+
 export interface PackageResult {
   readonly message: string;
   readonly kind: string;
@@ -67,4 +73,6 @@ export const runChannels = {
   taskResize: send<ScreenSize>('ide:task-resize', 'or empty'),
   onTaskData: push<string>('ide:task-data', 'as is'),
   onTaskExit: push<RunEnd>('ide:task-exit', 'as is'),
+  /** A server that the agent has started runs on in the task's place. */
+  onTaskTaken: push<RunningServer>('ide:task-taken', 'as is'),
 };

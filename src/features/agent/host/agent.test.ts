@@ -47,6 +47,7 @@ beforeAll(async () => {
     telemetry: { track },
     mcp: { callTool },
     serial: openSerial(bridge),
+    servers: { take: () => undefined, end: async () => {} },
   });
 });
 vi.setConfig({ testTimeout: 30_000 });

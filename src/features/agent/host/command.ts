@@ -1,5 +1,7 @@
 /** Runs one command line for the agent, to its end or to its time limit, and keeps as much as is sent to it. */
 import { hearServers } from '../../preview/host/own-servers.ts';
+import { serversIn } from '../../preview/servers.ts';
+import type { Program } from '../../processes/host/life.ts';
 import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
@@ -16,6 +18,15 @@ const NOBODY_THERE = {
 /** Characters kept of each kind of output. */
 const MOST_OUTPUT = 200_000;
 
+/** A program that has named a server and has nothing more to say for so long, in ms, is that server. */
+const STILL_MS = 3_000;
+
+/**
+ * Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output; nothing where
+ * there is no room.
+ */
+export type TakeServer = (program: Program, said: string) => ((output: string) => unknown) | undefined;
+
 interface CommandOptions {
   readonly folder: string;
   /** Beyond the person's own environment. */
@@ -24,25 +35,48 @@ interface CommandOptions {
   readonly stopped?: AbortSignal;
   /** Hears every piece as it comes, also what is too much to be kept. */
   onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
+  /** Without it a server ends like everything else. */
+  readonly takeServer?: TakeServer;
 }
 
 /** Never fails: the result says what went wrong. */
 export async function runCommand(
   command: string,
-  { folder, env, stopped, onOutput }: CommandOptions,
+  { folder, env, stopped, onOutput, takeServer }: CommandOptions,
 ): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
-  const { code, failure } = await startProgram(command, {
+  let isServer = false;
+  let still: NodeJS.Timeout | undefined;
+  let takeRest: ((output: string) => unknown) | undefined;
+  const program = startProgram(command, {
     folder,
     env: { ...NOBODY_THERE, ...env },
     input: '',
-    ...(stopped && { owner: stopped }),
     limitMs: LIMIT_MS,
     onOutput: hearServers((chunk, kind: Stream) => {
+      if (takeRest) return takeRest(chunk);
       output[kind] = withinLimit(output[kind], chunk);
-      onOutput?.(kind, chunk);
+      isServer ||= serversIn(chunk).length > 0;
+      clearTimeout(still);
+      if (isServer && takeServer) still = setTimeout(leave, STILL_MS);
+      return onOutput?.(kind, chunk);
     }),
-  }).ended;
+  });
+  let goOn: (_: undefined) => void;
+  const isLeft = new Promise<undefined>((resolve) => (goOn = resolve));
+  function leave(): void {
+    takeRest = takeServer!(program, output.stdout + output.stderr);
+    if (!takeRest) return;
+    program.letRun();
+    goOn(undefined);
+  }
+  if (stopped?.aborted) program.end();
+  stopped?.addEventListener('abort', program.end);
+  const end = await Promise.race([program.ended, isLeft]);
+  clearTimeout(still);
+  stopped?.removeEventListener('abort', program.end);
+  if (!end) return { ok: true, exit_code: null, ...output, error: '' };
+  const { code, failure } = end;
   if (failure) {
     return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };
   }

@@ -23,6 +23,7 @@ import type {
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
+import type { AgentServers } from './services.ts';
 
 export interface Tool<R extends OfRun> {
   readonly kind: LineKind;
@@ -74,7 +75,7 @@ export const webSearch: Tool<WebResumeRequest & OfRun> = {
   answer: ({ approved }) => ({ approved: Boolean(approved) }),
 };
 
-export const shellCommand: Tool<ShellResumeRequest & OfRun> = {
+export const shellCommand = (servers: AgentServers): Tool<ShellResumeRequest & OfRun> => ({
   kind: 'shell',
   start: agentChannels.startAiAgentTerminalResumeStream,
   stop: agentChannels.stopAiAgentTerminalResumeStream,
@@ -82,8 +83,8 @@ export const shellCommand: Tool<ShellResumeRequest & OfRun> = {
   idBegins: 'term_',
   endpoint: 'terminalResume',
   failure: 'The agent did not go on after the command. Try again.',
-  answer: async (request, line) => ({ result: await answerShell(request, line) }),
-};
+  answer: async (request, line) => ({ result: await answerShell(request, line, servers) }),
+});
 
 export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeRequest & OfRun> => ({
   kind: 'mcp',
@@ -131,7 +132,11 @@ const notRun = (error: string): ShellResult => ({
   error,
 });
 
-async function answerShell(request: ShellResumeRequest, line: Line): Promise<ShellResult> {
+async function answerShell(
+  request: ShellResumeRequest,
+  line: Line,
+  servers: AgentServers,
+): Promise<ShellResult> {
   const command = request.command?.trim() ?? '';
   if (request.user_denied) {
     return { ...notRun('User declined to run the shell command in the workspace.'), user_denied: true };
@@ -144,6 +149,7 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
   if (refusal) return notRun(refusal);
 
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
+  await servers.end(command);
   const result = await runCommand(command, {
     folder,
     env: {
@@ -154,8 +160,10 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
     },
     stopped: line.cut,
     onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
+    takeServer: (program, said) => servers.take(line.window, command, program, said),
   });
   const { ok, exit_code } = result;
+  const runsOn = ok && exit_code === null;
   line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code });
   const preview = result.stdout.trim().slice(0, 1_200);
   line.tell(events, {
@@ -168,11 +176,16 @@ async function answerShell(request: ShellResumeRequest, line: Line): Promise<She
     exit_code,
     stdout: preview,
     output: preview,
-    message: `Ran ${command.slice(0, 120)} — exit ${exit_code ?? '?'}`,
+    message: runsOn
+      ? `${command.slice(0, 120)} runs on`
+      : `Ran ${command.slice(0, 120)} — exit ${exit_code ?? '?'}`,
   });
   const { left_out } = request;
-  return left_out ? { ...result, stderr: `(Not on disk yet: ${left_out})\n${result.stderr}` } : result;
+  const notes = [left_out && `(Not on disk yet: ${left_out})\n`, runsOn && RUNS_ON].filter(Boolean);
+  return { ...result, stderr: notes.join('') + result.stderr };
 }
+
+const RUNS_ON = '(It runs on, as servers do, until the person stops it.)\n';
 
 /** The command was approved, but not run: what the agent had changed before could not be written. */
 function answerFlushFailure(

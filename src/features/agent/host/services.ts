@@ -1,11 +1,12 @@
 /** What the agent's side of the host works with. */
-import type { Bridge } from '../../../bridge/host/bridge.ts';
+import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Serial } from '../../serial/host/connection.ts';
 import type { Reports } from '../../telemetry/host/reports.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
+import type { TakeServer } from './command.ts';
 
 export interface AgentServices {
   readonly bridge: Bridge;
@@ -15,4 +16,12 @@ export interface AgentServices {
   readonly telemetry: Pick<Telemetry, 'track'>;
   readonly mcp: Pick<McpServers, 'callTool'>;
   readonly serial: Serial;
+  readonly servers: AgentServers;
+}
+
+/** The servers that the agent has started and that run on beside it. */
+export interface AgentServers {
+  take(window: PageWindow, command: string, ...server: Parameters<TakeServer>): ReturnType<TakeServer>;
+  /** Ends the one that this command has started: it takes its place. */
+  end(command: string): Promise<void>;
 }

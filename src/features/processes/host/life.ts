@@ -26,6 +26,8 @@ export interface Program {
   write(data: string | Buffer): void;
   /** Ends it with all that it has started; nothing more is heard of it. */
   end(): void;
+  /** Lifts its time limit. */
+  letRun(): void;
   /** Resolves after its last output, however it ended. */
   readonly ended: Promise<ProgramEnd>;
 }
@@ -122,6 +124,7 @@ export function supervise<R extends Running>(
       // Once it has ended, its number may belong to another.
       void started.then(() => running?.end());
     },
+    letRun: () => clearTimeout(limit),
     ended,
   };
   const started = run().catch((error) => void over(null, error));

@@ -4,6 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
+import type { AgentServers } from '../../agent/host/services.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -22,10 +23,11 @@ interface RunHost {
   readonly userData: UserData;
 }
 
-export function registerRun({ bridge, shell, telemetry, userData }: RunHost): void {
+/** Gives back a place for servers that the agent has started. */
+export function registerRun({ bridge, shell, telemetry, userData }: RunHost): AgentServers {
   const { handle } = bridge;
   const along = openAlong(userData);
-  const startRun = openSlot({
+  const { start: startRun } = openSlot({
     bridge,
     onStop: runChannels.runStop,
     onInput: runChannels.runInput,
@@ -55,7 +57,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): vo
     });
   });
 
-  const startTask = openSlot({
+  const tasks = openSlot({
     bridge,
     onStop: runChannels.taskStop,
     onInput: runChannels.taskInput,
@@ -67,7 +69,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): vo
   });
   handle(runChannels.taskStart, (request, window) => {
     const folder = openFolder();
-    return startTask(window, async () => {
+    return tasks.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
       return { command: inShell(line, folder), folder };
@@ -116,6 +118,22 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): vo
     requireWorkspacePath(targetPath);
     return { targetPath };
   });
+
+  let server: { readonly command: string; readonly ended: Promise<unknown>; end(): void } | undefined;
+  return {
+    take(window, command, program, said) {
+      const place = tasks.take(window, program);
+      if (!place) return undefined;
+      server = { command, ended: program.ended, end: place.end };
+      bridge.push(window, runChannels.onTaskTaken, { command, said });
+      return place.say;
+    },
+    async end(command) {
+      if (server?.command !== command) return;
+      server.end();
+      await server.ended;
+    },
+  };
 }
 
 const inShell = (line: string, folder: string): Launch['command'] =>

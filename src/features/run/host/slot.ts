@@ -6,6 +6,7 @@ import type { PushChannel, RequestChannel, SendChannel } from '../../../bridge/c
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
+import type { Program } from '../../processes/host/life.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 
@@ -34,14 +35,17 @@ interface Held {
   readonly window: PageWindow;
   readonly life: AbortController;
   isPrepared?: true;
-  program?: TerminalProgram;
+  program?: Program & Partial<TerminalProgram>;
 }
 
 const CANNOT_START = 127;
 /** As of a program that was asked to end. */
 const STOPPED = 128 + 15;
 
-/** Gives back what starts a program there. `prepare` may take long, as a compiler does: its signal fires when that is stopped. */
+/**
+ * Gives back what starts a program there. `prepare` may take long, as a compiler does: its signal fires when that is stopped.
+ * `take` is for a program without a terminal that runs already.
+ */
 export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels }: SlotOptions) {
   let held: Held | undefined;
   const inTurn = oneByOne();
@@ -92,7 +96,7 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
 
   function adjust({ window, program }: Held): void {
     const size = sizes.get(window);
-    if (size) program?.resize(size.cols, size.rows);
+    if (size) program?.resize?.(size.cols, size.rows);
   }
 
   function leave(own: Held): void {
@@ -116,7 +120,35 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     if (held?.window === from) adjust(held);
   });
 
-  // One start follows another: who comes while a compiler works is told afterwards.
-  return (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
-    inTurn(() => begin(window, prepare));
+  /** Gives back what takes its output, and what ends it as somebody at another window would; nothing where the place is taken. */
+  function take(window: PageWindow, program: Program) {
+    if (held) return undefined;
+    const own: Held = { window, life: new AbortController(), isPrepared: true, program };
+    held = own;
+    own.life.signal.addEventListener('abort', () => {
+      leave(own);
+      program.end();
+    });
+    window.onClosed(() => own.life.abort());
+    void program.ended.then(({ code }) => {
+      if (held !== own) return;
+      leave(own);
+      bridge.push(window, tellExit, { code: code ?? STOPPED });
+    });
+    return {
+      say: (text: string) => bridge.deliver(window, tellData, text.replace(/\r?\n/g, '\r\n')),
+      end() {
+        if (held !== own) return;
+        own.life.abort();
+        bridge.push(window, tellExit, { code: STOPPED, stopped: true });
+      },
+    };
+  }
+
+  return {
+    take,
+    // One start follows another: who comes while a compiler works is told afterwards.
+    start: (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
+      inTurn(() => begin(window, prepare)),
+  };
 }

@@ -1,5 +1,6 @@
 /** Puts running files into the workbench. What it needs loads when something is run or its section first shows. */
 import { ListChecks, Play } from 'lucide-preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
@@ -34,6 +35,7 @@ export function installRun(): void {
       },
     },
   );
+  desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));
   addEditorAction({ id: 'run', label: 'Run file', order: 5, view: RunButton });
   addSidebarSection({
     id: 'run',

@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import type { RunningServer } from '../channels.ts';
 import { createConsole } from './console.ts';
 import { openSavedForm } from './saved-form.ts';
 import { addSession, type Badge, chooseOutput } from './sessions.ts';
@@ -48,6 +49,16 @@ export async function runTask(): Promise<void> {
   output.end(`[error] ${answer.message}`, 'bad');
   badge.value = { tone: 'danger', label: 'Failed' };
   showFailure(answer.message, 'Task start failed');
+}
+
+/** The agent has started it, and has nothing more to wait for. */
+export function showServer({ command, said }: RunningServer): void {
+  isActive.value = true;
+  lastCommand = command;
+  output.begin(`[agent] ${command}`);
+  void output.write(said.replace(/\r?\n/g, '\r\n'));
+  chooseOutput(task);
+  badge.value = { tone: 'ok', label: 'Running' };
 }
 
 async function stopTask(): Promise<void> {
