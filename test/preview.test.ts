@@ -551,21 +551,6 @@ test('a page of another project leaves nothing behind at an address that the nex
   project.close();
 });
 
-// The tests' browser client gives up the window after that.
-test('a page there that was too much for its memory makes way for the mended one', async () => {
-  const { page, home } = app;
-  const at = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const telling = (word: string) => `<script>fetch('${at}/${word}', { mode: 'no-cors' })</script>`;
-  await show('heavy.html', telling('heavy'));
-  await expect.poll(() => asked).toContain('/heavy');
-  const engine = await page.context().newCDPSession(page.frames().at(-1)!);
-  const crashed = page.waitForEvent('crash');
-  void engine.send('Page.crash').catch(() => {});
-  await crashed;
-  home.write('w/heavy.html', telling('light'));
-  await expect.poll(() => asked).toContain('/light');
-});
-
 test('nobody hears of a link before it is pressed', async () => {
   const { page, home } = app;
   home.write('w/links.md', '[out](https://told.invalid)');

@@ -1,5 +1,6 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { WebViewEvent } from '../src/shell/channels.ts';
 import { startApp } from './app.ts';
@@ -60,4 +61,29 @@ test('a frame shows pages that forbid framing, and tells where it is and why it 
   }, `${origin}/gone`);
   await says({ kind: 'failed', code: -102 });
   await app.close();
+});
+
+test('a page that was too much for its memory makes way for the mended one', async () => {
+  const asked: (string | undefined)[] = [];
+  const server = createServer(({ url }, response) => void response.end(String(asked.push(url))));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const telling = (word: string) => `<script>fetch('${origin}/${word}', { mode: 'no-cors' })</script>`;
+  const { page, home, close } = await startApp({
+    window: true,
+    files: { 'w/index.html': telling('heavy') },
+  });
+  const folder = join(home.folder, 'w');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folder);
+  await page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+  await expect.poll(() => asked).toContain('/heavy');
+  const engine = await page.context().newCDPSession(page.frames().at(-1)!);
+  // The tests' browser client then gives up the whole window.
+  const crashed = page.waitForEvent('crash');
+  void engine.send('Page.crash').catch(() => {});
+  await crashed;
+  home.write('w/index.html', telling('light'));
+  await expect.poll(() => asked).toContain('/light');
+  await close();
+  server.close();
 });
