@@ -161,6 +161,8 @@ it("lists the project's own file before those of that name from deep within", ()
   ]);
   const shop = flattenFileTree(treeOf('price.test.js', 'src/lib/price.js', 'src/prices.js'));
   expect(getQuickOpenCandidates(shop, { root: ROOT, query: 'price' })[0]?.name).toBe('price.js');
+  const named = flattenFileTree(treeOf('data/price.json', 'lib/price.js'));
+  expect(getQuickOpenCandidates(named, { root: ROOT, query: 'price.js' })[0]?.name).toBe('price.js');
   const built = flattenFileTree(treeOf('dist/cart/total.js', 'dist/total.js', 'src/lib/cart/total.ts'));
   for (const query of ['total', 'cart/total']) {
     expect(getQuickOpenCandidates(built, { root: ROOT, query })[0]?.name).toBe('total.ts');

@@ -73,8 +73,11 @@ export function getQuickOpenCandidates(
   const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
   // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
   const begun = nearest.filter((index) => names[index]!.startsWith(wanted));
-  const isWhole = (index: number) => files[index]!.name.replace(/\.[^.]*$/, '').length === wanted.length;
-  for (const index of [...begun.filter(isWhole), ...begun]) if (!take(index)) break;
+  const isWhole = (index: number) => names[index] === wanted;
+  const isWholeButEnding = (index: number) => names[index]!.replace(/\.[^.]*$/, '') === wanted;
+  for (const index of [...begun.filter(isWhole), ...begun.filter(isWholeButEnding), ...begun]) {
+    if (!take(index)) break;
+  }
   for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
   const words = wanted.split(/\s+/);
   if (words.length > 1) {

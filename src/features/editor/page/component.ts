@@ -44,7 +44,6 @@ import 'monaco-editor/languages/definitions/vb/register.js';
 import 'monaco-editor/languages/definitions/xml/register.js';
 import 'monaco-editor/languages/definitions/yaml/register.js';
 import { cssDefaults, lessDefaults, scssDefaults } from 'monaco-editor/languages/features/css/register.js';
-import HtmlWorker from 'monaco-editor/languages/features/html/html.worker.js?worker';
 import { htmlDefaults } from 'monaco-editor/languages/features/html/register.js';
 import 'monaco-editor/languages/features/json/register.js';
 import {
@@ -56,6 +55,7 @@ import {
   typescriptDefaults,
 } from 'monaco-editor/languages/features/typescript/register.js';
 import CssWorker from './css.worker.ts?worker';
+import HtmlWorker from './html.worker.ts?worker';
 import JsonWorker from './json.worker.ts?worker';
 import TypeScriptWorker from './typescript.worker.ts?worker';
 

@@ -3,12 +3,14 @@ import { expect, test, vi } from 'vitest';
 
 vi.stubGlobal('self', {});
 const load = (path: string) => import(path);
-const [{ CSSWorker }, { JSONWorker }, { TypeScriptWorker }] = await Promise.all([
+const [{ CSSWorker }, { HTMLWorker }, { JSONWorker }, { TypeScriptWorker }] = await Promise.all([
   load('monaco-editor/languages/features/css/cssWorker.js'),
+  load('monaco-editor/languages/features/html/htmlWorker.js'),
   load('monaco-editor/languages/features/json/jsonWorker.js'),
   load('monaco-editor/languages/features/typescript/tsWorker.js'),
 ]);
 await import('./css.worker.ts');
+await import('./html.worker.ts');
 await import('./json.worker.ts');
 await import('./typescript.worker.ts');
 
@@ -24,6 +26,7 @@ function workerFor(name: string, text: string) {
     getMirrorModels: () => [{ uri: { toString: () => address(name) }, version: 1, getValue: () => text }],
   };
   const languageId = name.split('.').at(-1);
+  if (languageId === 'html') return new HTMLWorker(context, { languageId, languageSettings: {} });
   return languageId === 'json'
     ? new JSONWorker(context, { languageId, languageSettings: { validate: true } })
     : new CSSWorker(context, { languageId, options: { validate: true, lint: {} } });
@@ -57,6 +60,19 @@ test.each([
   ['tsconfig.json', '{\n  // why\n  "a": 1,\n}', []],
 ])('%s: %j', async (name, text, problems) => {
   expect(await check(name, text)).toEqual(problems);
+});
+
+test('a link in a page leads beside it, and one that only its server knows is none', async () => {
+  const addresses = ['css/a b.css?v=2', '../img/logo.svg', 'https://example.org/a', '/css/site.css', 'mailto:a@b.c'];
+  const text = addresses.map((to) => `<a href="${to}">x</a>`).join('\n');
+  const links: { target: string }[] = await workerFor('pages/a.html', text).findDocumentLinks(
+    address('pages/a.html'),
+  );
+  expect(links.map(({ target }) => target)).toEqual([
+    address('pages/css/a b.css'),
+    address('img/logo.svg'),
+    'https://example.org/a',
+  ]);
 });
 
 test('of the outline of a lock file only so much reaches the page as it takes in without a stop', async () => {
