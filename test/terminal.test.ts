@@ -290,6 +290,35 @@ test('after a folder was closed, no shell starts in the next one before it is as
   await openPanel();
 });
 
+test('the panel opens with the shell that one used last in the open folder', async () => {
+  const open = (name: string, file: string) =>
+    page
+      .evaluate(
+        (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+        join(app.home.folder, name),
+      )
+      .then(() => page.getByRole('treeitem', { name: file }).waitFor());
+  const toggle = () => page.keyboard.press('Control+`');
+  await openPanel();
+  await open('garden', 'b.txt');
+  // A server, and beside it the shell for all else.
+  await page.keyboard.press('Control+Shift+`');
+  await shows('$ ');
+  await enter('sleep 1000');
+  await page.keyboard.press('Control+Shift+`');
+  await shows('$ ');
+  await enter('echo "in <${PWD##*/}>"');
+  await shows('in <garden>');
+  await open('shop', 'a.txt');
+  await rows().first().click();
+  await surface().click();
+  await toggle();
+  await page.locator('#terminalPanel').waitFor({ state: 'hidden' });
+  await open('garden', 'b.txt');
+  await toggle();
+  await shows('in <garden>');
+});
+
 test('a shell that ends once another folder is open is followed there only by one that is asked for', async () => {
   await openPanel();
   await enter('sleep 2; exit');

@@ -18,9 +18,16 @@ const activeId = signal('');
 const active = computed(() => all.value.find(({ id }) => id === activeId.value));
 /** The one that shows comes first, behind it the one before. */
 let shown: readonly string[] = [];
+/** Another folder was opened, and no terminal chosen since. */
+let hasMoved = false;
+folder.subscribe(() => void (hasMoved = true));
 activeId.subscribe((id) => {
   shown = [id, ...shown.filter((other) => other !== id)];
+  hasMoved = false;
 });
+const lastShown = (fits: (session: Session) => boolean): string =>
+  shown.find((id) => all.peek().some((session) => session.id === id && fits(session))) ?? '';
+const isHere = (session: Session) => session.isOf(folder.peek());
 
 /** In the order in which they were opened. */
 export const terminals: ReadonlySignal<readonly Terminal[]> = all;
@@ -111,14 +118,10 @@ export async function mayEnd(sessions = all.peek()): Promise<boolean> {
   });
 }
 
-/** The folder of the terminal with which the panel last opened. */
-let lastFolder = '';
-
-/** What the panel opens with: the terminal that showed last, or after a change of folder one of the new folder. */
+/** What the panel opens with: the terminal that showed last, after a change of folder the last of the new folder. */
 export function terminalToOpen(): Terminal {
-  const here = folder.peek();
-  if (here !== lastFolder) activeId.value = all.peek().find((session) => session.isOf(here))?.id ?? '';
-  lastFolder = here;
+  if (hasMoved) activeId.value = lastShown(isHere);
+  hasMoved = false;
   return active.peek() ?? add();
 }
 
@@ -141,7 +144,6 @@ function add(profile = profileInUse.peek(), beside?: Terminal): Terminal {
       showStatus('Terminal runtime missing');
     },
   );
-  lastFolder = folder.peek();
   batch(() => {
     all.value = [...all.peek(), session];
     activeId.value = session.id;
@@ -158,11 +160,9 @@ function leave(session: Session): void {
   });
 }
 
-/** Which one was used before another, of those beside that if there are any. */
-function before({ id }: Session): string {
-  const left = shown.filter((other) => all.peek().some((session) => session.id === other));
-  return left.find((other) => groupOf(other) === groupOf(id)) ?? left[0] ?? '';
-}
+/** Which one was used before another: of those beside that if there are any, else in the open folder. */
+const before = ({ id }: Session): string =>
+  lastShown((other) => groupOf(other.id) === groupOf(id)) || lastShown(isHere) || lastShown(() => true);
 
 function onShellEnd(session: Session): void {
   const { isMeant } = session.onShellEnd();
