@@ -293,10 +293,7 @@ test('after a folder was closed, no shell starts in the next one before it is as
 test('the panel opens with the shell that one used last in the open folder', async () => {
   const open = (name: string, file: string) =>
     page
-      .evaluate(
-        (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
-        join(app.home.folder, name),
-      )
+      .evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), join(app.home.folder, name))
       .then(() => page.getByRole('treeitem', { name: file }).waitFor());
   const toggle = () => page.keyboard.press('Control+`');
   await openPanel();

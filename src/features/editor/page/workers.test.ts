@@ -63,7 +63,13 @@ test.each([
 });
 
 test('a link in a page leads beside it, and one that only its server knows is none', async () => {
-  const addresses = ['css/a b.css?v=2', '../img/logo.svg', 'https://example.org/a', '/css/site.css', 'mailto:a@b.c'];
+  const addresses = [
+    'css/a b.css?v=2',
+    '../img/logo.svg',
+    'https://example.org/a',
+    '/css/site.css',
+    'mailto:a@b.c',
+  ];
   const text = addresses.map((to) => `<a href="${to}">x</a>`).join('\n');
   const links: { target: string }[] = await workerFor('pages/a.html', text).findDocumentLinks(
     address('pages/a.html'),

@@ -9,6 +9,7 @@ import { copyText } from '../../../ui/clipboard.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import {
+  focusPreview,
   footText,
   goToTyped,
   hear,
@@ -40,7 +41,13 @@ export function PreviewPanel() {
         />
         <IconButton icon={X} label="Close preview" onClick={hide} />
       </header>
-      <form class="preview-address" onSubmit={() => void goToTyped()}>
+      <form
+        class="preview-address"
+        onSubmit={() => {
+          focusPreview();
+          void goToTyped();
+        }}
+      >
         <input
           aria-label="Address"
           spellcheck={false}
@@ -57,7 +64,7 @@ export function PreviewPanel() {
         <Page onWidth={setPageWidth} />
         {problem.value && <Nothing why={problem.value} />}
       </div>
-      <footer class="preview-foot">
+      <footer class="preview-foot" tabIndex={-1}>
         <span role="status">{footText.value}</span>
         {!problem.value && <span class="preview-width">{pageWidth} px wide</span>}
       </footer>

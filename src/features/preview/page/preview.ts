@@ -212,7 +212,12 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
   notice(`Live preview: ${readable(way.shown)}`);
 }
 
+/** For who reads there and has nothing to type into: F5 and Ctrl+W mean the page, and the next press on the address all of it. */
+export const focusPreview = (): void => document.querySelector<HTMLElement>('.preview-foot')?.focus();
+
 function fail(why: Problem, foot: string): void {
+  // The frame hides, and what stands in it gives the keyboard to nobody.
+  if (document.activeElement?.matches('.preview iframe')) focusPreview();
   problem.value = why;
   isLoading.value = false;
   footText.value = foot;

@@ -76,6 +76,7 @@ const KEYMAP: readonly KeyRow[] = [
   // the screen.
   { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: outside(TERMINAL) },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
+  { command: 'write-commit-message', chord: 'Ctrl+Shift+G', isFirst: true },
   { command: 'focus-left-editor', chord: 'Ctrl+1', isFirst: true },
   { command: 'focus-right-editor', chord: 'Ctrl+2', isFirst: true },
   // Text and terminals have a use for Tab.
@@ -174,6 +175,7 @@ const KEYMAP: readonly KeyRow[] = [
   // Who reads a page means the page: no program starts by it, and no file closes.
   { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
   { command: 'reload-live-preview', chord: 'Ctrl+R', where: inside('.preview') },
+  { command: 'reload-live-preview', chord: 'Ctrl+Shift+R', where: inside('.preview') },
   { command: 'toggle-live-preview', chord: 'Ctrl+W', isFirst: true, where: inside('.preview') },
   // Whoever has set a breakpoint in a file would see its program run past it.
   { command: 'debug-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
