@@ -83,6 +83,9 @@ const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
 
+/** "It is 14, not 15" */
+const CORRECTS = /^ \p{L}+ [\d ]+$/u;
+
 /** Whoever pastes an issue, a mail or a log sends several lines. */
 export const mayQuote = (prompt: string): boolean => prompt.trim().includes('\n');
 
@@ -113,7 +116,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
     const isOfRest = !files.length && REST.test(said[at]!);
     const { no, fault } = files.length || isOfRest ? BESIDE_FILES : ELSEWHERE;
     const meant = orders[at]!.replace(fault, '');
-    const isBan = no.test(files.length ? nearFiles(meant) : meant);
+    const isBan = no.test(files.length ? nearFiles(meant) : meant) && !CORRECTS.test(meant);
     const rulesOut = ONLY.test(meant) || (isBan && isOfRest) ? 'else' : isBan ? 'this' : '';
     const words = new Set(isBan && isOfRest ? [] : wordsIn(said[at]!));
     // "app.py is fine, don't touch it"

@@ -70,7 +70,15 @@ export async function closeFolder(stops: readonly string[] = []): Promise<void> 
 }
 
 // From the first moment: the host tells a new window its folder as soon as the page has connected.
-desktopIDE.onFolderOpened(({ folderPath, isNewProject }) => adoptFolder(folderPath, { isNewProject }));
+desktopIDE.onFolderOpened(async ({ folderPath, isNewProject }) => {
+  const before = folder.peek();
+  await adoptFolder(folderPath, { isNewProject });
+  // Who comes back to this window finds their files closed.
+  if (before && before !== folderPath && !document.hasFocus()) {
+    const way = `"Open Recent" leads back to ${basename(before)}.`;
+    showStatus(`All windows share one folder: ${basename(folderPath)} was opened elsewhere. ${way}`, 0);
+  }
+});
 desktopIDE.onRecentWorkspacesUpdated(() => loadRecentWorkspaces().catch(() => {}));
 
 onQuestion(MAY_LEAVE, ({ sentences, isElsewhere }) =>
