@@ -558,17 +558,22 @@ test('the search box in the editor keeps no button from the mouse, and replaces 
 });
 
 test('a line that one marks from a hair before its first letter is marked, and gets no breakpoint', async () => {
-  app.home.write('site/edge.js', 'first\nsecond\nthird\n');
+  app.home.write('site/edge.js', 'function f() {\n  g();\n}\nlast\n');
   await openFile('edge.js');
-  const { x, y } = (await app.page.locator('#editorArea .view-line', { hasText: 'second' }).boundingBox())!;
   const { mouse } = app.page;
-  await mouse.move(x - 3, y + 8);
-  await mouse.down();
-  await mouse.move(x + 300, y + 8, { steps: 5 });
-  await mouse.up();
-  await type('2nd');
+  const replace = async (line: string, words: string) => {
+    const { x, y } = (await app.page.locator('#editorArea .view-line', { hasText: line }).boundingBox())!;
+    await mouse.move(x - 3, y + 8);
+    await mouse.down();
+    await mouse.move(x + 300, y + 8, { steps: 5 });
+    await mouse.up();
+    await type(words);
+  };
+  await replace('last', 'end');
+  // beside the arrow that folds it
+  await replace('function', 'first');
   await press('Control+s');
-  await expect.poll(() => read('edge.js')).toBe('first\n2nd\nthird\n');
+  await expect.poll(() => read('edge.js')).toBe('first\n  g();\n}\nend\n');
   expect(await app.page.locator('#editorArea .debug-breakpoint').count()).toBe(0);
 });
 
