@@ -74,11 +74,11 @@ test('from a first prompt to an undo', async () => {
   const line = app.page.locator('.diff code').first();
   const ligatures = await line.evaluate((code) => getComputedStyle(code).fontVariantLigatures);
   expect(ligatures, 'each character is drawn by itself').toBe('none');
-  // The keyboard is in the list of files, where Enter folds one.
-  await app.page.keyboard.press('Enter');
+  // The keyboard is in the list of files, where a space folds one, and Enter says yes.
+  await app.page.keyboard.press('Space');
   await line.waitFor({ state: 'hidden' });
   expect(read('hello.html')).toContain('<h1>Hello</h1>');
-  await app.page.keyboard.press('Control+Enter');
+  await app.page.keyboard.press('Enter');
   await says('Applied 1 file change');
   await expect.poll(() => prompt().evaluate((field) => field === document.activeElement)).toBe(true);
   await expect.poll(() => read('hello.html')).toContain('<h1>Welcome</h1>');

@@ -92,8 +92,8 @@ export function Review(props: ReviewProps) {
   };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the chord is for all that stands in it
-    <div class="review" data-shown={onApply ? undefined : ''} onKeyDown={applyByChord}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the key is for all that stands in it
+    <div class="review" data-shown={onApply ? undefined : ''} onKeyDown={applyByEnter}>
       <header>
         <div>
           <h2>{title}</h2>
@@ -179,11 +179,12 @@ function withMember<T>(set: ReadonlySet<T>, member: T, isIn: boolean): ReadonlyS
   return next;
 }
 
-/** Enter alone folds a file: nothing is written by a key that was meant for something else. */
-function applyByChord(event: TargetedKeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
+/** In a dialog Enter says yes, as to every question, unless it was held down since before: a space folds a file. */
+function applyByEnter(event: TargetedKeyboardEvent<HTMLElement>): void {
+  const isOnFile = (event.target as Element).matches('dialog summary');
+  if (event.key !== 'Enter' || !(isOnFile || event.ctrlKey || event.metaKey)) return;
   event.preventDefault();
-  event.currentTarget.querySelector<HTMLButtonElement>('.answers > .primary')?.click();
+  if (!event.repeat) event.currentTarget.querySelector<HTMLButtonElement>('.answers > .primary')?.click();
 }
 
 function moveBetweenHeadings(event: KeyboardEvent): void {
