@@ -294,6 +294,7 @@ describe('a turn', { retry: 1 }, () => {
     await says('The coding agent wants to run this');
     for (const text of ['first', 'second', 'third', 'fourth']) await ask(text);
     await says('Queued prompts (4)');
+    await says('The agent first needs your answer above.');
     await prompt().fill('fifth');
     await button('Stop agent').click();
     await button('Back into the prompt').first().click();

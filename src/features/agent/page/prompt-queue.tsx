@@ -4,6 +4,7 @@ import { GripVertical, Image as ImageIcon, Undo2, X } from 'lucide-preact';
 import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
+import { isAsking } from '../../chat/page/question.tsx';
 import { focusPrompt } from '../../composer/page/composer.ts';
 import { titleOf } from '../../prompt/subject.ts';
 import { hold } from './attempts.ts';
@@ -38,6 +39,8 @@ export function PromptQueue() {
           Clear all
         </button>
       </header>
+      {/* Who answers it here, as in a chat, would wait for long. */}
+      {isAsking.value && <p>The agent first needs your answer above.</p>}
       <ol id="aiPromptQueueList">
         {prompts.map(({ id, text, pictures, isWritten }, at) => (
           <li
