@@ -180,6 +180,12 @@ test('open folders outlast a new listing and a reload of the page, and a switch 
 test('without a folder the recent ones are at hand, and a new project is one question away', async () => {
   await app.page.keyboard.press('Control+Shift+W');
   await app.page.getByRole('option', { name: shop }).waitFor();
+  await app.page.keyboard.type('no such project');
+  await says('No matching projects');
+  await app.page.keyboard.press('Enter');
+  await app.page.keyboard.press('Control+a');
+  await app.page.keyboard.press('Backspace');
+  await app.page.getByRole('option', { name: shop }).waitFor();
   await app.page.keyboard.press('ArrowDown');
   await app.page.keyboard.press('Enter');
   await expect.poll(rows).toBe('src file10 file2 README.md');
@@ -191,4 +197,13 @@ test('without a folder the recent ones are at hand, and a new project is one que
   await says('Project created and opened: My-App');
   await expect.poll(rows).toBe('README.md');
   expect(existsSync(join(app.home.documents, 'QAV-Projects/My-App/README.md'))).toBe(true);
+
+  // Where the agent shows, the first words are for it.
+  await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();
+  await app.page.keyboard.press('Control+Shift+W');
+  await app.page.getByRole('button', { name: 'New project' }).click();
+  await answer('Another');
+  await says('Project created and opened: Another');
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await app.page.getByRole('button', { name: 'Close AI panel' }).click();
 });

@@ -47,7 +47,8 @@ export function RecentProjects() {
   const openPalette = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || (projects.current.peek() && !isOpening)) return;
     event.preventDefault();
-    if (!isOpening) void runCommand('open-command-palette');
+    // Who looks for a project by its name has no command in mind.
+    if (!isOpening && !text.peek().trim()) void runCommand('open-command-palette');
   };
   return (
     <>

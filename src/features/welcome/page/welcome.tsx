@@ -9,11 +9,13 @@ import {
   SquareTerminal,
 } from 'lucide-preact';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
+import { focusPrompt } from '../../composer/page/composer.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { connectViaSsh } from '../../ssh/page/connect.ts';
 import { BrandLogo } from '../../workbench/page/brand.tsx';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { assistantOpen } from '../../workbench/page/layout.ts';
 import { Places } from '../../workbench/page/part.tsx';
 import { welcomeNotes } from '../../workbench/page/places.ts';
 import { createProject, openProject } from '../../workspace/page/opening.ts';
@@ -98,5 +100,8 @@ async function newProject(): Promise<void> {
     check: (value) =>
       cleanProjectName(value) ? '' : 'Enter a valid project name (letters, numbers, - _ .).',
   });
-  if (name) await createProject(sanitizeProjectFolderName(name));
+  if (!name) return;
+  await createProject(sanitizeProjectFolderName(name));
+  // There is nothing to open yet: the first words are for the agent, where it shows.
+  if (assistantOpen.peek()) focusPrompt();
 }
