@@ -9,6 +9,8 @@ export interface OfTerminal {
 export interface ShellStart extends OfTerminal {
   /** "bash" unless it says otherwise. */
   readonly profile?: string;
+  /** The one that was open when somebody asked for it: by now it may be another. Empty for none. */
+  readonly folder?: string;
   /**
    * The page's number for this shell. It comes back with all that the shell says, so that nothing on its way
    * when a terminal closes gets into the next one of that name.

@@ -1,6 +1,8 @@
+import { tmpdir } from 'node:os';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
+import { openWorkspace } from '../../workspace/host/active.ts';
 import { terminalChannels as channels } from '../channels.ts';
 import { registerTerminals } from './shells.ts';
 
@@ -79,6 +81,14 @@ test('a terminal without a name is "main", and a second start changes nothing', 
   tell(channels.startTerminal, page, {});
   tell(channels.sendTerminalInput, page, { data: 'echo is $number\r' });
   await says(page, 'is 42\r\n', 'main');
+});
+
+test('a shell starts where somebody has asked for it, though another folder is open by now', async () => {
+  const page = openPage();
+  openWorkspace(tmpdir());
+  tell(channels.startTerminal, page, { sessionId: 't-1', folder: '/usr' });
+  tell(channels.sendTerminalInput, page, { sessionId: 't-1', data: 'echo "in $PWD"\r' });
+  await says(page, 'in /usr\r\n');
 });
 
 test('a size that makes no sense becomes an ordinary one, a tiny one the least', async () => {

@@ -52,7 +52,7 @@ export function registerTerminals({ bridge }: { readonly bridge: Bridge }): void
     const { platform, env } = process;
     const { shell, args } = getTerminalLaunch(payload.profile ?? '', { platform, env, exists: existsSync });
     const program = startInTerminal([shell, ...args], {
-      folder: activeWorkspace() || homedir(),
+      folder: (payload.folder ?? activeWorkspace()) || homedir(),
       owner: window,
       onOutput: hearServers((chunk) => deliver(window, terminalChannels.onTerminalData, { ...from, chunk })),
     });

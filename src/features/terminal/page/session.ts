@@ -129,7 +129,7 @@ export function createSession(sessionId: string, profile: string): Session {
       unsent.length = 0;
       return void screen?.write('No shell has started in this folder. Press Enter to start one.\r\n');
     }
-    desktopIDE.startTerminal({ sessionId, profile, run });
+    desktopIDE.startTerminal({ sessionId, profile, run, folder: place });
     desktopIDE.resizeTerminal({ sessionId, ...size });
     setTimeout(() => run === started && read(), UNTIL_IT_READS);
   }
