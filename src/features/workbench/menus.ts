@@ -156,6 +156,7 @@ export const MENUS: readonly MenuTable[] = [
       TOGGLE_TERMINAL,
       { id: 'new-terminal', label: 'New Terminal' },
       { id: 'show-terminal', label: 'Show Terminal Panel' },
+      { id: 'split-terminal' },
       { id: 'next-terminal' },
       { id: 'previous-terminal' },
       { id: 'open-iot-monitor', label: 'IoT Monitor' },

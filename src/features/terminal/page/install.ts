@@ -15,6 +15,7 @@ import {
   releaseKeyboard,
   showTerminal,
   showTerminalBeside,
+  splitTerminal,
   terminals,
   terminalToOpen,
 } from './terminals.ts';
@@ -38,6 +39,7 @@ export function installTerminals(): void {
       run: () => (bottomPanel.peek() === 'terminal' ? hidePanel() : showTerminal()),
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
+    { id: 'split-terminal', label: 'Split Terminal', run: () => splitTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: () => goThere(showTerminal) },
     { id: 'terminal-find', label: 'Find in Terminal', run: findOnScreen },
     { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },

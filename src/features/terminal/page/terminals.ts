@@ -55,9 +55,11 @@ export function openTerminal(profile = profileInUse.peek()): Terminal {
   return terminal;
 }
 
-/** Opens a terminal beside the active one. */
+/** Opens a terminal beside the active one, which shows then too. */
 export function splitTerminal(profile = profileInUse.peek()): void {
-  add(profile, active.peek()).focus();
+  const terminal = add(profile, active.peek());
+  showPanel('terminal');
+  terminal.focus();
 }
 
 /** Whether a terminal shows: the active one does, with those that were split from it. */
