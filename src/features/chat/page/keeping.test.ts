@@ -313,7 +313,14 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   await keep();
   await startAgain('shop');
   const again = page.latestTurn.peek()!;
-  await page.undoApply(again.batches.peek()[0]!.id);
+  const { id } = again.batches.peek()[0]!;
+  writeFileSync(at('shop/a.txt'), 'mine\n');
+  await page.undoApply(id);
+  expect(again.facts.peek()?.text).toBe(
+    'Changed 1 file · no commands run · a.txt not taken back: it has changed since',
+  );
+  writeFileSync(at('shop/a.txt'), 'new\n');
+  await page.undoApply(id);
   expect(again.facts.peek()?.text).toBe('1 file undone · no commands run');
 });
 

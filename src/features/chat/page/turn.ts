@@ -97,6 +97,8 @@ export interface WrittenBatch {
   /** In ms since the epoch. */
   readonly at: number;
   readonly isUndone: boolean;
+  /** Absolute paths that somebody wanted to take back, and that have changed since. */
+  readonly stays?: readonly string[];
 }
 
 export interface Proposal {
@@ -164,7 +166,16 @@ function notesOf({ batches, notes }: Done): string[] {
     batches.value.flatMap((batch) => (batch.isUndone || batch.isBegun !== isBegun ? [] : batch.files));
   const filled = new Set(filesOf(false).map(({ path }) => path));
   const empty = filesOf(true).filter(({ path }) => !filled.has(path));
-  return [...new Set([...empty.map(({ name }) => `${asName(name)} is empty`), ...told])];
+  const stays = batches.value.flatMap((batch) =>
+    batch.isUndone ? [] : batch.files.filter(({ path }) => batch.stays?.includes(path)),
+  );
+  return [
+    ...new Set([
+      ...empty.map(({ name }) => `${asName(name)} is empty`),
+      ...stays.map(({ name }) => `${asName(name)} not taken back: it has changed since`),
+      ...told,
+    ]),
+  ];
 }
 
 /** Nothing once the file was written after all, or what was written of it is taken back. */
@@ -230,7 +241,7 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
     const left = batch.files.filter(stands);
     const gone = batch.files.filter((file) => !stands(file));
     return [
-      ...(left.length ? [{ ...batch, files: left }] : []),
+      ...(left.length ? [{ ...batch, files: left, stays: kept }] : []),
       ...(gone.length ? [{ ...batch, files: gone, isUndone: true }] : []),
     ];
   });
