@@ -185,12 +185,14 @@ describe('a turn', { retry: 1 }, () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };
     platform.script('sorvik/ai-chat', json({ success: true, actions: [change] }));
     await ask('the count is off');
+    app.home.write(`project${projects}/later.js`, '');
+    await app.page.getByText('later.js').first().waitFor();
     await button('Ask for the changes').click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toBe('new\n');
     expect(platform.requests('sorvik/ai-chat')[0]!.body).toMatchObject({
       message: expect.stringMatching(/^the count is off\n\nReturn structured file actions only\./),
-      context: { composer_mode: 'agent' },
+      context: { composer_mode: 'agent', workspace_tree: ['check.js', 'later.js'] },
     });
   });
 

@@ -27,7 +27,6 @@ import { addRow } from '../status.ts';
 import type { Run } from './run.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
-  await refreshTree();
   const { prompt, errand, followUp, mode, canChangeFiles, subject } = run;
   const { wish } = errand;
   // A prompt about some output has all its rules itself, and nothing to do with what was said before.
@@ -68,6 +67,8 @@ const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request fa
 
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
+  // What the run has written itself counts too.
+  await refreshTree();
   const about = contextRunOf(run, signal);
   const { prompt, order, subject } = run;
   const context = await (isAboutOutput(subject)
