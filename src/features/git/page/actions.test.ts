@@ -68,13 +68,15 @@ test('a step that waits for its turn does nothing in the folder that somebody op
   const host = await openHost({ files: { 'shop/a.txt': 'one\n', 'other/a.txt': 'one\n' } });
   const [shop, other] = ['shop', 'other'].map((name) => join(host.home.folder, name)) as [string, string];
   for (const root of [shop, other]) gitAt(root)('init', '-q');
-  const { desktopIDE, actions, folder } = await host.openWindow(async () => ({
+  const { desktopIDE, actions, folder, state } = await host.openWindow(async () => ({
     actions: await import('./actions.ts'),
+    state: await import('./state.ts'),
     folder: await import('../../workspace/page/folder.ts'),
   }));
   await desktopIDE.openWorkspace({ folderPath: shop });
   await folder.adoptFolder(shop);
   const first = actions.act({ done: '', failed: '' }, () => desktopIDE.openWorkspace({ folderPath: other }));
   await Promise.all([first, actions.stageAll()]);
+  await state.refreshGitStatus();
   expect([gitAt(shop)('ls-files'), gitAt(other)('ls-files')]).toEqual(['', '']);
 });
