@@ -115,6 +115,7 @@ test('in a small window all stands in view in the order of the work, and no mess
     expect(gap, 'between the button and the reason').toBeLessThan(50);
     expect(gap).toBeGreaterThanOrEqual(0);
     if (name === 'Commit') await page.keyboard.press('Escape');
+    else if (name === 'Push') await page.getByLabel('Commit message').click();
     else await page.getByRole('button', { name: 'Dismiss' }).click();
     await problem.waitFor({ state: 'detached' });
     expect(places(await buttons())).toEqual(places(before));

@@ -38,6 +38,12 @@ function Problem({ text, side }: { readonly text: string; readonly side: Side })
   }, []);
   const dismiss = () => void (problem.value = undefined);
   useEffect(() => onFreeEscape(dismiss), []);
+  // It lies over files that one may need next.
+  useEffect(() => {
+    const press = ({ target }: Event) => element.current!.contains(target as Node) || dismiss();
+    addEventListener('pointerdown', press);
+    return () => removeEventListener('pointerdown', press);
+  }, []);
   return (
     <div ref={element} class="git-problem" data-side={at} role="alert">
       <p>{text}</p>
