@@ -185,14 +185,29 @@ describe('a turn', { retry: 1 }, () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };
     platform.script('sorvik/ai-chat', json({ success: true, actions: [change] }));
     await ask('the count is off');
-    app.home.write(`project${projects}/later.js`, '');
-    await app.page.getByText('later.js').first().waitFor();
     await button('Ask for the changes').click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toBe('new\n');
     expect(platform.requests('sorvik/ai-chat')[0]!.body).toMatchObject({
       message: expect.stringMatching(/^the count is off\n\nReturn structured file actions only\./),
-      context: { composer_mode: 'agent', workspace_tree: ['check.js', 'later.js'] },
+      context: { composer_mode: 'agent' },
+    });
+  });
+
+  test('knows what it has written when it is asked again for what did not fit', async () => {
+    const made = { type: 'create_file', path: 'made.js', content: 'made();\n' };
+    const unfit = { type: 'apply_edit', file: 'check.js', original_snippet: 'nowhere', new_snippet: 'new' };
+    platform.script(TURN, stream(final('I created made.js and use it in check.js.', made, unfit)));
+    platform.script('sorvik/ai-chat', json({ success: true, actions: [] }));
+    await ask('create made.js and use it in check.js');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await app.page.getByRole('treeitem', { name: 'made.js' }).waitFor();
+    const earlier = platform.requests('sorvik/ai-chat').length;
+    await button('Ask again').click();
+    await expect.poll(() => platform.requests('sorvik/ai-chat').length).toBeGreaterThan(earlier);
+    expect(platform.requests('sorvik/ai-chat').at(-1)!.body).toMatchObject({
+      context: { workspace_tree: ['check.js', 'made.js'] },
     });
   });
 
