@@ -197,7 +197,10 @@ describe('a turn', { retry: 1 }, () => {
   test('knows what it has written when it is asked again for what did not fit', async () => {
     const made = { type: 'create_file', path: 'made.js', content: 'made();\n' };
     const unfit = { type: 'apply_edit', file: 'check.js', original_snippet: 'nowhere', new_snippet: 'new' };
-    platform.script(TURN, stream(final('I created made.js and use it in check.js.', made, unfit)));
+    const answer = final('I created made.js and use it in check.js.', made, unfit);
+    platform.script(TURN, stream(final('Which part?')), stream(answer));
+    await ask('fix check.js');
+    await says('Which part?');
     platform.script('sorvik/ai-chat', json({ success: true, actions: [] }));
     await ask('create made.js and use it in check.js');
     await button('Review & Apply').click();
@@ -208,7 +211,10 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => platform.requests('sorvik/ai-chat').length).toBeGreaterThan(earlier);
     expect(platform.requests('sorvik/ai-chat').at(-1)!.body).toMatchObject({
       context: { workspace_tree: ['check.js', 'made.js'] },
+      history: [{ text: 'fix check.js' }, { text: 'Which part?' }],
     });
+    await says('There are no changes to apply.');
+    await button('Ask again').waitFor();
   });
 
   test('asks nobody about a command that must not run, and says why', async () => {

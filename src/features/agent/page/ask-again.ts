@@ -2,7 +2,6 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type FileActionRecord, isAiFileMutationAction, readActions } from '../../changes/actions.ts';
 import { model } from '../../composer/page/composer.ts';
-import type { ChatHistoryTurn } from '../protocol.ts';
 import { showLatencyNotice } from './latency.ts';
 import { contextFor } from './request.ts';
 import type { Run } from './run.ts';
@@ -21,8 +20,6 @@ export const listed = (files: readonly string[]): string => files.slice(0, MOST_
 export interface Asking {
   /** What has to come, whole; without any, whatever the prompt needs. */
   readonly files?: readonly string[];
-  /** Default: what went with the run's own request. */
-  readonly history?: readonly ChatHistoryTurn[];
   /** Calls it off; default: the end of the run. */
   readonly signal?: AbortSignal;
 }
@@ -30,7 +27,7 @@ export interface Asking {
 /** Fails with what the platform or the network says, or when it is called off. */
 export async function askForActions(
   run: Run,
-  { files = [], history = run.request?.history ?? [], signal = run.ended }: Asking = {},
+  { files = [], signal = run.ended }: Asking = {},
 ): Promise<FileActionRecord[]> {
   const parts = [
     run.request?.message ?? run.prompt,
@@ -40,7 +37,13 @@ export async function askForActions(
     !files.length && MAY_BE_NONE,
   ];
   const context = { ...(await contextFor(run, signal)), composer_mode: 'agent' };
-  const request = { message: parts.filter(Boolean).join('\n\n'), context, history, agent: model.peek() };
+  const request = {
+    message: parts.filter(Boolean).join('\n\n'),
+    context,
+    // The prompt may only say "once more".
+    history: run.request?.history ?? [],
+    agent: model.peek(),
+  };
   const answer = await desktopIDE.aiChat(request, signal);
   if (!answer.ok) throw new Error(answer.message);
   if (answer.latency_notice) showLatencyNotice(answer.latency_notice);

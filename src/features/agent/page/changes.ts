@@ -250,10 +250,11 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
 }
 
 /** Lets the person choose what is written, of changes that the reply only talks of as well. */
-export const reviewChanges = (run: Run): Promise<void> => {
+export async function reviewChanges(run: Run): Promise<void> {
   const offer = run.turn.proposal.peek();
-  return offer ? reviewOffer(run, offer) : reviewWhatWasSaid(run);
-};
+  if (offer) await reviewOffer(run, offer);
+  else await reviewWhatWasSaid(run);
+}
 
 async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void> {
   if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
@@ -304,36 +305,41 @@ async function filesOf(decisions: readonly Decision[]) {
 
 const STOP_ASKING = 'Stop asking';
 
-/** Asks the platform for the changes that a reply only talks of, and opens their review. */
-async function reviewWhatWasSaid(run: Run): Promise<void> {
+/** Asks the platform for the changes that a reply only talks of, and opens their review. False when none came. */
+async function reviewWhatWasSaid(run: Run): Promise<boolean> {
   const { proposal, batches, offers } = run.turn;
   const before = offers.peek();
-  if (before.some(({ label }) => label === STOP_ASKING)) return;
+  if (before.some(({ label }) => label === STOP_ASKING)) return false;
   const asking = new AbortController();
   const { signal } = asking;
   offers.value = [{ label: STOP_ASKING, isAside: true, run: () => asking.abort() }];
   showStatus('Asking the agent for these changes…');
-  const actions = await askForActions(run, { history: [], signal })
+  const actions = await askForActions(run, { signal })
     .catch((failure) => {
       if (!signal.aborted) throw failure;
     })
     .finally(() => (offers.value = before));
-  if (!actions) return showStatus('The agent is no longer asked for these changes');
+  if (!actions?.length) {
+    if (actions) showStatus(NO_ACTIONS, 8_000);
+    else showStatus('The agent is no longer asked for these changes');
+    return false;
+  }
   await offerChanges(run, actions);
   const offer = proposal.peek();
   if (offer?.state === 'open') await reviewOffer(run, offer);
   else if (!batches.peek().length) showStatus(NO_ACTIONS, 8_000);
+  return offer !== null;
 }
 
 /** The reply may be all that was wanted, or only talk of changes: the person knows. */
 export function offerToAsk(run: Run, label: string): void {
-  const { offers, proposal } = run.turn;
+  const { offers } = run.turn;
   const offer = {
     label,
     isAside: true,
     async run() {
-      await reviewWhatWasSaid(run).catch(showFailure);
-      if (proposal.peek()) offers.value = offers.peek().filter((other) => other !== offer);
+      if (await reviewWhatWasSaid(run).catch(showFailure))
+        offers.value = offers.peek().filter((other) => other !== offer);
     },
   };
   offers.value = [...offers.peek(), offer];
