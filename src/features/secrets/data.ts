@@ -14,7 +14,7 @@ const LISTS = /\.(?:csv|tsv|xls|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb)$/i;
 const COPY = /(?:\.(?:bak|old|orig)|~)$/i;
 
 /** By this an entry is known where no list has a place for it: "1001", "ann@example.org", "Hilde Brandt". Code names nothing so. */
-const ID = '"[^"/]*[\\d@ ][^"/]*"\\s*:\\s*';
+const ID = '"(?=[^"/]*[\\d@ ])[^"/]*"\\s*:\\s*';
 /** `{"count": 120, "next": null, ` */
 const HEAD = '\\{\\s*(?:"[^"]*"\\s*:\\s*(?:"[^"]*"|[\\w.+-]+)\\s*,\\s*)*';
 

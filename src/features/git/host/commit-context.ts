@@ -4,8 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isList } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { decodeText } from '../../workspace/host/encoding.ts';
-import { readBytes } from '../../workspace/host/reading.ts';
+import { beginningOf } from '../../workspace/host/reading.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
@@ -15,7 +14,6 @@ import { repository } from './working-tree.ts';
 
 const MOST_DIFF = 14_000;
 const MOST_SUBJECTS = 8;
-const MOST_JUDGED = 200_000;
 
 export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
@@ -61,7 +59,7 @@ async function differences(
 ) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
   const isKept = (path: string) =>
-    isBlockedPath(path) || unfiltered.has(path) || isList(path, textAt(join(root, path)));
+    isBlockedPath(path) || unfiltered.has(path) || isList(path, beginningOf(join(root, path)));
   const kept = names.split('\0').filter((path) => path && isKept(path));
   const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
@@ -69,10 +67,4 @@ async function differences(
     readAny(['diff', ...staged, '--no-color', '--stat', ...places]),
   ]);
   return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
-}
-
-/** Enough of a file to tell a list from code; undefined for one that is gone. */
-function textAt(path: string): string | undefined {
-  const bytes = readBytes(path, MOST_JUDGED);
-  return bytes && decodeText(bytes, { isCut: bytes.length === MOST_JUDGED });
 }

@@ -1,6 +1,6 @@
 /** Puts a small program or website into a folder of its own that others can run, and an archive of it. */
 import { realpathSync } from 'node:fs';
-import { chmod, copyFile, mkdir, mkdtemp, open, readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
@@ -13,7 +13,7 @@ import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
-import { textIn } from '../../workspace/host/reading.ts';
+import { beginningOf } from '../../workspace/host/reading.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
@@ -50,8 +50,6 @@ interface Made {
 }
 
 const MOST_NAMED = 6;
-/** Enough of a file to tell what it holds, in bytes. */
-const MOST_JUDGED = 200_000;
 const isWindows = process.platform === 'win32';
 const platformLabel = isWindows ? 'windows' : process.platform === 'darwin' ? 'macos' : 'linux';
 
@@ -91,7 +89,7 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // The project's own stays.
   const about = await freeName(folder, 'README.md', 'HOW-TO-RUN.md', 'HOW-TO-RUN-THIS.md');
   await writeFile(join(folder, about), readme(made));
-  draft.notes.unshift(...(await dataIn(folder)));
+  draft.notes.unshift(...(await warningsFor(folder)));
   if (draft.isCut) draft.notes.push('There is more than a package takes: some files were left out');
   const archived = await archive(folder);
   // The folder of packages is not followed.
@@ -110,32 +108,20 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
 }
 
 /** What to look at before the package is passed on, if anything. */
-async function dataIn(folder: string): Promise<string[]> {
+async function warningsFor(folder: string): Promise<string[]> {
   const [data, secrets]: [string[], string[]] = [[], []];
   for (const name of await readdir(folder, { recursive: true })) {
-    const text = await readBeginning(join(folder, name));
+    const text = beginningOf(join(folder, name)) ?? '';
     if (isList(name, text)) data.push(name);
     if (holdsSecret(text)) secrets.push(name);
   }
-  const say = (what: string, names: readonly string[]) => {
-    const more = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : '';
-    return names.length
-      ? `Whoever gets the package can ${what}: ${names.slice(0, MOST_NAMED).join(', ')}${more}`
-      : [];
-  };
-  return [say('read its data', data), say('use the passwords and keys in it', secrets)].flat();
+  return [...warn('read its data', data), ...warn('use the passwords and keys in it', secrets)];
 }
 
-/** Empty for what is no text. */
-async function readBeginning(path: string): Promise<string> {
-  if (!isFile(path)) return '';
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(MOST_JUDGED), 0, MOST_JUDGED, 0);
-    return textIn(buffer.subarray(0, bytesRead)) ?? '';
-  } finally {
-    await file.close();
-  }
+function warn(ofWhat: string, names: readonly string[]): string[] {
+  if (!names.length) return [];
+  const more = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : '';
+  return [`Whoever gets the package can ${ofWhat}: ${names.slice(0, MOST_NAMED).join(', ')}${more}`];
 }
 
 function sanitizeBaseName(name: string): string {

@@ -31,6 +31,14 @@ export function readBytes(path: string, most: number): Buffer | undefined {
   }
 }
 
+const MOST_JUDGED = 200_000;
+
+/** Enough of a text to tell what its file holds; undefined for what is no text, and for a file that is gone. */
+export function beginningOf(path: string): string | undefined {
+  const bytes = readBytes(path, MOST_JUDGED);
+  return bytes && decodeText(bytes, { isCut: bytes.length === MOST_JUDGED });
+}
+
 /** The text of a file; undefined for bytes that are none. */
 export function textIn(bytes: Uint8Array): string | undefined {
   return bytes.includes(0) ? undefined : decodeText(bytes);
