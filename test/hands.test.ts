@@ -318,7 +318,7 @@ test('where both have changed the same line, the change waits unticked and says 
   await press('End');
   await type(' is mine');
   await button('Review & Apply').click();
-  await says('it would take out what you have written since');
+  await says('it would take out what was written since');
   expect(await button('Apply').isDisabled()).toBe(true);
   await button('Cancel').click();
   expect(await editor().innerText()).toContain('is');

@@ -68,7 +68,7 @@ export function changedTextOf(content: string, action: FileActionRecord): string
 }
 
 /** Why a change is taken only by whoever has seen what it does. */
-export const TAKES_OUT = 'it would take out what you have written since';
+export const TAKES_OUT = 'it would take out what was written since';
 
 /** The new content of a file in which a person may have written since the agent saw it; empty where it is deleted. */
 export function mergedTextOf(content: string, action: FileActionRecord): Merged {

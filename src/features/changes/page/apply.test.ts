@@ -501,7 +501,7 @@ describe('what a person has written since the agent saw the file', () => {
 
     const options = { ...OPTIONS, applyInferred: false };
     answer.decide = (changes) => {
-      expect(changes).toMatchObject([{ doubt: 'it would take out what you have written since', minus: 1 }]);
+      expect(changes).toMatchObject([{ doubt: 'it would take out what was written since', minus: 1 }]);
       return 'all';
     };
     await page.reviewAndApply(actions.slice(0, 1), options);
