@@ -142,7 +142,7 @@ function Controls() {
         id="debugStartBtn"
         class={isActive.value ? '' : 'button debug-step'}
         disabled={isActive.value}
-        onClick={startDebugging}
+        onClick={() => void startDebugging()}
       >
         <Play size={14} aria-hidden="true" />
         Start

@@ -150,6 +150,17 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   expect(await toldToAgent(), 'of another project').not.toContain('1 yes');
 });
 
+test.each([
+  { name: 'shop.py', text: '# Shop\nsum = 1\nprint(sum)', at: 1, stops: 2 },
+  { name: 'shop.cjs', text: '// Shop\nconst sum = 1;\nconsole.log(sum);', at: 1, stops: 2 },
+  { name: 'shop.cjs', text: 'function sum() {\n  return 1;\n}\nconsole.log(sum());', at: 2, stops: 2 },
+])('a program stops at its breakpoint: $text', async ({ name, text, at, stops }) => {
+  const { debug, documents, breakpoints, folder } = await open({ [name]: text });
+  breakpoints.toggleBreakpoint((await documents.openFileByPath(join(folder, name)))!, at);
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(stops);
+});
+
 test('a password that the program asks for does not show in the console, which prompts take along', async () => {
   const { debug, documents, folder } = await open({
     'a.py': 'word = input("Password of the shop: ")\nname = input("Name: ")\nprint(len(word), name)',

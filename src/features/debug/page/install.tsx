@@ -5,9 +5,11 @@ import { lazy } from '../../../ui/lazy.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { focusedLine } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { findDebugger } from '../debuggers.ts';
 import { followBreakpoints, linesIn, toggleBreakpoint } from './breakpoints.ts';
 
@@ -18,11 +20,14 @@ function hasBreakpoint(): boolean {
   return findDebugger(runtimeOf(document.path, document.read()) ?? '') !== undefined;
 }
 
+/** Who goes on to another file means this one, and who writes on the text as it is now. */
 async function runToBreakpoint(): Promise<unknown> {
+  const document = currentDocument.peek();
+  const saving = saveForProgram(folder.peek());
   const [run, debug] = await Promise.all([import('../../run/page/run.ts'), import('./session.ts')]);
   // It asks for something, perhaps.
-  if (run.isActive.peek()) return run.runCurrentFileNow();
-  return debug.takeCurrentFile() && debug.startDebugging();
+  if (run.isActive.peek()) return run.runCurrentFileNow(document, saving);
+  return debug.profile.takeCurrent(document) && debug.startDebugging(saving);
 }
 
 export function installDebug(): void {

@@ -3,6 +3,7 @@ import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
+import { documentAt } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
@@ -90,12 +91,13 @@ function type(text: string): void {
   }
 }
 
-export async function startDebugging(): Promise<void> {
+/** `saving` is on its way since somebody has asked for it: what they have typed later does not run. */
+export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   if (isActive.peek()) return showStatus('A debug session is already active');
   isFree = freeFromNow();
   if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
   const { runtime, targetPath, args } = profile.toStart()!;
-  if (!(await saveForProgram(folder.peek()))) return;
+  if (!(await (saving ?? saveForProgram(folder.peek())))) return;
   if (!(await mayStartAlong({ runtime, targetPath }))) return showStatus(NOT_STARTED);
   showSection('debug');
   showOutput(shown);
@@ -194,12 +196,15 @@ function hear(event: DebugEvent): Promise<void> | undefined {
 
 /** Whoever has set a breakpoint in such a program waits for that one, and not on the first line. */
 function isOnWayToBreakpoint({ frames: [top] }: Stop): boolean {
-  const kindOf = (path: string) => path.split('.').at(-1);
+  const { path, line: first } = top!;
+  const kindOf = (name: string) => name.split('.').at(-1);
   const { targetPath } = session.peek();
   const all = allBreakpoints().filter(({ filePath }) => kindOf(filePath) === kindOf(targetPath));
-  return (
-    all.length > 0 && !all.some(({ filePath, line }) => isSamePath(filePath, top!.path) && line === top!.line)
-  );
+  const lines = documentAt(path)?.read().split('\n') ?? [];
+  /** What stands above the first line never runs, as a comment does, but for what is within a function. */
+  const isMeant = (line: number) =>
+    line === first || (line < first && !/^\s+[^\s*]/.test(lines[line - 1] ?? ''));
+  return all.length > 0 && !all.some(({ filePath, line }) => isSamePath(filePath, path) && isMeant(line));
 }
 
 function pauseAt(to: Stop): undefined {
