@@ -220,29 +220,6 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     .toBe(true);
 });
 
-test('after an address the keyboard is with the page, also where that does not load', async () => {
-  const { page } = app;
-  await page.getByRole('treeitem', { name: 'start.js' }).click();
-  const address = page.getByRole('textbox', { name: 'Address' });
-  if (!(await address.isVisible())) await page.keyboard.press('Control+Shift+V');
-  const at = `localhost:${(server.address() as AddressInfo).port}`;
-  const heading = page.frameLocator('iframe').getByRole('heading');
-  // A press marks the address that was gone to, and the next one takes its place.
-  for (const typed of ['localhost:9', at]) {
-    await address.click();
-    await page.keyboard.type(typed);
-    await page.keyboard.press('Enter');
-    await expect.poll(() => address.inputValue()).toBe(`http://${typed}/`);
-  }
-  await heading.click();
-  await heading.evaluate(() => open('http://localhost:9/', '_self'));
-  await page.locator('.preview-nothing').waitFor();
-  const tabs = await page.locator('.editor-tab').allTextContents();
-  await page.keyboard.press('Control+w');
-  await address.waitFor({ state: 'detached' });
-  expect(await page.locator('.editor-tab').allTextContents()).toEqual(tabs);
-});
-
 test('an application keeps its session there, and leads to no page of the platform', async () => {
   const { page } = app;
   const frame = page.frameLocator('iframe');
@@ -318,6 +295,29 @@ test('an application keeps its session there, and leads to no page of the platfo
     .toContain('not the IDE service host');
   expect(await page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe('');
 }, 120_000);
+
+test('after an address the keyboard is with the page, also where that does not load', async () => {
+  const { page } = app;
+  await page.getByRole('treeitem', { name: 'start.js' }).click();
+  const address = page.getByRole('textbox', { name: 'Address' });
+  if (!(await address.isVisible())) await page.keyboard.press('Control+Shift+V');
+  const at = `localhost:${(server.address() as AddressInfo).port}`;
+  const heading = page.frameLocator('iframe').getByRole('heading');
+  // A press marks the address that was gone to, and the next one takes its place.
+  for (const typed of ['localhost:9', at]) {
+    await address.click();
+    await page.keyboard.type(typed);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => address.inputValue()).toBe(`http://${typed}/`);
+  }
+  await heading.click();
+  await heading.evaluate(() => open('http://localhost:9/', '_self'));
+  await page.locator('.preview-nothing').waitFor();
+  const tabs = await page.locator('.editor-tab').allTextContents();
+  await page.keyboard.press('Control+w');
+  await address.waitFor({ state: 'detached' });
+  expect(await page.locator('.editor-tab').allTextContents()).toEqual(tabs);
+});
 
 test('a file from there is saved while its server still writes it', async () => {
   const { page, home } = app;

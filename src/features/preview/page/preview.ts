@@ -216,8 +216,6 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
 export const focusPreview = (): void => document.querySelector<HTMLElement>('.preview-foot')?.focus();
 
 function fail(why: Problem, foot: string): void {
-  // The frame hides, and what stands in it gives the keyboard to nobody.
-  if (document.activeElement?.matches('.preview iframe')) focusPreview();
   problem.value = why;
   isLoading.value = false;
   footText.value = foot;
@@ -338,6 +336,8 @@ const PASSWORD_MISSING = -338;
 
 function hearFailure(code: number, url: string): void {
   if (code === ABORTED) return;
+  // The frame hides, and gives the keyboard to nobody. Whom a page has taken it from gets it back.
+  if (code !== TAKES_KEYBOARD && document.activeElement?.matches('.preview iframe')) focusPreview();
   if (code === MAY_NOT_SHOW) {
     follow('');
     fail({ kind: 'blocked' }, BLOCKED);
