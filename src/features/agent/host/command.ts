@@ -47,34 +47,33 @@ export async function runCommand(
   const output = { stdout: '', stderr: '' };
   let isServer = false;
   let still: NodeJS.Timeout | undefined;
-  let takeRest: ((output: string) => unknown) | undefined;
+  let takeRest: ReturnType<TakeServer>;
+  let leave = () => {};
+  const isLeft = new Promise<undefined>((resolve) => {
+    leave = () => {
+      takeRest = takeServer?.(program, output.stdout + output.stderr);
+      if (!takeRest) return;
+      program.letRun();
+      resolve(undefined);
+    };
+  });
   const program = startProgram(command, {
     folder,
     env: { ...NOBODY_THERE, ...env },
     input: '',
+    ...(stopped && { owner: stopped }),
     limitMs: LIMIT_MS,
     onOutput: hearServers((chunk, kind: Stream) => {
       if (takeRest) return takeRest(chunk);
       output[kind] = withinLimit(output[kind], chunk);
       isServer ||= serversIn(chunk).length > 0;
       clearTimeout(still);
-      if (isServer && takeServer) still = setTimeout(leave, STILL_MS);
+      if (isServer) still = setTimeout(leave, STILL_MS);
       return onOutput?.(kind, chunk);
     }),
   });
-  let goOn: (_: undefined) => void;
-  const isLeft = new Promise<undefined>((resolve) => (goOn = resolve));
-  function leave(): void {
-    takeRest = takeServer!(program, output.stdout + output.stderr);
-    if (!takeRest) return;
-    program.letRun();
-    goOn(undefined);
-  }
-  if (stopped?.aborted) program.end();
-  stopped?.addEventListener('abort', program.end);
   const end = await Promise.race([program.ended, isLeft]);
   clearTimeout(still);
-  stopped?.removeEventListener('abort', program.end);
   if (!end) return { ok: true, exit_code: null, ...output, error: '' };
   const { code, failure } = end;
   if (failure) {

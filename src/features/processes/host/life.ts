@@ -26,7 +26,7 @@ export interface Program {
   write(data: string | Buffer): void;
   /** Ends it with all that it has started; nothing more is heard of it. */
   end(): void;
-  /** Lifts its time limit. */
+  /** From now on it has no time limit, and no owner with which it ends. */
   letRun(): void;
   /** Resolves after its last output, however it ended. */
   readonly ended: Promise<ProgramEnd>;
@@ -124,7 +124,10 @@ export function supervise<R extends Running>(
       // Once it has ended, its number may belong to another.
       void started.then(() => running?.end());
     },
-    letRun: () => clearTimeout(limit),
+    letRun() {
+      clearTimeout(limit);
+      life?.removeEventListener('abort', program.end);
+    },
     ended,
   };
   const started = run().catch((error) => void over(null, error));

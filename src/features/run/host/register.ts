@@ -119,19 +119,17 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     return { targetPath };
   });
 
-  let server: { readonly command: string; readonly ended: Promise<unknown>; end(): void } | undefined;
+  let server: { readonly command: string; end(): Promise<void> } | undefined;
   return {
     take(window, command, program, said) {
       const place = tasks.take(window, program);
       if (!place) return undefined;
-      server = { command, ended: program.ended, end: place.end };
+      server = { command, end: place.end };
       bridge.push(window, runChannels.onTaskTaken, { command, said });
       return place.say;
     },
     async end(command) {
-      if (server?.command !== command) return;
-      server.end();
-      await server.ended;
+      if (server?.command === command) await server.end();
     },
   };
 }

@@ -56,11 +56,8 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     prepare: (signal: AbortSignal) => Promise<Launch>,
   ): Promise<object> {
     if (held) throw new Refusal(taken);
-    const own: Held = { window, life: new AbortController() };
+    const own = hold(window);
     const { signal } = own.life;
-    held = own;
-    signal.addEventListener('abort', () => leave(own));
-    window.onClosed(() => own.life.abort());
     try {
       const launch = await prepare(signal);
       if (signal.aborted) launch.clean?.();
@@ -99,16 +96,27 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     if (size) program?.resize?.(size.cols, size.rows);
   }
 
+  function hold(window: PageWindow): Held {
+    const own: Held = { window, life: new AbortController() };
+    held = own;
+    own.life.signal.addEventListener('abort', () => leave(own));
+    window.onClosed(() => own.life.abort());
+    return own;
+  }
+
   function leave(own: Held): void {
     if (held === own) held = undefined;
   }
 
-  bridge.handle(channels.onStop, (_, by) => {
-    if (!held) throw new Refusal(empty);
-    const { window, life, isPrepared } = held;
+  function stop({ window, life, isPrepared }: Held, by?: PageWindow): void {
     life.abort();
     // One that was being compiled hears it as its answer.
     if (isPrepared && window !== by) bridge.push(window, tellExit, { code: STOPPED, stopped: true });
+  }
+
+  bridge.handle(channels.onStop, (_, by) => {
+    if (!held) throw new Refusal(empty);
+    stop(held, by);
     return {};
   });
   bridge.listen(channels.onInput, ({ text }, from) => {
@@ -120,16 +128,11 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     if (held?.window === from) adjust(held);
   });
 
-  /** Gives back what takes its output, and what ends it as somebody at another window would; nothing where the place is taken. */
+  /** Gives back what takes its output, and what ends it if it still runs; nothing where the place is taken. */
   function take(window: PageWindow, program: Program) {
     if (held) return undefined;
-    const own: Held = { window, life: new AbortController(), isPrepared: true, program };
-    held = own;
-    own.life.signal.addEventListener('abort', () => {
-      leave(own);
-      program.end();
-    });
-    window.onClosed(() => own.life.abort());
+    const own = Object.assign(hold(window), { isPrepared: true, program } as const);
+    own.life.signal.addEventListener('abort', program.end);
     void program.ended.then(({ code }) => {
       if (held !== own) return;
       leave(own);
@@ -137,10 +140,9 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     });
     return {
       say: (text: string) => bridge.deliver(window, tellData, text.replace(/\r?\n/g, '\r\n')),
-      end() {
-        if (held !== own) return;
-        own.life.abort();
-        bridge.push(window, tellExit, { code: STOPPED, stopped: true });
+      async end(): Promise<void> {
+        if (held === own) stop(own);
+        await program.ended;
       },
     };
   }
