@@ -369,6 +369,17 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => answer().catch(() => 'gone')).toBe('gone');
   });
 
+  test('tests that start a server run to their end', async () => {
+    const text = "console.log('http://localhost:1'); setTimeout(() => process.exit(3), 5_000);";
+    app.home.write(`project${projects}/shop.test.js`, text);
+    platform.script(TURN, stream(...asksToRun('node shop.test.js')));
+    platform.script(AFTER_COMMAND, stream(final('They fail.')));
+    await ask('run the tests');
+    await button('OK').click();
+    await says('They fail.');
+    expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: false, exit_code: 3 } });
+  });
+
   test('sends no answer for a question that outlived its folder', async () => {
     platform.script(TURN, stream(...asksToRun('node check.js')));
     await ask('run check.js');

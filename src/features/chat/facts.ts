@@ -137,7 +137,7 @@ function signOf(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean
   const isOpen = (run: CommandRun) => isOld(run) || run.end === 'did not finish';
   if (runs.some((run) => hasFailed(run) && !isOpen(run))) return 'failed';
   if (trials.some(isOpen)) return 'old';
-  return trials.some(isCheck) ? 'holds' : 'done';
+  return trials.some((run) => isCheck(run) && run.end === 0) ? 'holds' : 'done';
 }
 
 const filesIn = (writes: readonly Write[]): Set<string> => new Set(writes.flatMap(({ files }) => files));

@@ -5,6 +5,7 @@
 import type { SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
+import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { limitsForAgent } from '../../git/host/git.ts';
@@ -160,7 +161,9 @@ async function answerShell(
     },
     stopped: line.cut,
     onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
-    takeServer: (program, said) => servers.take(line.window, command, program, said),
+    // Tests often start a server too, and say nothing for long: how they end is what counts.
+    takeServer: (program, said) =>
+      kindOfCommand(command) === 'test' ? undefined : servers.take(line.window, command, program, said),
   });
   const { ok, exit_code } = result;
   const runsOn = ok && exit_code === null;
