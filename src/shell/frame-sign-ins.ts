@@ -118,10 +118,8 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
         await lend();
         return false;
       }
-      const way: Way = {
-        ...{ session, request: networkId, isEmpty: false },
-        back: ways.get(frameId)?.back ?? back,
-      };
+      // Where it was on its way already, the page before is still the same.
+      const way: Way = { session, request: networkId, isEmpty: false, back: ways.get(frameId)?.back ?? back };
       ways.set(frameId, way);
       await lend(() => false);
       // A form is sent but once, and so in nobody's name.

@@ -153,7 +153,7 @@ export function watchFrames(pipe: Pipe): Frames {
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tell(frame.id, { kind: 'moved', address });
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
-    if (signIns.arrive(frame, address, session) && watched.get(frame.id)?.session) {
+    if (signIns.arrive(frame, address, session) && known.session) {
       void hearPerson(frame.id, session).catch(() => {});
       // While a page is on its way, the engine takes this too late for what that loads first.
       const cacheDisabled = IN_TURNS.test(new URL(address).hostname);

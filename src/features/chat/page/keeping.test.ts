@@ -289,8 +289,10 @@ test('the history leads back to a closed chat as a whole, as long as the folder 
   expect(shown()).toEqual(['one', 'Yes.', 'two', 'No.', '> and th']);
   await page.closeChat(first!);
   await keep();
+  page.activeChat.value = first!;
   expect(page.reopenChat('and th', '')).toBe(true);
   await keep();
+  expect(titles()).toEqual(['elsewhere', 'one']);
   await startAgain('shop');
   expect(titles()).toEqual(['elsewhere', 'one']);
 });

@@ -339,7 +339,8 @@ export function reopenChat(prompt: string, answer: string): boolean {
   });
   if (!chat) return false;
   tabless = tabless.filter((other) => other !== chat);
-  showTabs([...chats.peek().filter((other) => !isBlank(other)), chat], chat);
+  // A prompt that waited may have brought it back already.
+  showTabs([...without(chat).filter((other) => !isBlank(other)), chat], chat);
   return true;
 }
 

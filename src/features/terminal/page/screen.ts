@@ -82,9 +82,6 @@ export function createScreen({
   });
   terminal.onData((data) => onInput(data, false));
   terminal.onBinary((data) => onInput(data, true));
-  terminal.buffer.onBufferChange(({ type }) =>
-    terminal.element?.toggleAttribute('data-full-screen', type === 'alternate'),
-  );
   terminal.onWriteParsed(() => markUse(terminal));
   terminal.onResize(({ cols, rows }) => {
     // Else other text shows as selected, also after a copy, where Ctrl+C ends the program again.
@@ -140,6 +137,7 @@ export function createScreen({
 /** Marks for the chords what the program there has a use of its own for. */
 function markUse({ element, buffer, modes }: Terminal): void {
   const { cursorX, cursorY, baseY } = buffer.active;
+  element?.toggleAttribute('data-full-screen', buffer.active.type === 'alternate');
   // What a shell writes at the right edge is no part of the line.
   const behind = buffer.active.getLine(baseY + cursorY)?.translateToString(true, cursorX, cursorX + 2);
   element?.toggleAttribute('data-within-line', Boolean(behind?.trim()));

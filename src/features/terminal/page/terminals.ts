@@ -16,17 +16,17 @@ import { createSession, loadScreens, runningPrograms, type Session, type Termina
 const all = signal<readonly Session[]>([]);
 const activeId = signal('');
 const active = computed(() => all.value.find(({ id }) => id === activeId.value));
-/** The one that shows comes first, behind it the one before. */
-let shown: readonly string[] = [];
+/** The active one comes first, behind it the one before. */
+let used: readonly string[] = [];
 /** Another folder was opened, and no terminal chosen since. */
 let hasMoved = false;
 folder.subscribe(() => void (hasMoved = true));
 activeId.subscribe((id) => {
-  shown = [id, ...shown.filter((other) => other !== id)];
+  used = [id, ...used.filter((other) => other !== id)];
   hasMoved = false;
 });
-const lastShown = (fits: (session: Session) => boolean): string =>
-  shown.find((id) => all.peek().some((session) => session.id === id && fits(session))) ?? '';
+const lastUsed = (fits: (session: Session) => boolean): string =>
+  used.find((id) => all.peek().some((session) => session.id === id && fits(session))) ?? '';
 const isHere = (session: Session) => session.isOf(folder.peek());
 
 /** In the order in which they were opened. */
@@ -122,7 +122,7 @@ export async function mayEnd(sessions = all.peek()): Promise<boolean> {
 
 /** What the panel opens with: the terminal that showed last, after a change of folder the last of the new folder. */
 export function terminalToOpen(): Terminal {
-  if (hasMoved) activeId.value = lastShown(isHere);
+  if (hasMoved) activeId.value = lastUsed(isHere);
   hasMoved = false;
   return active.peek() ?? add();
 }
@@ -164,7 +164,7 @@ function leave(session: Session): void {
 
 /** Which one was used before another: of those beside that if there are any, else in the open folder. */
 const before = ({ id }: Session): string =>
-  lastShown((other) => groupOf(other.id) === groupOf(id)) || lastShown(isHere) || lastShown(() => true);
+  lastUsed((other) => groupOf(other.id) === groupOf(id)) || lastUsed(isHere) || lastUsed(() => true);
 
 function onShellEnd(session: Session): void {
   const { isMeant } = session.onShellEnd();
