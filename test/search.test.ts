@@ -13,7 +13,9 @@ const CART = lines.join('\r\n');
 let app: App;
 let folderPath: string;
 share(async () => {
-  app = await startApp({ files: { 'shop/cart.js': CART, 'shop/shop.js': 'price;\n' } });
+  app = await startApp({
+    files: { 'shop/cart.js': CART, 'shop/shop.js': 'price;\n', 'shop/tea.js': 'kettle;\n' },
+  });
   folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   await app.page.getByRole('treeitem', { name: 'shop.js' }).click();
@@ -57,6 +59,21 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
   await expect
     .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
     .toBe(true);
+});
+
+test('where something else stands by now, the next key replaces nothing', async () => {
+  const { keyboard } = app.page;
+  await keyboard.press('Control+Shift+F');
+  await app.page.getByLabel('Search in project').fill('kettle');
+  await keyboard.press('Enter');
+  await results().first().click();
+  await app.page.locator('.search-line-shown').waitFor();
+  await keyboard.press('ArrowLeft');
+  await keyboard.type('teapot;');
+  await results().first().click();
+  await app.page.locator('.search-line-shown').waitFor();
+  await keyboard.type('a ');
+  await expect.poll(async () => (await text()).replace(/\s/g, ' ')).toBe('a teapot;kettle;');
 });
 
 test('a word is replaced once it was looked at, and comes back as it was', async () => {

@@ -125,25 +125,17 @@ export function focusEditor(pane = focusedPane()): void {
   onceDrawn(focus);
 }
 
-/** Opens a file and marks a text in it, for the next key to replace; 1-based. */
-export const revealText = (path: string, line: number, column: number, length: number): Promise<boolean> =>
-  revealPlace(path, {
-    startLineNumber: line,
-    startColumn: column,
-    endLineNumber: line,
-    endColumn: column + length,
-  });
-
 /**
  * Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. It takes the
- * keyboard there unless told otherwise.
+ * keyboard there unless told otherwise. Where `text` still stands there, it is marked, for the next key to replace.
  */
 export const revealLine = (
   path: string,
   line: number,
   column = 1,
-  { andFocus = true } = {},
-): Promise<boolean> => revealPlace(path, { lineNumber: line, column }, andFocus ? openToType : openToLook);
+  { andFocus = true, text = '' } = {},
+): Promise<boolean> =>
+  revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook);
 
 const revealPlace = (
   path: string,
@@ -156,18 +148,29 @@ const revealPlace = (
     return document;
   });
 
-type TextPlace = Monaco.IRange | Monaco.IPosition;
+type TextPosition = Monaco.IPosition & { readonly text?: string };
+type TextPlace = Monaco.IRange | TextPosition;
 
 /** In the file on show. */
 async function showPlace(place: TextPlace | undefined): Promise<void> {
   showText();
   if (!place || !(await initMonacoEditor())) return;
-  const { monaco, primary: editor } = editors.peek()!;
-  editor.setSelection('lineNumber' in place ? monaco.Range.fromPositions(place) : place);
+  const { primary: editor } = editors.peek()!;
+  editor.setSelection('lineNumber' in place ? rangeOf(place, editor.getModel()!) : place);
   // With the first document the editor has only now got its size.
   editor.layout();
   if ('lineNumber' in place) editor.revealLineInCenter(place.lineNumber);
   else editor.revealRangeInCenterIfOutsideViewport(place);
+}
+
+function rangeOf(
+  { lineNumber: line, column, text = '' }: TextPosition,
+  model: Monaco.editor.ITextModel,
+): Monaco.IRange {
+  const start = { startLineNumber: line, startColumn: column, endLineNumber: line };
+  const range = { ...start, endColumn: column + text.length };
+  const isThere = model.getValueInRange(range).toLowerCase() === text.toLowerCase();
+  return isThere ? range : { ...start, endColumn: column };
 }
 
 /** What the component finds in another file. */

@@ -5,7 +5,7 @@ import { newest } from '../../../bridge/page/newest.ts';
 import { createList } from '../../../ui/list.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { documentAt, documentsUnder, type OpenDocument, textOf } from '../../editor/page/documents.ts';
-import { revealText } from '../../editor/page/go-to.ts';
+import { revealLine } from '../../editor/page/go-to.ts';
 import type { LineMark } from '../../editor/page/marks.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -160,7 +160,7 @@ const shown = signal<{ readonly path: string; readonly line: number; readonly ed
 
 export async function openResult({ path, lineNumber, column }: ResultRow): Promise<void> {
   shown.value = undefined;
-  await revealText(path, lineNumber, column, results.peek()!.query.length);
+  await revealLine(path, lineNumber, column, { text: results.peek()!.query });
   const document = documentAt(path);
   if (document) shown.value = { path, line: lineNumber, edits: document.edits.peek() };
 }
