@@ -79,6 +79,8 @@ export interface FolderOpenedEvent {
   readonly folderPath: string;
   /** The folder was created just now, for a new project. */
   readonly isNewProject: boolean;
+  /** Somebody has opened it in another window. */
+  readonly isElsewhere: boolean;
 }
 
 export const fileChannels = {

@@ -38,7 +38,7 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
       const folderPath = join(documentsFolder(), 'QAV-Demos', `qav-${slug}-demo-${utcStamp()}`);
       mkdirSync(folderPath, { recursive: true });
       const project = projects.sync(slug, folderPath);
-      openWorkspace(folderPath);
+      openWorkspace(folderPath, { by: window });
       void telemetry.track('guided_demo.workspace_prepared', { slug, files: project.written.length });
       return { ...project, folderPath, synced: true };
     },

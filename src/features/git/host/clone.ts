@@ -62,7 +62,7 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     // Whoever has gone on to another folder meanwhile, or is at work, stays there until they say so.
     const isFree = (await goingOnWith(window)).sentences.length === 0;
     const isOpen = isFree && activeWorkspace() === before;
-    if (isOpen) openWorkspace(folderPath);
+    if (isOpen) openWorkspace(folderPath, { by: window });
     return { folderPath, isOpen };
   });
 }

@@ -70,7 +70,7 @@ export function registerInspectionProjects({ bridge, telemetry, userData }: Proj
           written.push(framePath);
         }
         if (template === 'edge') allowPack(userData, folderPath);
-        openWorkspace(folderPath);
+        openWorkspace(folderPath, { by: window });
         void telemetry.track('robotics_er.scaffold', {
           playbook,
           template,

@@ -138,8 +138,8 @@ export function supervise<R extends Running>(
 
 const windows = new WeakMap<PageWindow, AbortSignal>();
 let openFolder = new AbortController();
-onWorkspaceChange(({ from, to, adoptedBy }) => {
-  if (from === to || adoptedBy) return;
+onWorkspaceChange(({ from, to, isAdopted }) => {
+  if (from === to || isAdopted) return;
   openFolder.abort();
   openFolder = new AbortController();
 });

@@ -13,8 +13,10 @@ export interface WorkspaceChange {
   readonly to: string;
   /** The folder was created just now, for a new project. */
   readonly isNewProject: boolean;
-  /** The window that switched by itself and need not be told; what runs for its folder goes on. */
-  readonly adoptedBy?: PageWindow | undefined;
+  /** The window where somebody has opened it. */
+  readonly by?: PageWindow | undefined;
+  /** That one has switched by itself and need not be told; what runs for its folder goes on. */
+  readonly isAdopted: boolean;
 }
 
 let folder = '';
@@ -49,11 +51,11 @@ export const onWorkspaceChange = opened.on;
 /** Makes an existing folder the open one and tells every window. */
 export function openWorkspace(
   path: string,
-  { isNewProject = false, adoptedBy }: Partial<WorkspaceChange> = {},
+  { isNewProject = false, by, isAdopted = false }: Partial<WorkspaceChange> = {},
 ): void {
   if (!path) return;
   const from = folder;
   folder = resolve(path);
   place = realPath(folder);
-  opened.tell({ from, to: folder, isNewProject, adoptedBy });
+  opened.tell({ from, to: folder, isNewProject, by, isAdopted });
 }

@@ -27,12 +27,12 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   const recent = openRecentWorkspaces(userData);
   askBeforeLeaving(bridge);
 
-  onWorkspaceChange(({ to, isNewProject, adoptedBy }) => {
+  onWorkspaceChange(({ to, isNewProject, by, isAdopted }) => {
     recent.touch(to);
     for (const window of bridge.windows()) {
-      if (window !== adoptedBy) {
-        bridge.push(window, workspaceChannels.onFolderOpened, { folderPath: to, isNewProject });
-      }
+      if (isAdopted && window === by) continue;
+      const isElsewhere = by !== undefined && window !== by;
+      bridge.push(window, workspaceChannels.onFolderOpened, { folderPath: to, isNewProject, isElsewhere });
     }
     bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
   });
@@ -47,16 +47,16 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
       throw new Refusal('Workspace folder no longer exists');
     }
     await leaveWorkspace(window, folderPath);
-    openWorkspace(folderPath);
+    openWorkspace(folderPath, { by: window });
     void telemetry.track('workspace.opened', { via: 'open-workspace' });
     return {};
   });
 
-  handle(workspaceChannels.setWorkspace, async ({ folderPath }, adoptedBy) => {
+  handle(workspaceChannels.setWorkspace, async ({ folderPath }, window) => {
     if (!folderPath) throw new Refusal('Missing workspace path');
     if (!isFolder(folderPath)) throw new Refusal('Workspace path is invalid');
-    await leaveWorkspace(adoptedBy, folderPath);
-    openWorkspace(folderPath, { adoptedBy });
+    await leaveWorkspace(window, folderPath);
+    openWorkspace(folderPath, { by: window, isAdopted: true });
     void telemetry.track('workspace.opened', { via: 'set-workspace' });
     return { folderPath: activeWorkspace() };
   });
@@ -69,7 +69,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
         ? resolve(parentPath.trim())
         : join(documentsFolder(), 'QAV-Projects');
       const project = createProject(name ?? '', parent);
-      openWorkspace(project.folderPath, { isNewProject: true });
+      openWorkspace(project.folderPath, { isNewProject: true, by: window });
       void telemetry.track('workspace.new_project_created');
       return project;
     },
@@ -87,7 +87,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   handle(workspaceChannels.pickWorkspace, async (_, window) => {
     const path = await pick(shell, window, { title: 'Open Folder', pick: 'folder', confirmLabel: 'Open' });
     await leaveWorkspace(window, path);
-    openWorkspace(path);
+    openWorkspace(path, { by: window });
     return { folderPath: activeWorkspace() };
   });
 
@@ -114,14 +114,14 @@ function registerCopies(handle: Handle, shell: Shell): void {
     });
     if (!chosen) throw new Refusal('Selection cancelled');
     await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, chosen));
+    openWorkspace(await copyFolder(folder, chosen), { by: window });
     return { folderPath: activeWorkspace() };
   });
 
   handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
     const folder = requireFolder();
     await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, freePath(`${folder}-copy`)));
+    openWorkspace(await copyFolder(folder, freePath(`${folder}-copy`)), { by: window });
     return { folderPath: activeWorkspace() };
   });
 }
@@ -171,7 +171,11 @@ function registerWindows({ handle, push }: Bridge, shell: Shell): void {
       if (!window) throw new Refusal('Could not open a new window.');
       const folderPath = activeWorkspace();
       if (folderPath) {
-        push(window, workspaceChannels.onFolderOpened, { folderPath, isNewProject: false });
+        push(window, workspaceChannels.onFolderOpened, {
+          folderPath,
+          isNewProject: false,
+          isElsewhere: false,
+        });
       }
       return {};
     },

@@ -70,11 +70,11 @@ export async function closeFolder(stops: readonly string[] = []): Promise<void> 
 }
 
 // From the first moment: the host tells a new window its folder as soon as the page has connected.
-desktopIDE.onFolderOpened(async ({ folderPath, isNewProject }) => {
+desktopIDE.onFolderOpened(async ({ folderPath, isNewProject, isElsewhere }) => {
   const before = folder.peek();
   await adoptFolder(folderPath, { isNewProject });
   // Who comes back to this window finds their files closed.
-  if (before && before !== folderPath && !document.hasFocus()) {
+  if (isElsewhere && before && before !== folderPath) {
     const way = `"Open Recent" leads back to ${basename(before)}.`;
     showStatus(`All windows share one folder: ${basename(folderPath)} was opened elsewhere. ${way}`, 0);
   }
