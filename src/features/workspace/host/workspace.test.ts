@@ -288,8 +288,8 @@ describe('opening folders', () => {
     await desktopIDE.openWorkspace({ folderPath: home });
     const opened = { folderPath: home, isNewProject: false };
     expect(told).toEqual([
-      [1, opened],
-      [2, opened],
+      [1, { ...opened, isElsewhere: false }],
+      [2, { ...opened, isElsewhere: true }],
     ]);
     told.length = 0;
     expect(await desktopIDE.setWorkspace({ folderPath: folder })).toMatchObject({
