@@ -220,6 +220,21 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     .toBe(true);
 });
 
+test('what one types right after a chord goes where that leads, also while the page still hears the keys', async () => {
+  const { page } = app;
+  const busy = 'for (const end = Date.now() + 300; Date.now() < end; );';
+  await show(
+    'busy.html',
+    `<h1>Busy</h1><script>addEventListener('keydown', () => { ${busy} }, { once: true })</script>`,
+  );
+  await page.frameLocator('iframe').getByRole('heading').waitFor();
+  await page.locator('iframe').click();
+  await page.keyboard.press('Control+p');
+  await page.keyboard.type('start.js', { delay: 40 });
+  await expect.poll(() => page.locator('#quickOpenInput').inputValue()).toBe('start.js');
+  await page.keyboard.press('Escape');
+});
+
 test('an application keeps its session there, and leads to no page of the platform', async () => {
   const { page } = app;
   const frame = page.frameLocator('iframe');

@@ -10,6 +10,8 @@
  */
 export const passChords = (sign: string): string => `(() => {
   const tell = (message) => parent.postMessage({ sign: ${JSON.stringify(sign)}, ...message }, '*');
+  let leftAt = -Infinity;
+  const stay = () => (leftAt = -Infinity);
   const take = (event) => {
     const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
     const isCommand = ctrlKey || metaKey;
@@ -18,11 +20,14 @@ export const passChords = (sign: string): string => `(() => {
     const edits = isCommand && !altKey && textKeys.test(key);
     const isForTools = key === 'F12' || (isCommand && shiftKey && /^i$/i.test(key));
     const isChord = isCommand || altKey || /^F\\d+$/.test(key);
+    if (event.isTrusted && key.length === 1 && (!isChord || types) && event.timeStamp - leftAt < 1000) tell({ typed: key });
     if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || isForTools) return;
     event.preventDefault();
+    leftAt = event.timeStamp;
     tell({ chord: { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } });
   };
   addEventListener('contextmenu', () => tell({ height: document.documentElement.scrollHeight }), { capture: true });
   addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
+  for (const name of ['focus', 'pointerdown']) addEventListener(name, stay, { capture: true });
   addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 })()`;

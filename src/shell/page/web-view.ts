@@ -24,6 +24,8 @@ const ALLOWED =
 interface Told {
   readonly sign?: string;
   readonly chord?: KeyboardEventInit;
+  /** What was typed right after one, before the workbench had the keyboard. */
+  readonly typed?: string;
   /** Of the whole page, in px. */
   readonly height?: number;
 }
@@ -59,12 +61,15 @@ export async function openWebView(
   };
   const stopListening = desktopIDE.onWebView(hear);
   const sign = crypto.randomUUID();
+  let write: ((letter: string) => void) | undefined;
   const hearPage = ({ source, data }: MessageEvent<Told | null>) => {
     if (source !== frame.contentWindow || data?.sign !== sign) return;
-    const { chord, height } = data;
+    const { chord, typed, height } = data;
     if (height) frame.style.setProperty('--printed-height', `${height}px`);
-    if (chord)
-      frame.dispatchEvent(new KeyboardEvent('keydown', { ...chord, bubbles: true, cancelable: true }));
+    if (typed) write?.(typed);
+    if (!chord) return;
+    write = writeAhead();
+    frame.dispatchEvent(new KeyboardEvent('keydown', { ...chord, bubbles: true, cancelable: true }));
   };
   addEventListener('message', hearPage);
   const print = () => frame.toggleAttribute('data-printed', document.activeElement === frame);
@@ -106,6 +111,37 @@ export async function openWebView(
       frame.remove();
     },
   };
+}
+
+/** So long, in ms, a chord may take to lead into a field. */
+const CHORD_MS = 1_000;
+
+/**
+ * Takes the letters that the page still gets after a chord, and writes them where it leads. What is typed later may be there
+ * before them.
+ */
+function writeAhead(): (letter: string) => void {
+  let letters = '';
+  let field: HTMLInputElement | undefined;
+  let place: number | null = null;
+  const write = (letter: string) => {
+    if (!field) letters += letter;
+    else if (place === null || field.selectionStart === place)
+      document.execCommand('insertText', false, letter);
+    else {
+      field.setRangeText(letter, place, place, 'preserve');
+      field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    }
+    if (field && place !== null) place += letter.length;
+  };
+  const begin = ({ target }: FocusEvent) => {
+    field = target as HTMLInputElement;
+    if (field.matches('input, textarea:not(.monaco-editor *, .xterm *)')) place = field.selectionStart;
+    for (const letter of letters) write(letter);
+  };
+  const options = { capture: true, once: true, signal: AbortSignal.timeout(CHORD_MS) };
+  document.addEventListener('focusin', begin, options);
+  return write;
 }
 
 /** So long, in ms, the engine lets a page take the keyboard after a press in it. */
