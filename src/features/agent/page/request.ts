@@ -51,7 +51,10 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
 /** How many exchanges go with a request. */
 const MOST_SENT = 10;
 
-/** The last exchanges before a turn in its own chat, oldest first. "Try again" may be about one that got no answer. */
+/**
+ * The last exchanges before a turn in its own chat, oldest first. "Try again" may be about a prompt that got no answer: it goes
+ * along too, unless it was itself sent again.
+ */
 const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
   bubblesBefore(turn)
     .flatMap((bubble) => (bubble.kind === 'agent' && bubble.turn.prompt ? bubble.turn : []))
