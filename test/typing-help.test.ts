@@ -221,17 +221,20 @@ test('the arrows lead on from a whole word of code, also where it stands elsewhe
   }
 });
 
-test('the line that code belongs to stays above it; in a text none covers another', async () => {
-  const more = '    more\n'.repeat(200);
-  await start({ 'a.py': `def f():\n${more}`, 'a.md': `- item\n${more}` });
-  const above = () => app.page.locator('#editorArea .sticky-line-content').allTextContents();
+test('a key in the first line that shows moves no text from under the pointer', async () => {
+  await start({ 'a.py': `def f():\n${'    more\n'.repeat(200)}` });
   await open('a.py');
   await click();
-  await expect.poll(above).toEqual(['def\u00a0f():']);
-  await open('a.md');
-  await click();
+  const { mouse, keyboard } = app.page;
   await app.page.locator('#editorArea .line-numbers', { hasText: '200' }).waitFor();
-  await expect.poll(above).toEqual([]);
+  const pane = (await app.page.locator('#editorArea').boundingBox())!;
+  const [x, y] = [pane.x + 200, pane.y + 30];
+  await mouse.click(x, y);
+  await keyboard.type('!');
+  const typed = app.page.locator('#editorArea .view-line', { hasText: '!' });
+  const box = (await typed.boundingBox())!;
+  expect(y).toBeGreaterThanOrEqual(box.y);
+  expect(y).toBeLessThanOrEqual(box.y + box.height);
 });
 
 test('signs in a sentence stand as they were typed', async () => {

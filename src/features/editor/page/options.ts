@@ -10,6 +10,8 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   autoIndent: 'full',
   // Though it does not show, the component would look through all of the text for its headings, at every pause.
   minimap: { enabled: false, showMarkSectionHeaders: false, showRegionSectionHeaders: false },
+  // With room for lines that stay above, each key in one of the first lines would move the text under the pointer.
+  stickyScroll: { enabled: false },
   glyphMargin: true,
   // a double click on half of a text's last letter would take all of it, and the next key replace that
   doubleClickSelectsBlock: false,
@@ -84,8 +86,6 @@ export function optionsFor(language: string): Monaco.editor.IEditorOptions {
     quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
     // There it separates columns, and nobody has seen the word that it would put in the place of theirs.
     tabCompletion: isProse ? 'off' : 'on',
-    // In a list the line above would stand over the text as if it belonged there.
-    stickyScroll: { enabled: !isProse },
     // Of "(p<0.05)" the signs that close by themselves would stay behind.
     autoClosingBrackets: isProse ? 'never' : 'languageDefined',
   };
