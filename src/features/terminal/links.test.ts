@@ -6,6 +6,7 @@ test.each([
   ['    at file:///w/My%20Shop/a.mjs:3:7', '///w/My%20Shop/a.mjs', 3, 7],
   ['  File "/w/My Shop/main.py", line 4, in <module>', '/w/My Shop/main.py', 4, 1],
   ['/w/My Shop/a.c:2:5: error: expected', '/w/My Shop/a.c', 2, 5],
+  ['[error] /w/My Shop/Sheet 7 (C)/a.c:2:5: error', '/w/My Shop/Sheet 7 (C)/a.c', 2, 5],
   ['src/a.ts(3,15): error TS2322', 'src/a.ts', 3, 15],
   ['\tat Main.main(Main.java:5)', 'Main.java', 5, 1],
   ['PHP Fatal error: no in /w/My Shop/a.php on line 7', '/w/My Shop/a.php', 7, 1],

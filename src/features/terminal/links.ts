@@ -11,9 +11,9 @@ export interface NamedPlace {
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
-/** `folder` is the open one: only its own name may hold spaces. */
+/** Within `folder`, the open one, names may hold spaces. */
 export function placesIn(line: string, folder: string): NamedPlace[] {
-  const name = String.raw`(?:${escaped(folder) || '/'}|[A-Za-z]:\\)?[^\s"'\x60<>()[\]:,]+\.[A-Za-z]\w{0,7}`;
+  const name = String.raw`(?:${escaped(folder) || '/'}[^"'\x60<>:]*?|[A-Za-z]:\\)?[^\s"'\x60<>()[\]:,]+\.[A-Za-z]\w{0,7}`;
   const forms = [
     // a.js:3:5, a.ts(3,5)
     String.raw`(?<path>${name})(?::(?<line>\d+)(?::(?<column>\d+))?|\((?<line2>\d+),(?<column2>\d+)\))`,

@@ -27,6 +27,8 @@ export interface Console {
 interface ConsoleOptions {
   readonly onInput: (text: string) => void;
   readonly onSize: (size: ScreenSize) => void;
+  /** The path of the program that writes there. */
+  readonly program?: () => string | undefined;
 }
 
 const MOST_KEPT = 1_000_000;
@@ -40,7 +42,7 @@ const CLEAR = '\x1bc';
 const HIDE_CURSOR = '\x1b[?25l';
 const COLOURS = { plain: '\x1b[90m', text: '', good: '\x1b[32m', bad: '\x1b[31m' };
 
-export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
+export function createConsole({ onInput, onSize, program }: ConsoleOptions): Console {
   const lastLines = signal('');
   let kept = '';
   let end = '';
@@ -82,6 +84,7 @@ export function createConsole({ onInput, onSize }: ConsoleOptions): Console {
           onSize: (cols, rows) => onSize({ cols, rows }),
           scrollback: MOST_ROWS,
           isToRead: true,
+          program,
         });
         void screen.write(kept.slice(-MOST_KEPT));
       }

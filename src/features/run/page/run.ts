@@ -90,6 +90,7 @@ export const output = createConsole({
     else early += text;
   },
   onSize: desktopIDE.runResize,
+  program: () => lastRun?.targetPath,
 });
 
 const run = addSession({

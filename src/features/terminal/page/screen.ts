@@ -43,6 +43,8 @@ export interface ScreenEvents {
   readonly scrollback?: number;
   /** No commands are typed here: whoever presses a link wants to go there. */
   readonly isToRead?: boolean;
+  /** The program that writes there, where it is known: of files with the same name it means the nearest. */
+  readonly program?: () => string | undefined;
 }
 
 export interface ScreenLink {
@@ -60,6 +62,7 @@ export function createScreen({
   onSize,
   scrollback = 5000,
   isToRead = false,
+  program,
 }: ScreenEvents): Screen {
   const terminal = new Terminal({
     allowProposedApi: true,
@@ -93,7 +96,7 @@ export function createScreen({
   terminal.attachCustomKeyEventHandler(
     (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event, take),
   );
-  const linksIn = (line: string) => [...fileLinksIn(line), ...serverLinksIn(line)];
+  const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
     provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn, isToRead)),
   });
