@@ -98,7 +98,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     observer.observe(containers[pane]);
     answerKeys(monaco, editor);
-    markFromEdge(monaco, editor);
+    markFromEdge(editor);
     holdKeysOf(editor);
     typeOverSelection(editor);
     indentWhileTyping(editor);

@@ -4,30 +4,22 @@ import type * as Monaco from 'monaco-editor/editor.js';
 /** In px: on a line that folds its arrow has the rest of the strip. */
 const HAIR = 4;
 
-export function markFromEdge(
-  { editor: { MouseTargetType } }: typeof Monaco,
-  editor: Monaco.editor.IStandaloneCodeEditor,
-): void {
+export function markFromEdge(editor: Monaco.editor.IStandaloneCodeEditor): void {
   const pane = editor.getContainerDomNode();
   const press = (event: MouseEvent) => {
-    const { clientX, clientY, target, button, buttons, detail, shiftKey } = event;
-    const text = pane.getBoundingClientRect().left + editor.getLayoutInfo().contentLeft;
-    const isOnStrip =
-      editor.getTargetAtClientPoint(clientX, clientY)?.type === MouseTargetType.GUTTER_LINE_DECORATIONS;
-    const isOnArrow = (target as Element).matches('[class*="-folding-"]') && clientX < text - HAIR;
+    const { clientX, clientY, button, buttons, detail, shiftKey } = event;
+    const target = event.target as Element;
+    const { decorationsLeft, contentLeft } = editor.getLayoutInfo();
+    const { left } = pane.getBoundingClientRect();
+    const text = left + contentLeft;
+    const isOnStrip = clientX >= left + decorationsLeft && clientX < text && target.closest('.margin');
+    const isOnArrow = target.matches('[class*="-folding-"]') && clientX < text - HAIR;
     if (button !== 0 || !isOnStrip || isOnArrow) return;
     event.preventDefault();
     event.stopPropagation();
-    const pressed = {
-      buttons,
-      detail,
-      shiftKey,
-      clientX: text + 1,
-      clientY,
-      bubbles: true,
-      cancelable: true,
-    };
-    pane.querySelector('.view-lines')!.dispatchEvent(new MouseEvent('mousedown', pressed));
+    const place = { clientX: text + 1, clientY, bubbles: true, cancelable: true };
+    const pressed = new MouseEvent('mousedown', { buttons, detail, shiftKey, ...place });
+    pane.querySelector('.view-lines')!.dispatchEvent(pressed);
   };
   pane.addEventListener('mousedown', press, { capture: true });
 }
