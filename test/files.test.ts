@@ -86,6 +86,9 @@ test('the keyboard reaches everything', async () => {
   await keyboard.press('Enter');
   await says('Opened README.md');
   await app.page.getByRole('tree').focus();
+  // It would mark what the page says elsewhere.
+  await keyboard.press('Control+a');
+  expect(await app.page.evaluate(() => getSelection()!.type)).not.toBe('Range');
   await keyboard.press('F2');
   await keyboard.type('LIESMICH');
   await keyboard.press('Enter');

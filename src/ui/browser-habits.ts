@@ -1,6 +1,6 @@
 /**
  * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom with the wheel,
- * undo in another field, offer to reload and save the page, or take the keyboard away for a press on nothing. A feature
+ * undo in another field, mark all that the page says, offer to reload and save the page, or take the keyboard away for a press on nothing. A feature
  * that uses the event first is not disturbed.
  */
 import { FIELD } from './typing.ts';
@@ -50,6 +50,12 @@ export function stopBrowserHabits(): void {
   on(
     'beforeinput',
     ({ inputType, target }) => !/^history/.test(inputType) || target === document.activeElement,
+  );
+  // From a file in the tree, a copy would take along what the agent has said.
+  on(
+    'keydown',
+    (event) =>
+      !(event.ctrlKey || event.metaKey) || event.key !== 'a' || isIn(event, `${TEXT}, .document-view`),
   );
   // Over a number that one has just set, it would count on.
   on('wheel', (event) => !event.ctrlKey && !isIn(event, '[type="number"]:focus'));
