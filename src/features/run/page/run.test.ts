@@ -102,6 +102,21 @@ test('runs a failed program again, not the file of it that one has mended', asyn
   expect(run.config.now.value.targetPath).toContain('other.sh');
 });
 
+test('runs the program again from a part of it that was mended and has no beginning of its own', async () => {
+  const { run, documents, folder } = await open({
+    'main.c': '#include "part.c"\nint main(void) { return part(); }',
+    'part.c': 'int part(void) { return }',
+  });
+  await documents.openFileByPath(join(folder, 'main.c'));
+  await run.runCurrentFileNow();
+  expect(run.badge.value.label).toBe('Failed');
+  const part = await documents.openFileByPath(join(folder, 'part.c'));
+  expect(run.config.now.value.targetPath).toContain('main.c');
+  part!.replace('int part(void) { return 3; }');
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.badge.value.label).toBe('Exited 3');
+});
+
 test('says where a file stands that a program has looked for in the open folder', async () => {
   const { run, documents, folder } = await open({
     'month/sum.sh': 'echo "sum.sh: $1"; cat "$1" || exit 1',
@@ -117,7 +132,8 @@ test('says where a file stands that a program has looked for in the open folder'
     return run.output.text();
   };
   expect(await says('days.csv')).toContain('[The program ran in w: from there the file is month/days.csv]');
-  for (const other of ['gone.csv', 'all.csv', 'data']) expect(await says(other)).not.toContain('ran in');
+  for (const other of ['gone.csv', 'all.csv', 'data', 'days.csv:1'])
+    expect(await says(other)).not.toContain('ran in');
 });
 
 test('says what has ended a program that could not say it', async () => {

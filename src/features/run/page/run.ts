@@ -82,12 +82,17 @@ export const isActive = signal(false);
 
 /** What was typed for a program before it runs; undefined once it does. */
 let early: string | undefined;
+/** Programs that somebody has answered: they know what it asks, and write that as soon as they have started it again. */
+const answered = new Set<string>();
 
 export const output = createConsole({
   onInput(text) {
     if (!isActive.peek()) return;
-    if (early === undefined) desktopIDE.runInput({ text });
-    else early += text;
+    if (early !== undefined) early += text;
+    else {
+      desktopIDE.runInput({ text });
+      if (text.includes('\r')) answered.add(lastRun!.targetPath);
+    }
   },
   onSize: desktopIDE.runResize,
   program: () => lastRun?.targetPath,
@@ -156,15 +161,24 @@ export async function runCurrentFileNow(
   }
   if (!isFree()) return void (output.asks() ? answerProgram(run) : answerWhenAsked(run));
   openRunSidebarForExecution();
+  const targetPath = programOf({ runtime, targetPath: path }, document.read());
   const problem = await start(
-    { runtime, targetPath: path, args: config.argsFor(path).trim() },
+    { runtime, targetPath, args: config.argsFor(targetPath).trim() },
     saving,
-    `Running ${runtime}: ${basename(path)}`,
+    `Running ${runtime}: ${basename(targetPath)}`,
   );
   if (problem) {
-    beginOutput({ runtime, targetPath: path });
+    beginOutput({ runtime, targetPath });
     output.end(`[error] ${problem}`, 'bad');
   }
+}
+
+/** A file without a "main" cannot run: who is there means the program beside it that ran last. */
+function programOf({ runtime, targetPath }: RunTarget, text: string): string {
+  const isWhole = !/^(?:c|cpp|java)$/.test(runtime) || /\bmain\s*\(/.test(text);
+  const isBeside =
+    lastRun?.runtime === runtime && isSamePath(dirname(lastRun.targetPath), dirname(targetPath));
+  return !isWhole && isBeside ? lastRun!.targetPath : targetPath;
 }
 
 let lastStart = 0;
@@ -187,7 +201,7 @@ async function start(
   const own = ++lastStart;
   isActive.value = true;
   early = '';
-  answerFromNow(run);
+  answerFromNow(run, answered.has(targetPath));
   const answer = (await saving) ? await desktopIDE.runValidate({ runtime, targetPath }) : undefined;
   // F5 runs others than what the form holds.
   if (answer && isSamePath(targetPath, config.now.peek().targetPath)) showHint(answer);
@@ -259,13 +273,17 @@ export function askAboutRun(): Promise<void> {
 function isBlamed({ targetPath }: RunTarget): boolean {
   if (!lastRun || isSamePath(targetPath, lastRun.targetPath)) return false;
   const isAtProgram = isSamePath(config.now.peek().targetPath, lastRun.targetPath);
-  return isAtProgram && !!lastRunExitCode.peek() && output.text(MOST_ASKED).includes(basename(targetPath));
+  return (
+    isAtProgram && badge.peek().tone === 'danger' && output.text(MOST_ASKED).includes(basename(targetPath))
+  );
 }
 
 /** A program runs in the open folder. Where its last words name a file that stands beside it instead, the path to that. */
 function misplacedFile(): string | undefined {
   const { targetPath = '' } = lastRun ?? {};
-  const words = new Set(output.lastLines.peek().split(/[\s'"`:,()]+/));
+  // With a line behind it, it is where something went wrong.
+  const said = output.lastLines.peek().replace(/[^\s(]+:\d+/g, '');
+  const words = new Set(said.split(/[\s'"`:,()]+/));
   // A word like "data" may be meant otherwise, and many a program begins with its own name.
   const isNamed = (name: string) => name.includes('.') && name !== basename(targetPath) && words.has(name);
   const files = workspaceFiles.peek().filter(({ name }) => isNamed(name));
