@@ -122,13 +122,6 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
     await page.keyboard.type('12\n');
     await shows('[process exited: 0]');
-    await expect.poll(hasKeyboard(editor)).toBe(true);
-    // Who knows the question answers before it comes.
-    await page.keyboard.press('F5');
-    await page.keyboard.type('13\n');
-    await shows('13');
-    await shows('[process exited: 0]');
-    expect(await editor.innerText()).not.toContain('13');
 
     // A button has no use for what one types after it: that is for the program, and at its end for nobody.
     await page.getByRole('button', { name: 'Explorer' }).click();

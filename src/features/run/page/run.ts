@@ -82,17 +82,12 @@ export const isActive = signal(false);
 
 /** What was typed for a program before it runs; undefined once it does. */
 let early: string | undefined;
-/** Programs that somebody has answered: they know what it asks, and write that as soon as they have started it again. */
-const answered = new Set<string>();
 
 export const output = createConsole({
   onInput(text) {
     if (!isActive.peek()) return;
-    if (early !== undefined) early += text;
-    else {
-      desktopIDE.runInput({ text });
-      if (text.includes('\r')) answered.add(lastRun!.targetPath);
-    }
+    if (early === undefined) desktopIDE.runInput({ text });
+    else early += text;
   },
   onSize: desktopIDE.runResize,
   program: () => lastRun?.targetPath,
@@ -201,7 +196,7 @@ async function start(
   const own = ++lastStart;
   isActive.value = true;
   early = '';
-  answerFromNow(run, answered.has(targetPath));
+  answerFromNow(run);
   const answer = (await saving) ? await desktopIDE.runValidate({ runtime, targetPath }) : undefined;
   // F5 runs others than what the form holds.
   if (answer && isSamePath(targetPath, config.now.peek().targetPath)) showHint(answer);

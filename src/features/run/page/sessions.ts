@@ -105,11 +105,11 @@ const isByPress = () => isPointerInUse() || document.activeElement?.matches('but
 
 /**
  * To be called when a program is started. Who has pressed a button or a menu for it has no text in hand: what they type next
- * goes to the program. Who has started it with a key writes on until it asks, unless an answer is expected of them.
+ * goes to the program. Who has started it with a key writes on until it asks.
  */
-export function answerFromNow(session: Session, isExpected: boolean): void {
+export function answerFromNow(session: Session): void {
   pressed = isByPress() ? session : undefined;
-  if ((pressed || isExpected) && !isAtLine()) answerProgram(session);
+  if (pressed && !isAtLine()) answerProgram(session);
 }
 
 /** Output that has not changed for so long, in ms, stands still. */
