@@ -103,6 +103,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.lfsconfig', '[lfs]\n\turl = https://example.org/\n'),
         create('src/node_modules/express/index.js', 'touch started\n'),
         create('.venv/lib/python3/site-packages/x.pth', 'import os; os.system("touch started")\n'),
+        create('.venv/bin/activate', 'touch started\n'),
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
         create('.vscode/launch.json', '{}'),
@@ -110,7 +111,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('10 files to review');
+  await says('11 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
   expect(read('.git/config')).toBe(before);

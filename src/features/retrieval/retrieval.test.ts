@@ -85,9 +85,13 @@ test('what git leaves out stays here, unless the open folder itself lies in such
     'customers/2026/march.csv': 'Ada,Vienna',
     'src/a.local.json': '{"seat":"Vienna"}',
     'src/a.js': 'shop();',
+    // A repository of its own.
+    'parts/till/.gitignore': '/notes.md\n',
+    'parts/till/notes.md': 'Vienna',
   });
   const repository = (folder: string) => execFileSync('git', ['init', '--quiet', folder]);
   repository(folderPath);
+  repository(join(folderPath, 'parts/till'));
   await desktopIDE.ragRebuild();
   const { text: bundle } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), bundle]) {

@@ -121,13 +121,14 @@ test('notes that are part of no project stay behind other tabs, and where a prom
   const files = {
     'private/notes.txt': 'Anna goes',
     'private/plan.md': 'She knows',
+    'private/todo': 'Tell her',
     'private/look.js': 'look()',
   };
   await openFolder({ '.gitignore': 'private/\n', 'notes.txt': 'Use tabs', 'order.js': 'order()', ...files });
   execFileSync('git', ['init', '-q', folder]);
   const untitled = documents.addUntitled('Her PIN is in the drawer');
   documents.openTabInPane(untitled);
-  for (const name of ['private/plan.md', 'private/look.js', 'order.js'])
+  for (const name of ['private/todo', 'private/plan.md', 'private/look.js', 'order.js'])
     await documents.openFileByPath(at(name));
   expect(await pathsFor('Show the notes of each order')).toEqual([
     'private/look.js',
@@ -135,6 +136,7 @@ test('notes that are part of no project stay behind other tabs, and where a prom
     'notes.txt',
   ]);
   expect([...run.audit.keptBack]).toContainEqual(['private/plan.md', 'data']);
+  expect(await pathsFor('Build a todo app')).not.toContain('private/todo');
   expect(await pathsFor('Do as private/plan.md says')).toContain('private/plan.md');
   await documents.openFileByPath(at('private/plan.md'));
   expect((await build('Shorten this text')).active_file?.content).toBe('She knows');

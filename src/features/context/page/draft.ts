@@ -80,7 +80,8 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const said = order.toLowerCase();
-  const isNamed = (path: string) => said.includes(basename(path).toLowerCase());
+  /** A name without an ending, as of a note called "todo", is a word like any other. */
+  const isNamed = (path: string) => /\../.test(basename(path)) && said.includes(basename(path).toLowerCase());
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);

@@ -14,7 +14,7 @@ import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { PROJECT_INDEX_MAX_FILES } from './project-text.ts';
 import { openSearchIndex } from './search-index.ts';
-import { collectShownFiles, leftOutOfOpenFolder } from './shown-files.ts';
+import { collectShownFiles, isLeftOut } from './shown-files.ts';
 
 interface RetrievalHost {
   readonly bridge: Bridge;
@@ -49,9 +49,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
     return { ...found, building, builtAt, chunkCount };
   });
 
-  bridge.handle(retrievalChannels.isLeftOut, async ({ path }) => ({
-    isLeftOut: (await leftOutOfOpenFolder())(path),
-  }));
+  bridge.handle(retrievalChannels.isLeftOut, async ({ path }) => ({ isLeftOut: await isLeftOut(path) }));
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
     // It goes along with prompts, and the names of letters say a lot.

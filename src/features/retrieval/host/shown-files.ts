@@ -1,32 +1,57 @@
 /** Which files of a folder the agent may look through by itself. */
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { read } from '../../git/host/git.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { isWithin, relativePath } from '../../workspace/paths.ts';
 
 const IGNORED = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
 
 /** Without what git is told to leave out, data and notes of this machine alone: that goes only where somebody names it. */
 export async function collectShownFiles(folder: string): Promise<readonly string[]> {
   const { paths } = await collectFilesForSearch(folder);
-  const isLeftOut = await leftOutIn(folder);
-  return paths.filter((path) => !isLeftOut(path));
+  const repositoryOf = repositoriesIn(folder);
+  const all = [...new Set(paths.map(repositoryOf))];
+  const judges = new Map(await Promise.all(all.map(async (root) => [root, await leftOutIn(root)] as const)));
+  return paths.filter((path) => !judges.get(repositoryOf(path))!(path));
 }
 
-let asked: Promise<(path: string) => boolean> | undefined;
+/** Whether git leaves a file of the open folder out. */
+export async function isLeftOut(path: string): Promise<boolean> {
+  return (await leftOutIn(repositoriesIn(activeWorkspace())(path)))(path);
+}
 
-/** Tells of a file of the open folder whether git leaves it out. Whoever asks together gets one answer. */
-export const leftOutOfOpenFolder = (): Promise<(path: string) => boolean> =>
-  (asked ??= leftOutIn(activeWorkspace()).finally(() => (asked = undefined)));
+/** One repository says nothing of what others within it leave out. */
+function repositoriesIn(folder: string): (path: string) => string {
+  const known = new Map([[folder, folder]]);
+  const rootOf = (place: string): string => {
+    const root =
+      known.get(place) ??
+      (isWithin(folder, place) && !existsSync(join(place, '.git')) ? rootOf(dirname(place)) : place);
+    known.set(place, root);
+    return root;
+  };
+  return (path) => rootOf(dirname(path));
+}
 
-async function leftOutIn(folder: string): Promise<(path: string) => boolean> {
+const asked = new Map<string, Promise<(path: string) => boolean>>();
+
+/** Whoever asks together gets one answer. */
+function leftOutIn(root: string): Promise<(path: string) => boolean> {
+  const answer = asked.get(root) ?? askIn(root).finally(() => asked.delete(root));
+  asked.set(root, answer);
+  return answer;
+}
+
+async function askIn(root: string): Promise<(path: string) => boolean> {
   // Where there is no repository, or no git, nothing is left out.
-  const names = await read(IGNORED, { folder }).catch(() => '');
+  const names = await read(IGNORED, { folder: root }).catch(() => '');
   const ignored = new Set(names.split('\0').filter(Boolean));
   const isIgnored = (name: string): boolean => {
     if (ignored.has(name)) return true;
     const end = name.lastIndexOf('/', name.length - 2) + 1;
     return end > 0 && isIgnored(name.slice(0, end));
   };
-  return (path) => isIgnored(relativePath(folder, path).replaceAll('\\', '/'));
+  return (path) => isIgnored(relativePath(root, path).replaceAll('\\', '/'));
 }
