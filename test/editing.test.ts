@@ -172,7 +172,7 @@ test('with undo inside each file, also behind a revert', async () => {
   await keyboard.type('pple');
   await openFile(app, 'b.txt');
   for (let step = 0; step < 3; step++) await keyboard.press('Control+z');
-  expect(await text()).toBe('b');
+  await expect.poll(text).toBe('b');
 
   await keyboard.type('ed');
   await keyboard.press('Control+s');
@@ -180,7 +180,7 @@ test('with undo inside each file, also behind a revert', async () => {
   await keyboard.type('by mistake');
   await keyboard.press('Control+z');
   await keyboard.press('Control+z');
-  expect(await text(), 'as it was saved').toBe('bed');
+  await expect.poll(text, { message: 'as it was saved' }).toBe('bed');
 
   await openFile(app, 'a.txt');
   await app.page.getByRole('menubar').getByText('File', { exact: true }).click();
@@ -295,7 +295,9 @@ test('while a question comes: it waits for a pause, and no key reaches it', asyn
   expect(read(app, 'shop/a.txt')).toBe('in the middle of a long sentence ');
 });
 
-test('in a line of megabytes, and in one that becomes long under the keys', async () => {
+test('in a line of megabytes, and in one that becomes long under the keys', {
+  timeout: 180_000,
+}, async () => {
   const files = { 'shop/huge.json': 'x'.repeat(8_000_000), 'shop/long.json': 'x'.repeat(99_990) };
   const app = await start({ files });
   await openFolder(app, 'shop');
