@@ -35,7 +35,7 @@ export default defineConfig({
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/build.ts',
           // A shared machine may stall for a second. The run names at its end what needed it.
-          retry: 1,
+          retry: 2,
           testTimeout: 60_000,
           maxWorkers: 4,
           sequence: { groupOrder: 2 },

@@ -10,8 +10,7 @@ export default class ClosingLine {
       }
       if (module.errors().length > 0) count.failed++;
     }
-    if (unsteady.length)
-      console.log(['Passed only at the second try, to be mended:', ...unsteady].join('\n'));
+    if (unsteady.length) console.log(['Passed only at a later try, to be mended:', ...unsteady].join('\n'));
     const skipped = count.skipped ? `, ${count.skipped} skipped` : '';
     console.log(`${count.passed} passed, ${count.failed} failed${skipped}`);
   }

@@ -61,21 +61,6 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
     .toBe(true);
 });
 
-test('where something else stands by now, the next key replaces nothing', async () => {
-  const { keyboard } = app.page;
-  await keyboard.press('Control+Shift+F');
-  await app.page.getByLabel('Search in project').fill('kettle');
-  await keyboard.press('Enter');
-  await results().first().click();
-  await app.page.locator('.search-line-shown').waitFor();
-  await keyboard.press('ArrowLeft');
-  await keyboard.type('teapot;');
-  await results().first().click();
-  await app.page.locator('.search-line-shown').waitFor();
-  await keyboard.type('a ');
-  await expect.poll(async () => (await text()).replace(/\s/g, ' ')).toBe('a teapot;kettle;');
-});
-
 test('a word is replaced once it was looked at, and comes back as it was', async () => {
   await app.page.keyboard.press('Control+Shift+F');
   await app.page.getByLabel('Search in project').fill('price');
@@ -111,4 +96,19 @@ test('the mouse alone starts a search as well', async () => {
   await expect.poll(() => results().allTextContents()).toEqual([expect.stringContaining('// 200')]);
   await app.page.keyboard.type('!');
   expect(await field.inputValue()).toBe('// 200!');
+});
+
+test('where something else stands by now, the next key replaces nothing', async () => {
+  const { keyboard } = app.page;
+  await keyboard.press('Control+Shift+F');
+  await app.page.getByLabel('Search in project').fill('kettle');
+  await keyboard.press('Enter');
+  await results().first().click();
+  await app.page.locator('.search-line-shown').waitFor();
+  await keyboard.press('ArrowLeft');
+  await keyboard.type('teapot;');
+  await results().first().click();
+  await app.page.locator('.search-line-shown').waitFor();
+  await keyboard.type('a ');
+  await expect.poll(async () => (await text()).replace(/\s/g, ' ')).toBe('a teapot;kettle;');
 });
