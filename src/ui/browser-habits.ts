@@ -1,7 +1,7 @@
 /**
  * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom with the wheel,
- * undo in another field, mark all that the page says, offer to reload and save the page, or take the keyboard away for a press on nothing. A feature
- * that uses the event first is not disturbed.
+ * undo in another field, mark all that the page says, offer to reload and save the page, or take the keyboard away for a press
+ * on nothing. A feature that uses the event first is not disturbed.
  */
 import { FIELD } from './typing.ts';
 

@@ -22,13 +22,14 @@ export async function isLeftOut(path: string): Promise<boolean> {
   return (await leftOutIn(repositoriesIn(activeWorkspace())(path)))(path);
 }
 
-/** One repository says nothing of what others within it leave out. */
+/** One repository says nothing of what others within it leave out. Each of many thousand folders is looked at once. */
 function repositoriesIn(folder: string): (path: string) => string {
   const known = new Map([[folder, folder]]);
   const rootOf = (place: string): string => {
-    const root =
-      known.get(place) ??
-      (isWithin(folder, place) && !existsSync(join(place, '.git')) ? rootOf(dirname(place)) : place);
+    const before = known.get(place);
+    if (before) return before;
+    const isOne = !isWithin(folder, place) || existsSync(join(place, '.git'));
+    const root = isOne ? place : rootOf(dirname(place));
     known.set(place, root);
     return root;
   };
