@@ -25,8 +25,7 @@ async function runToBreakpoint(): Promise<unknown> {
   const document = currentDocument.peek();
   const saving = saveForProgram(folder.peek());
   const [run, debug] = await Promise.all([import('../../run/page/run.ts'), import('./session.ts')]);
-  // It asks for something, perhaps.
-  if (run.isActive.peek()) return run.runCurrentFileNow(document, saving);
+  if (!(await run.makeRoom())) return false;
   return debug.profile.takeCurrent(document) && debug.startDebugging(saving);
 }
 

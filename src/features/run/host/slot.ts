@@ -48,6 +48,7 @@ const STOPPED = 128 + 15;
  */
 export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels }: SlotOptions) {
   let held: Held | undefined;
+  let last: Program | undefined;
   const inTurn = oneByOne();
   const sizes = new WeakMap<PageWindow, ScreenSize>();
 
@@ -77,8 +78,11 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     const say = (text: string) => bridge.deliver(window, tellData, text);
     let code: number | null = null;
     let reason = problem;
+    // One that was stopped for this one may still hold its port.
+    await last?.ended;
     if (!problem) {
       own.program = startInTerminal(command, { folder, owner: life.signal, onOutput: hearServers(say) });
+      last = own.program;
       adjust(own);
       const end = await own.program.ended;
       code = end.code;

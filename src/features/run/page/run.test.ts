@@ -55,6 +55,30 @@ test('runs the file in the editor as it stands there, with the modules typed bes
   expect(run.config.all.value).toEqual([]);
 });
 
+test('a program that waits for an answer ends for what was changed since, or for another one', async () => {
+  const { run, documents, folder } = await open({
+    'ask.sh': 'read -p "Old? "',
+    'port.sh': 'trap "sleep 0.3; rm held; exit" HUP TERM; touch held; printf "Port? "; sleep 60 & wait',
+    'next.sh': 'ls held; echo next',
+  });
+  const press = async (name: string, text?: string) => {
+    const document = (await documents.openFileByPath(join(folder, name)))!;
+    if (text) document.replace(text);
+    await run.runCurrentFileNow();
+  };
+  const says = (text: string) => expect.poll(() => run.output.text()).toContain(text);
+  await press('ask.sh');
+  await says('Old?');
+  await press('ask.sh', 'read -p "New? "');
+  await says('New?');
+  await press('port.sh');
+  await says('Port?');
+  // It begins once the other has let go of what it held.
+  await press('next.sh');
+  await says('\nnext');
+  expect(run.output.text()).toContain('cannot access');
+});
+
 test('runs the file that was in view when it was asked for, also where one has gone on to another', async () => {
   const { run, documents, folder, installRun, findCommand } = await open({ 'one.sh': '', 'two.sh': '' });
   installRun();

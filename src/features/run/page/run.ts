@@ -3,7 +3,9 @@ import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
+import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -112,10 +114,31 @@ function openRunSidebarForExecution(): void {
   showOutput(run);
 }
 
-const isFree = (): boolean => {
-  if (isActive.peek()) showStatus('A run is already active — Stop it first', 5_000);
-  return !isActive.peek();
-};
+/** Somebody has changed a text since the program began. */
+let isOutdated = false;
+onEdited(() => void (isOutdated = true));
+
+/**
+ * Whether another program may begin. Who has changed something, or looks at another file, means that: a program that only
+ * waits for an answer ends for it, and of one that may be at work the person decides. Else they mean the one that runs.
+ */
+export async function makeRoom(path = ''): Promise<boolean> {
+  if (!isActive.peek()) return true;
+  const { targetPath = '' } = lastRun ?? {};
+  const isBegun = early === undefined;
+  if (!isBegun || !(isOutdated || !isSamePath(path, targetPath))) {
+    showStatus('A run is already active — Stop it first', 5_000);
+    if (output.asks()) answerProgram(run);
+    else answerWhenAsked(run);
+    return false;
+  }
+  const message = `${basename(targetPath)} is still running and would end first.`;
+  const mayEnd =
+    output.asks() ||
+    (await confirm({ title: 'End the running program?', message, confirmLabel: 'End and Run' }));
+  if (mayEnd && isActive.peek()) await stopRun();
+  return mayEnd;
+}
 
 /** Node.js stands for all files that name no language: of those, pages are there to be looked at. */
 async function isShown(path: string, saving: Promise<boolean>): Promise<boolean> {
@@ -127,11 +150,11 @@ async function isShown(path: string, saving: Promise<boolean>): Promise<boolean>
 
 /** Runs what stands in the form. */
 export async function runForm(): Promise<void> {
-  if (!isFree()) return;
   const program = config.toStart();
   if (!program) return;
   const saving = saveForProgram(folder.peek());
   if (program.runtime === 'node' && (await isShown(program.targetPath, saving))) return;
+  if (!(await makeRoom(program.targetPath))) return;
   openRunSidebarForExecution();
   await start(program, saving, `Running ${program.runtime}`);
 }
@@ -146,7 +169,7 @@ export async function runCurrentFileNow(
 ): Promise<void> {
   if (!document) return showStatus('No active file to run');
   // It has no file yet: the person says where it goes.
-  if (document.isUntitled && !(isFree() && (await saveDocument(document)))) return;
+  if (document.isUntitled && !(await saveDocument(document))) return;
   const { path } = document;
   if (await isShown(path, saving)) return;
   const runtime = runtimeOf(path, document.read());
@@ -154,9 +177,9 @@ export async function runCurrentFileNow(
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  if (!isFree()) return void (output.asks() ? answerProgram(run) : answerWhenAsked(run));
-  openRunSidebarForExecution();
   const targetPath = programOf({ runtime, targetPath: path }, document.read());
+  if (!(await makeRoom(targetPath))) return;
+  openRunSidebarForExecution();
   const problem = await start(
     { runtime, targetPath, args: config.argsFor(targetPath).trim() },
     saving,
@@ -194,6 +217,7 @@ async function start(
   running: string,
 ): Promise<string | undefined> {
   const own = ++lastStart;
+  isOutdated = false;
   isActive.value = true;
   early = '';
   answerFromNow(run);
