@@ -48,7 +48,8 @@ test('what a double click opens stays open', async () => {
   await button('Toggle AI panel').click();
   await button('Toggle AI panel').dblclick();
   await page.getByLabel('Prompt', { exact: true }).waitFor();
-  await page.locator('.line-numbers', { hasText: '2' }).dblclick();
+  const number = (await page.locator('.line-numbers', { hasText: '2' }).boundingBox())!;
+  await page.mouse.dblclick(number.x - 6, number.y + 6);
   await page.getByText('Breakpoint set on line 2').waitFor();
 });
 

@@ -343,7 +343,7 @@ test('what a pull changes shows around what one types, which stays at its height
     .toMatch(/^new\nnew\nline 1\n.*theirs\nline 199\nline 200 is mine, too$/s);
 });
 
-test('a press beside a line sets a breakpoint in a program, and else what it points at', async () => {
+test('a press on a line number selects the line; left of it a breakpoint is set, where a debugger can stop', async () => {
   app.home.write('site/fold.js', 'function f() {\n  return 1;\n}\n');
   app.home.write('site/fold.html', '<p>\n  one\n</p>\n');
   const beside = (what: string) => app.page.locator(`#editorArea ${what}`).first();
@@ -355,14 +355,23 @@ test('a press beside a line sets a breakpoint in a program, and else what it poi
   await press('Escape');
   expect(await dots.count()).toBe(0);
   await beside('.line-numbers').click();
+  await type('let a;');
+  await press('Control+s');
+  await expect.poll(() => read('fold.js')).toBe('let a;\n  return 1;\n}\n');
+  expect(await dots.count()).toBe(0);
+  const pressLeft = async () => {
+    const number = (await beside('.line-numbers').boundingBox())!;
+    await app.page.mouse.click(number.x - 6, number.y + 6);
+  };
+  await pressLeft();
   await expect.poll(() => dots.count()).toBe(1);
   await press('F9');
+  await expect.poll(() => dots.count()).toBe(0);
 
   await openFile('fold.html');
-  await beside('.line-numbers').click();
-  await type('<p id="a">');
-  await press('Control+s');
-  await expect.poll(() => read('fold.html')).toBe('<p id="a">\n  one\n</p>\n');
+  await pressLeft();
+  await app.page.getByText('No debugger stops in fold.html').waitFor();
+  expect(await dots.count()).toBe(0);
 });
 
 test('the dot of a breakpoint stands beside the line that the debugger gets, whatever comes around it', async () => {

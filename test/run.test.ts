@@ -99,6 +99,9 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await shows('later');
     expect(await hasKeyboard(editor)()).toBe(true);
     await page.keyboard.press('F5');
+    // It may be at work, and what runs is no longer what stands there.
+    await question.getByText('slow.cjs is still running').waitFor();
+    await question.getByRole('button', { name: 'Cancel' }).click();
     await page.keyboard.type('!');
     await expect.poll(() => editor.innerText()).toContain('//on!');
     await page.getByRole('button', { name: 'Stop' }).first().click();

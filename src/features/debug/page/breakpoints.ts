@@ -7,11 +7,13 @@ import { documentAt, documents } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { onMoved } from '../../editor/page/events.ts';
 import { documentOf, hasModel } from '../../editor/page/models.ts';
+import { runtimeOf } from '../../run/runtimes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { openForFolder } from '../../workspace/page/storage.ts';
-import { movedPath } from '../../workspace/paths.ts';
+import { basename, movedPath } from '../../workspace/paths.ts';
 import type { Breakpoint } from '../channels.ts';
+import { DEBUGGERS, findDebugger } from '../debuggers.ts';
 import { followEdit, followLines } from '../follow-lines.ts';
 
 type Model = Monaco.editor.ITextModel;
@@ -130,11 +132,21 @@ function keepLines(path: string, lines: readonly number[]): void {
   kept.change(changed);
 }
 
-export function toggleBreakpoint({ path, isUntitled }: OpenDocument, line: number): void {
+/** Whether a debugger can stop in it. */
+export const hasDebugger = (document: OpenDocument): boolean =>
+  findDebugger(runtimeOf(document.path, document.read()) ?? '') !== undefined;
+
+export function toggleBreakpoint(document: OpenDocument, line: number): void {
+  const { path, isUntitled } = document;
   if (isUntitled) return showStatus('Save the file first: a debugger needs one');
   // It would end a debugger's line.
   if (/[\r\n]/.test(path)) return showStatus('A file with a line break in its name takes no breakpoints');
   const isSet = linesIn(path).includes(line);
+  if (!isSet && !hasDebugger(document)) {
+    const kinds = DEBUGGERS.map(({ label }) => label.replace(/ \(.*/, ''));
+    const known = new Intl.ListFormat('en').format(kinds);
+    return showStatus(`No debugger stops in ${basename(path)}: there are some for ${known}`, 5_000);
+  }
   keepLines(path, withLine(linesIn(path), line, !isSet));
   showStatus(
     isSet

@@ -6,18 +6,15 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { focusedLine } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { findDebugger } from '../debuggers.ts';
-import { followBreakpoints, linesIn, toggleBreakpoint } from './breakpoints.ts';
+import { followBreakpoints, hasDebugger, linesIn, toggleBreakpoint } from './breakpoints.ts';
 
 /** In the file that one works in, where a debugger can stop at it. */
 function hasBreakpoint(): boolean {
   const document = currentDocument.value;
-  if (!document || !linesIn(document.path).length) return false;
-  return findDebugger(runtimeOf(document.path, document.read()) ?? '') !== undefined;
+  return document !== undefined && linesIn(document.path).length > 0 && hasDebugger(document);
 }
 
 /** Who goes on to another file means this one, and who writes on the text as it is now. */
@@ -34,7 +31,10 @@ export function installDebug(): void {
   addLineMarks(({ path }) => linesIn(path).map((line) => ({ line, glyph: 'debug-breakpoint' })));
   gutter.value = {
     onPress: toggleBreakpoint,
-    preview: ({ path }, line) => (linesIn(path).includes(line) ? undefined : 'debug-breakpoint-preview'),
+    preview: (document, line) =>
+      linesIn(document.path).includes(line) || !hasDebugger(document)
+        ? undefined
+        : 'debug-breakpoint-preview',
   };
   addCommands(
     {

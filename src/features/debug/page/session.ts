@@ -263,6 +263,18 @@ effect(() => {
 
 // ---- commands, and the agent
 
+/** While the program runs there is nothing to continue: who has changed it while it waits for an answer means it as it is now. */
+async function goOn(): Promise<void> {
+  if (stop.peek()) return act('cont');
+  if (edited.size && output.asks()) {
+    await stopDebugging();
+    return startDebugging();
+  }
+  const name = basename(session.peek().targetPath);
+  showStatus(`${name} is still being debugged — Shift+F5 ends it`, 5_000);
+  answerWhenAsked(shown);
+}
+
 const step = (id: string, label: string, action: DebugAction) => ({
   id,
   label,
@@ -270,7 +282,7 @@ const step = (id: string, label: string, action: DebugAction) => ({
   run: () => act(action),
 });
 addCommands(
-  step('debug-continue', 'Continue', 'cont'),
+  { ...step('debug-continue', 'Continue', 'cont'), run: goOn },
   step('debug-step-over', 'Step Over', 'over'),
   step('debug-step-into', 'Step Into', 'into'),
   step('debug-step-out', 'Step Out', 'out'),

@@ -26,7 +26,7 @@ export const addLineMarks = (marks: Marks): void => {
 };
 
 export interface Gutter {
-  /** A press beside a line of the primary editor. */
+  /** A press in the strip left of the line numbers of the primary editor. */
   readonly onPress: (document: OpenDocument, line: number) => void;
   /** Class of the faint glyph on the line under the pointer; undefined shows none there. */
   readonly preview: (document: OpenDocument, line: number) => string | undefined;
@@ -58,19 +58,16 @@ export function installMarks(): void {
       queueMicrotask(() => shown.set(marks.map(marksOn)));
     });
 
-    const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS } = monaco.editor.MouseTargetType;
-    const beside = new Set([GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS]);
-    /** Not where a press selects the line. */
+    /** Not on the numbers: there a press selects the line. */
     const lineBeside = ({ type, position }: Monaco.editor.IMouseTarget) =>
-      beside.has(type) && !primary.getOption(monaco.editor.EditorOption.selectOnLineNumbers)
-        ? position?.lineNumber
-        : undefined;
+      type === monaco.editor.MouseTargetType.GUTTER_GLYPH_MARGIN ? position?.lineNumber : undefined;
     primary.onMouseDown(({ target, event }) => {
       // The second click of a double one would take back what the first has set.
       if (!event.leftButton || isSecondClick()) return;
       const document = activeDocument.peek();
       const line = lineBeside(target);
       if (document && line) gutter.peek()?.onPress(document, line);
+      preview.clear();
     });
     primary.onMouseMove(({ target }) => {
       const document = activeDocument.peek();

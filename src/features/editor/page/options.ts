@@ -79,8 +79,6 @@ export function optionsFor(language: string): Monaco.editor.IEditorOptions {
   const hasServices = WITH_SERVICES.has(language);
   const isProse = /^(markdown|latex|plaintext)$/.test(language);
   return {
-    // In a program a press there sets a breakpoint.
-    selectOnLineNumbers: isProse || /^(html|css|scss|less|json|xml|yaml)$/.test(language),
     suggest: { selectionMode: hasServices ? 'always' : 'never' },
     // Who writes sentences moves in them: a list that comes by itself would take the arrows.
     quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
