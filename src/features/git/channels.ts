@@ -55,8 +55,13 @@ export interface GitRemote {
   readonly url: string;
 }
 
+/** What git leaves half done where it finds a conflict. */
+export type Underway = 'merge' | 'rebase' | 'cherry-pick' | 'revert';
+
 export interface GitMergeStatus {
+  /** Any of them. */
   readonly mergeInProgress: boolean;
+  readonly underway?: Underway;
   /** Files that nobody has settled yet; a stash can leave some without a merge. */
   readonly conflicts: readonly string[];
   readonly canContinue: boolean;

@@ -1,5 +1,5 @@
 /** What `git status --porcelain=v2 --branch -z` says, and how people read it. */
-import type { GitChangedFile } from './channels.ts';
+import type { GitChangedFile, Underway } from './channels.ts';
 
 export interface GitStatus {
   /** Empty when detached. */
@@ -69,6 +69,9 @@ export function statusWord({ status }: GitChangedFile): string {
   const letter = (Object.keys(WORDS) as (keyof typeof WORDS)[]).find((letter) => status.includes(letter));
   return letter ? WORDS[letter] : status.trim() || 'Changed';
 }
+
+/** As a sentence begins. */
+export const nameOf = (what: Underway): string => what[0]!.toUpperCase() + what.slice(1);
 
 /** Both sides changed the file, added it or deleted it. */
 export const isConflict = (status: string): boolean => /U|AA|DD/.test(status);

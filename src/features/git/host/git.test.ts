@@ -179,6 +179,45 @@ test('a merge waits until each conflict is settled, whatever else is staged', as
   expect(await ide.gitMergeAbort()).toMatchObject({ message: 'No merge in progress to abort' });
 });
 
+test('a rebase or cherry-pick that a terminal has left half done is settled, with the sides as the person sees them', async () => {
+  const { ide, git, write } = await openRepository({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
+  const commit = (name: string, text: string) => {
+    write(name, text);
+    git('commit', '-qam', text);
+  };
+  git('switch', '-qc', 'own');
+  commit('a.txt', 'mine');
+  commit('b.txt', 'mine too');
+  git('switch', '-q', 'main');
+  commit('a.txt', 'theirs');
+  commit('b.txt', 'theirs too');
+  git('switch', '-q', 'own');
+  expect(() => git('rebase', '-q', 'main')).toThrow();
+
+  expect(await ide.gitMergeStatus()).toMatchObject({ underway: 'rebase', conflicts: ['a.txt'] });
+  expect((await ide.gitSyncStatus()).summary).toContain('Rebase in progress');
+  expect(await ide.gitPush({})).toMatchObject({ message: expect.stringContaining('A rebase is already') });
+  await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  expect(await ide.gitMergeContinue()).toMatchObject({
+    conflicts: ['b.txt'],
+    message: 'The next commit has conflicts too — resolve them, then Continue',
+  });
+  await ide.gitResolveConflict({ filePath: 'b.txt', strategy: 'theirs' });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  expect([git('branch', '--show-current'), git('show', 'HEAD:a.txt'), git('show', 'HEAD:b.txt')]).toEqual([
+    'own\n',
+    'mine',
+    'theirs too',
+  ]);
+
+  git('switch', '-q', 'main');
+  commit('a.txt', 'newer');
+  expect(() => git('cherry-pick', 'own')).toThrow();
+  expect(await ide.gitMergeStatus()).toMatchObject({ underway: 'cherry-pick', canContinue: false });
+  expect(await ide.gitMergeAbort()).toMatchObject({ ok: true });
+  expect(await ide.gitMergeStatus()).toMatchObject({ mergeInProgress: false, conflicts: [] });
+});
+
 test('commits go to another repository and come from there, with what is in the way told', async () => {
   const { ide, root, git, write } = await openRepository({ 'a.txt': 'one\n' });
   const summary = async () => (await ide.gitSyncStatus()).summary;

@@ -1,8 +1,11 @@
-/** Merges: beginning one, settling its conflicts file by file, and finishing it or taking it back. */
+/**
+ * Merges: beginning one, settling its conflicts file by file, and finishing it or taking it back. What else git leaves half
+ * done, somebody has begun in a terminal; it ends in the same way.
+ */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { gitChannels, type ResolveStrategy } from '../channels.ts';
+import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
 import { existingBranch } from './branches.ts';
-import { exactly, git, gitOnline, openFolder, read } from './git.ts';
+import { exactly, git, gitOnline, openFolder, read, reword } from './git.ts';
 import { withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
@@ -10,12 +13,13 @@ const STRATEGIES: readonly ResolveStrategy[] = ['ours', 'theirs', 'mark-resolved
 
 export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
-    const { isMerging, conflicts } = await repository();
+    const { underway, conflicts } = await repository();
     return {
-      mergeInProgress: isMerging,
+      mergeInProgress: underway !== undefined,
+      underway,
       conflicts: [...conflicts],
-      canContinue: isMerging && !conflicts.length,
-      summary: summaryOf(isMerging, conflicts.length),
+      canContinue: underway !== undefined && !conflicts.length,
+      summary: summaryOf(underway, conflicts.length),
     };
   });
 
@@ -24,7 +28,7 @@ export function registerMerge(bridge: Bridge): void {
     const wanted = existingBranch(branch, 'Select a branch to merge');
     const now = await repository();
     if (now.branch === wanted) throw new Refusal(`Already on ${wanted} — pick another branch to merge`);
-    if (now.isMerging) throw new Refusal('A merge is already in progress. Continue or Abort first.');
+    if (now.underway) throw new Refusal(stillUnderway(now.underway));
     // By its full name no tag is taken for it; in the message it has the short one.
     const into = now.branch && !/^(?:main|master)$/.test(now.branch) ? ` into ${now.branch}` : '';
     const message = `Merge branch '${wanted}'${into}`;
@@ -35,18 +39,22 @@ export function registerMerge(bridge: Bridge): void {
   });
 
   bridge.handle(gitChannels.gitMergeAbort, async () => {
-    if (!(await repository()).isMerging) throw new Refusal('No merge in progress to abort');
-    return { output: (await gitOnline(['merge', '--abort'])) || 'Merge aborted' };
+    const { underway } = await repository();
+    if (!underway) throw new Refusal('No merge in progress to abort');
+    return { output: (await gitOnline([underway, '--abort'])) || 'Merge aborted' };
   });
 
   bridge.handle(gitChannels.gitMergeContinue, async () => {
-    const { isMerging, conflicts } = await repository();
-    if (!isMerging) throw new Refusal('No merge in progress');
+    const { underway, conflicts } = await repository();
+    if (!underway) throw new Refusal('No merge in progress');
     if (conflicts.length) {
       const message = `Still ${conflicts.length} unresolved conflict file(s)`;
       throw new Refusal(message, { conflict: true, conflicts });
     }
-    const output = await git(['merge', '--continue']).catch(() => git(['commit', '--no-edit']));
+    const output =
+      underway === 'merge'
+        ? await git(['merge', '--continue']).catch(() => git(['commit', '--no-edit']))
+        : await gitOnline([underway, '--continue']).catch(refuseWithConflicts).catch(tellOfNext);
     return { output: output || 'Merge completed' };
   });
 
@@ -65,25 +73,41 @@ export function registerMerge(bridge: Bridge): void {
   });
 }
 
-function summaryOf(isMerging: boolean, conflicts: number): string {
-  if (!isMerging) return 'No merge in progress';
-  if (!conflicts) return 'Conflicts resolved — click Continue Merge';
-  return `${conflicts} conflict file(s) — pick Ours/Theirs or edit, then Continue`;
+/** It goes on from commit to commit. */
+const tellOfNext = reword((said) =>
+  /^CONFLICT /m.test(said) ? 'The next commit has conflicts too — resolve them, then Continue' : said,
+);
+
+export const stillUnderway = (what: Underway): string =>
+  `A ${what} is already in progress. Continue or Abort first.`;
+
+function summaryOf(underway: Underway | undefined, conflicts: number): string {
+  if (!underway) return 'No merge in progress';
+  if (!conflicts) {
+    return underway === 'merge'
+      ? 'Conflicts resolved — click Continue Merge'
+      : 'No conflicts — click Continue';
+  }
+  const own = underway === 'rebase' ? 'Mine' : 'Ours';
+  return `${conflicts} conflict file(s) — pick ${own}/Theirs or edit, then Continue`;
 }
 
 /** How the index numbers the texts of the two sides. */
 const STAGES = { ours: 2, theirs: 3 };
+/** A rebase adds the person's own commits to the others: for git, theirs are then "ours". */
+const TURNED = { ours: 'theirs', theirs: 'ours' } as const;
 
 async function settle(path: string, way: ResolveStrategy): Promise<void> {
   const place = exactly(path);
   if (way !== 'mark-resolved') {
+    const side = (await repository()).underway === 'rebase' ? TURNED[way] : way;
     const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
-    const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[way]}`));
+    const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[side]}`));
     // Git would take it as it is staged, and what has been written since would be gone.
     if (!texts) throw new Refusal(`${path} is not in conflict any more`);
     // A side that has deleted the file wants it gone.
     if (!isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
-    await gitOnline(['checkout', `--${way}`, '--', place]);
+    await gitOnline(['checkout', `--${side}`, '--', place]);
   }
   await git(['add', '--all', '--', place]);
 }

@@ -8,12 +8,13 @@ import {
   normalizeGitRemoteUrl,
   withoutCredentials,
 } from '../remote-url.ts';
+import { nameOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
-import { refuseWithConflicts } from './merge.ts';
+import { refuseWithConflicts, stillUnderway } from './merge.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
-import { repository } from './working-tree.ts';
+import { type Repository, repository } from './working-tree.ts';
 
 const NETWORK_LIMIT_MS = 120_000;
 
@@ -76,8 +77,9 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
 
   bridge.handle(gitChannels.gitPush, async (request) => {
     const remote = existingRemote(request.remote);
-    const branch = request.branch?.trim() ? existingBranch(request.branch, '') : (await repository()).branch;
-    if (!branch) throw new Refusal('Checkout a named branch before pushing');
+    const now = await repository();
+    const branch = request.branch?.trim() ? existingBranch(request.branch, '') : now.branch;
+    if (!branch) throw new Refusal(onNoBranch(now, 'pushing'));
     const follow = request.setUpstream === false ? [] : ['--set-upstream'];
     const args = ['push', ...follow, remote, `refs/heads/${branch}`];
     const output = await overNetwork(await addressOf(remote, '--push'), args).catch(explain);
@@ -87,12 +89,12 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
   bridge.handle(gitChannels.gitSyncStatus, async () => {
     openFolder();
     const [now, originUrl] = await Promise.all([repository().catch(() => undefined), addressOf('origin')]);
-    const { branch = '', upstream = '', ahead = 0, behind = 0, isMerging = false } = now ?? {};
+    const { branch = '', upstream = '', ahead = 0, behind = 0, underway } = now ?? {};
     const counts = `${ahead} ahead · ${behind} behind ${upstream}`;
     const state = ahead || behind ? counts : `In sync with ${upstream}`;
     const published = upstream ? state : `Remote set · push to publish ${branch || 'branch'}`;
-    const summary = isMerging
-      ? 'Merge in progress — resolve conflicts, then Continue or Abort'
+    const summary = underway
+      ? `${nameOf(underway)} in progress — resolve conflicts, then Continue or Abort`
       : originUrl
         ? published
         : 'No remote yet — set a GitHub/Bitbucket URL';
@@ -102,7 +104,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       ahead,
       behind,
       originUrl: withoutCredentials(originUrl) || null,
-      mergeInProgress: isMerging,
+      mergeInProgress: underway !== undefined,
       summary,
     };
   });
@@ -121,10 +123,15 @@ export function existingRemote(name: string | undefined): string {
 
 /** Git knows by itself what to pull where the branch follows one of this remote; else it is the one of the same name. */
 async function branchToPull(remote: string): Promise<string | undefined> {
-  const { branch, upstream } = await repository();
-  if (!branch) throw new Refusal('Checkout a named branch before pulling');
+  const now = await repository();
+  const { branch, upstream } = now;
+  if (!branch) throw new Refusal(onNoBranch(now, 'pulling'));
   return upstream.startsWith(`${remote}/`) ? undefined : branch;
 }
+
+/** During a rebase git is on none: the branch moves at its end. */
+const onNoBranch = ({ underway }: Repository, step: string): string =>
+  underway ? stillUnderway(underway) : `Checkout a named branch before ${step}`;
 
 function explainPull(error: unknown, remote: string, branch: string | undefined): never {
   if (!(error instanceof Refusal)) throw error;

@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
-import { type GitTexts, gitChannels } from '../channels.ts';
+import { type GitTexts, gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn } from './consent.ts';
 import { findUnfiltered } from './filters.ts';
@@ -107,10 +107,19 @@ export function registerWorkingTree(bridge: Bridge): void {
 export interface Repository extends GitStatus {
   /** Absolute; the open folder may lie deeper. */
   readonly root: string;
-  readonly isMerging: boolean;
+  readonly underway?: Underway;
   /** Changed files whose filter does not run for a look: how they differ is not known. */
   readonly unfiltered: ReadonlySet<string>;
 }
+
+/** What git leaves in its own folder until that is done. A rebase leaves others beside its own. */
+const TRACES: readonly (readonly [file: string, of: Underway])[] = [
+  ['rebase-merge', 'rebase'],
+  ['rebase-apply/rebasing', 'rebase'],
+  ['MERGE_HEAD', 'merge'],
+  ['CHERRY_PICK_HEAD', 'cherry-pick'],
+  ['REVERT_HEAD', 'revert'],
+];
 
 let next: Promise<Repository> | undefined;
 
@@ -126,10 +135,15 @@ export function repository(): Promise<Repository> {
 async function look(): Promise<Repository> {
   const folder = openFolder();
   const [places, status] = await Promise.all([
-    read(['rev-parse', '--show-cdup', '--show-toplevel', '--git-path', 'MERGE_HEAD']),
+    read([
+      'rev-parse',
+      '--show-cdup',
+      '--show-toplevel',
+      ...TRACES.flatMap(([file]) => ['--git-path', file]),
+    ]),
     read(['status', '--porcelain=v2', '--branch', '-z']),
   ]);
-  const [wayUp, top = '', merge = ''] = places.split('\n');
+  const [wayUp, top = '', ...traces] = places.split('\n');
   const root = wayUp ? resolve(top) : folder;
   const found = readGitStatus(status);
   const unfiltered = await findUnfiltered(found.files, root);
@@ -140,7 +154,7 @@ async function look(): Promise<Repository> {
       .filter(({ status, filePath }) => status.trim() && basename(filePath) !== HEALTH_PROBE),
     root,
     unfiltered: new Set(unfiltered.keys()),
-    isMerging: existsSync(resolve(folder, merge)),
+    underway: TRACES.find((_, at) => existsSync(resolve(folder, traces[at]!)))?.[1],
   };
 }
 

@@ -55,6 +55,8 @@ export function followPresses({ target }: Event): void {
 const pressed = new Set<string>();
 /** Whether the last of them went well. */
 let last = Promise.resolve(true);
+/** Resolves once what was pressed before is done. */
+export const untilDone = (): Promise<unknown> => last;
 
 /**
  * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but

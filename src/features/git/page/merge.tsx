@@ -9,8 +9,9 @@ import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import type { ResolveStrategy } from '../channels.ts';
-import { act, saveTyped } from './actions.ts';
+import type { ResolveStrategy, Underway } from '../channels.ts';
+import { isConflict, nameOf } from '../status.ts';
+import { act, saveTyped, untilDone } from './actions.ts';
 import { Path } from './files.tsx';
 import { changedFiles, repository } from './state.ts';
 
@@ -31,20 +32,38 @@ async function merge(): Promise<void> {
   );
 }
 
-async function continueMerge(): Promise<void> {
+async function continueMerge(what: Underway): Promise<void> {
   if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
   if (!(await markEdited())) return;
   await act(
-    { doing: 'Continuing merge…', done: 'Merge completed', failed: 'Continue merge failed' },
+    {
+      doing: `Continuing ${what}…`,
+      done: `${nameOf(what)} completed`,
+      failed: `Continue ${what} failed`,
+    },
     desktopIDE.gitMergeContinue,
   );
 }
 
-async function abortMerge(): Promise<void> {
+async function abortMerge(what: Underway): Promise<void> {
+  if (what === 'rebase' && !(await mayLoseEdits())) return;
   await act(
-    { doing: 'Aborting merge…', done: 'Merge aborted', failed: 'Abort merge failed' },
+    { doing: `Aborting ${what}…`, done: `${nameOf(what)} aborted`, failed: `Abort ${what} failed` },
     desktopIDE.gitMergeAbort,
   );
+}
+
+/** The others leave alone what has been changed beside them. */
+async function mayLoseEdits(): Promise<boolean> {
+  const edited = changedFiles.peek().filter(({ status }) => !isConflict(status) && /^.[MD]/.test(status));
+  if (!edited.length) return true;
+  const names = new Intl.ListFormat('en').format(edited.map(({ filePath }) => filePath));
+  return confirm({
+    title: 'Abort the rebase?',
+    message: `What has been changed in ${names} since it began would be lost.`,
+    confirmLabel: 'Abort',
+    danger: true,
+  });
 }
 
 async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
@@ -65,7 +84,9 @@ const settle = (filePath: string, strategy: ResolveStrategy) =>
 
 /** Where all files in conflict have been edited, "Continue" means them too: a click decides. */
 async function markEdited(): Promise<boolean> {
-  const { conflicts } = repository.peek()!.merge;
+  // One may have been settled only just now.
+  await untilDone();
+  const { conflicts = [] } = await desktopIDE.gitMergeStatus();
   const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
   if (!files.length || !files.every((file) => 'text' in file && !holdsMarks(file.text))) return true;
   const names = new Intl.ListFormat('en').format(conflicts);
@@ -155,11 +176,11 @@ export function Merge() {
 
 /** What git leaves to the person, while there is something. */
 export function Waiting() {
-  const { mergeInProgress, conflicts, canContinue, summary } = repository.value!.merge;
-  if (!mergeInProgress && !conflicts.length) return null;
+  const { underway, conflicts, canContinue, summary } = repository.value!.merge;
+  if (!underway && !conflicts.length) return null;
   return (
     <section class="git-waiting" aria-label="Merge & conflicts">
-      {mergeInProgress && (
+      {underway && (
         <>
           <p data-tone={conflicts.length ? 'danger' : 'warn'}>{summary}</p>
           <div class="git-row git-equal">
@@ -167,23 +188,25 @@ export function Waiting() {
               type="button"
               id="gitMergeContinueBtn"
               class={canContinue ? 'primary' : ''}
-              data-tip="Finish merge after conflicts are resolved"
-              onClick={continueMerge}
+              data-tip={`Finish ${underway} after conflicts are resolved`}
+              onClick={() => continueMerge(underway)}
             >
               Continue
             </button>
             <button
               type="button"
               id="gitMergeAbortBtn"
-              data-tip="Abort merge and restore pre-merge state"
-              onClick={abortMerge}
+              data-tip={`Abort ${underway} and restore pre-${underway} state`}
+              onClick={() => abortMerge(underway)}
             >
               Abort
             </button>
           </div>
         </>
       )}
-      {conflicts.length > 0 && <Conflicts paths={conflicts} />}
+      {conflicts.length > 0 && (
+        <Conflicts paths={conflicts} ways={underway === 'rebase' ? WAYS_OF_REBASE : WAYS} />
+      )}
     </section>
   );
 }
@@ -197,7 +220,19 @@ const WAYS = [
   ['mark-resolved', 'Mark', 'Mark as resolved after manual edit'],
 ] as const;
 
-function Conflicts({ paths }: { readonly paths: readonly string[] }) {
+/** There git means the others' commits by "ours". */
+const WAYS_OF_REBASE = [
+  ['ours', 'Mine', 'Keep the version of your own commit'],
+  ['theirs', 'Theirs', 'Take the version of the commits below it'],
+  WAYS[2],
+] as const;
+
+interface ConflictsProps {
+  readonly paths: readonly string[];
+  readonly ways: typeof WAYS | typeof WAYS_OF_REBASE;
+}
+
+function Conflicts({ paths, ways }: ConflictsProps) {
   return (
     <ul class="git-conflicts" aria-label="Conflict files">
       {paths.slice(0, MOST_SHOWN).map((path) => (
@@ -210,7 +245,7 @@ function Conflicts({ paths }: { readonly paths: readonly string[] }) {
             <button type="button" onClick={() => open(path)}>
               Open
             </button>
-            {WAYS.map(([strategy, label, tip]) => (
+            {ways.map(([strategy, label, tip]) => (
               <button key={strategy} type="button" data-tip={tip} onClick={() => resolve(path, strategy)}>
                 {label}
               </button>

@@ -101,7 +101,7 @@ async function push(): Promise<void> {
 }
 
 function syncTone(summary: string): Tone {
-  if (/conflict|merge in progress/i.test(summary)) return 'danger';
+  if (/conflict|in progress/i.test(summary)) return 'danger';
   if (/behind|ahead|unavailable/i.test(summary)) return 'warn';
   return /in sync/i.test(summary) ? 'ok' : 'muted';
 }

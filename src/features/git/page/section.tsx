@@ -88,7 +88,7 @@ function RepositoryState() {
       branch || 'detached',
       // All of it is staged, not only what lies in the open folder.
       !isSamePath(root, folder.value) && `in ${basename(root)}`,
-      merge.mergeInProgress && 'merge in progress',
+      merge.underway && `${merge.underway} in progress`,
     ];
     return <State tone={merge.mergeInProgress ? 'warn' : 'ok'}>{parts.filter(Boolean).join(' · ')}</State>;
   }
