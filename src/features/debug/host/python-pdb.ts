@@ -1,8 +1,11 @@
 /** `pdb`: its prompt takes Python, which can ask the debugger itself. */
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { realPath } from '../../../real-path.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
+import { pythonTarget } from '../../run/host/python.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import { type Debugger, MARKER } from './debugger.ts';
 import { scriptNamed } from './scripts.ts';
 
@@ -34,7 +37,8 @@ export const pythonPdb: Debugger = {
   launch(target, args) {
     const start = join(folder(), 'start.py');
     writeFileSync(start, scriptNamed('pdb-start.py'));
-    return { command: ['python3', '-u', start, target, ...args] };
+    const file = pythonTarget(target, realPath(activeWorkspace()));
+    return { command: ['python3', '-u', start, ...file, ...args] };
   },
   prompt: '(Pdb) ',
   goesOn: true,

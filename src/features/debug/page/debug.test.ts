@@ -21,6 +21,8 @@ async function open(files: Record<string, string>) {
     ...(await import('../../context/redact.ts')),
     ...(await import('../../workbench/page/places.ts')),
     ...(await import('../../workbench/page/panel.ts')),
+    ...(await import('../../workbench/page/commands.ts')),
+    ...(await import('./install.tsx')),
   }));
   page.breakpoints.followBreakpoints();
   await page.desktopIDE.openWorkspace({ folderPath: folder });
@@ -159,6 +161,27 @@ test.each([
   breakpoints.toggleBreakpoint((await documents.openFileByPath(join(folder, name)))!, at);
   await debug.startDebugging();
   await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(stops);
+});
+
+test('F5 stops at a breakpoint in another file of the program, which is a part of the open folder', async () => {
+  const page = await open({
+    'shop/__init__.py': '',
+    'shop/main.py': 'from shop.price import total\nprint(total(2))',
+    'shop/price.py': 'def total(count):\n    return count * 5',
+    'a.js': '',
+  });
+  const { debug, documents, breakpoints, folder } = page;
+  page.installDebug();
+  const openFile = async (name: string) => (await documents.openFileByPath(join(folder, name)))!;
+  breakpoints.toggleBreakpoint(await openFile('shop/price.py'), 2);
+  await openFile('a.js');
+  expect(page.canRun('debug-current-file')).toBe(false);
+  await openFile('shop/main.py');
+  await page.runCommand('debug-current-file');
+  await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
+  await debug.act('cont');
+  await expect.poll(() => debug.isActive.value).toBe(false);
+  expect(debug.shown.output.text()).toMatch(/^10\n/m);
 });
 
 test('a password that the program asks for does not show in the console, which prompts take along', async () => {

@@ -6,15 +6,19 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { focusedLine } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
+import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { followBreakpoints, hasDebugger, linesIn, toggleBreakpoint } from './breakpoints.ts';
+import { allBreakpoints, followBreakpoints, hasDebugger, linesIn, toggleBreakpoint } from './breakpoints.ts';
 
-/** In the file that one works in, where a debugger can stop at it. */
+/** In the file that one works in, or in another that its program may use, where a debugger can stop at it. */
 function hasBreakpoint(): boolean {
   const document = currentDocument.value;
-  return document !== undefined && linesIn(document.path).length > 0 && hasDebugger(document);
+  const places = new Set(allBreakpoints().map(({ filePath }) => filePath));
+  if (!document || !places.size || !hasDebugger(document)) return false;
+  const runtime = runtimeOf(document.path, document.read());
+  return places.has(document.path) || [...places].some((path) => detectRuntimeFromPath(path) === runtime);
 }
 
 /** Who goes on to another file means this one, and who writes on the text as it is now. */

@@ -9,7 +9,8 @@ pdb.Pdb.__init__ = functools.partialmethod(pdb.Pdb.__init__, readrc=False)
 pdb.Pdb.modules = {name: value for name, value in globals().items() if type(value) is type(sys)}
 
 # The program may mean its own by such a name.
-place = os.path.dirname(os.path.realpath(sys.argv[1]))
+if sys.argv[1] == '-m': place = sys.path[0] = os.getcwd()
+else: place = os.path.dirname(os.path.realpath(sys.argv[1]))
 own = {}
 for name in set(sys.modules) - before:
     path = os.path.join(place, name.partition('.')[0])

@@ -12,6 +12,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
 import { compileWithClasses } from './java.ts';
+import { pythonTarget } from './python.ts';
 import type { Launch } from './slot.ts';
 
 type List = Exclude<Command, string>;
@@ -35,7 +36,8 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const classes = isThere && runtime.id === 'java' && (await launchWithClasses(target, signal));
     if (classes) return classes;
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
-    return { command: [tool, ...first, path, ...args], folder, problem };
+    const file = runtime.id === 'python' ? pythonTarget(path, folder) : [path];
+    return { command: [tool, ...first, ...file, ...args], folder, problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
   if (/\.h(pp)?$/i.test(path)) {

@@ -312,6 +312,24 @@ test("python: the project's own Python runs its programs, and nothing else start
   expect(await debugged).toMatchObject({ chunk: expect.stringMatching(/^own -u .*start\.py /) });
 });
 
+test('python: a file that imports from the open folder is a part of that, and any other runs alone', async () => {
+  const { run, output, ends } = await open({
+    'shop/__init__.py': '',
+    'shop/price.py': 'price = 5',
+    'shop/main.py': 'from shop.price import price\nfrom . import price as own\nprint(own.__name__, price)',
+    'tools/show.py': 'import sys\nfrom shop import price\nprint(price.price, sys.argv[1:])',
+    'tools/near.py': 'near = 1',
+    'tools/alone.py': 'import json, sys\nimport near\nprint(near.near, __file__[-15:])',
+    'json.py': '',
+  });
+  for (const name of ['shop/main.py', 'tools/show.py', 'tools/alone.py']) {
+    const count = ends.length;
+    await run(name, 'python', 'x');
+    await expect.poll(() => ends.length).toBe(count + 1);
+  }
+  expect(output()).toBe("shop.price 5\n5 ['x']\n1 /tools/alone.py\n");
+});
+
 test('a program is asked for its version where others can leave it no settings', async () => {
   const { desktopIDE, folder } = await open({ 'a.lua': '', 'bin/lua': '#!/bin/sh\nls -ld . > "$0.place"\n' });
   const program = join(folder, 'bin/lua');
