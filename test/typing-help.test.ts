@@ -269,6 +269,17 @@ test('a double click takes a word alone, and what is typed over a quotation take
   await expect.poll(() => line()).toBe('„auch“');
 });
 
+test('a bracket that begins what one writes in the place of a word closes with that', async () => {
+  await start({ 'a.py': 'at = page * size' });
+  await open('a.py');
+  await app.page
+    .locator('#editorArea .view-line')
+    .getByText('page')
+    .dblclick({ position: { x: 50, y: 8 } });
+  await app.page.keyboard.type('(page - 1)', { delay: 20 });
+  await expect.poll(() => line()).toBe('at = (page - 1) * size');
+});
+
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;

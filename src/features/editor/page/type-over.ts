@@ -1,23 +1,50 @@
 /**
  * What is typed over a selection. Whole lines, as a triple click selects them, leave their last line break: else the next line
  * would come up. And a quotation mark or a bracket stands around a word; but lines, a quotation and a tag are written anew, and
- * the second sign of the pair would stay behind.
+ * the second sign of the pair would stay behind. So it would where something else follows, as in "(page - 1)" over "page".
  */
 import type * as Monaco from 'monaco-editor/editor.js';
 
 /** What the component's types leave out. */
 interface Typed extends Monaco.editor.IStandaloneCodeEditor {
   onWillType(hear: (text: string) => void): void;
+  onDidType(hear: (text: string) => void): void;
 }
 
 /** Where "<" has a pair. */
 const WITH_TAGS = /^(?:html|xml|markdown|plaintext)$/;
 
 export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): void {
+  /** What has got signs around it with the last key: only that leaves a selection. */
+  let surrounded: { readonly sign: string; readonly version: number } | undefined;
+  let isWrittenAnew = false;
+  (editor as Typed).onDidType((sign) => {
+    const isLeft = !editor.getSelection()?.isEmpty();
+    surrounded = isLeft ? { sign, version: editor.getModel()!.getVersionId() } : undefined;
+  });
+
+  /** Types the first sign again, over all of it: the second one then gives way to the person's own. */
+  function writeAnew(sign: string): void {
+    const { startLineNumber, startColumn, endLineNumber, endColumn } = editor.getSelection()!;
+    editor.setSelection({
+      startLineNumber,
+      startColumn: startColumn - 1,
+      endLineNumber,
+      endColumn: endColumn + 1,
+    });
+    isWrittenAnew = true;
+    editor.trigger('keyboard', 'type', { text: sign });
+    isWrittenAnew = false;
+  }
+
   (editor as Typed).onWillType((typed) => {
     const model = editor.getModel();
     const [selection, ...others] = editor.getSelections() ?? [];
     if (!model || !selection || selection.isEmpty()) return;
+    if (isWrittenAnew) return editor.updateOptions({ autoSurround: 'never' });
+    if (surrounded?.version === model.getVersionId() && !others.length && !/^["'`([{<]$/.test(typed)) {
+      return writeAnew(surrounded.sign);
+    }
     const { startLineNumber, startColumn, endLineNumber, endColumn } = selection;
     const start = { startLineNumber, startColumn };
     const first = model.getValueInRange({
