@@ -304,6 +304,7 @@ test('in a line of megabytes, and in one that becomes long under the keys', {
   for (const name of ['huge.json', 'long.json'] as const) {
     await openFile(app, name);
     await app.page.keyboard.type('letters of a long line');
+    await app.page.keyboard.press('Control+Space');
     await app.page.keyboard.press('Control+s');
     await isSaved(app, name);
     expect(read(app, `shop/${name}`).slice(files[`shop/${name}`].length)).toBe('letters of a long line');

@@ -15,6 +15,8 @@ const WITH_TAGS = ['html', 'xml'];
 const OF_SENTENCES = ['html', 'markdown'];
 /** Here one names a value, and a starter is a statement of its own. */
 const BEFORE_VALUE = /(?:[=(,?&|+[]|\breturn)\s*$/;
+/** Of what stands before the cursor: to look through a line of megabytes would keep the page for good. */
+const MOST_BEFORE = 200;
 
 export function registerOffers({ languages, Range }: typeof Monaco): void {
   const { Snippet, Property } = languages.CompletionItemKind;
@@ -32,7 +34,8 @@ export function registerOffers({ languages, Range }: typeof Monaco): void {
         async provideCompletionItems(model: Model, position: Monaco.Position) {
           const { lineNumber, column } = position;
           const kind = await textKindAt(model, position);
-          const line = model.getLineContent(lineNumber).slice(0, column - 1);
+          const start = Math.max(1, column - MOST_BEFORE);
+          const line = model.getValueInRange(new Range(lineNumber, start, lineNumber, column));
           const word = typed.exec(line)?.[0] ?? '';
           // "Spaß" ends in no such word, and "Größe" in a part of one.
           const isWhole = model.getWordUntilPosition(position).word.length <= word.length;
