@@ -220,6 +220,61 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     .toBe(true);
 });
 
+test("a page of the project's server loads again once a file was saved, where nothing is lost", async () => {
+  const { page } = app;
+  const sent: string[] = [];
+  const own = createServer(({ method, url }, response) => {
+    if (url === '/line')
+      return void response.writeHead(200, { 'content-type': 'text/event-stream' }).write('\n');
+    if (url !== '/favicon.ico') sent.push(`${method} ${url}`);
+    const line =
+      url === '/live'
+        ? "<script>new EventSource('/line').onopen = () => (document.title = 'on')</script>"
+        : '';
+    response.setHeader('content-type', 'text/html');
+    response.end(
+      `<h1>${sent.length}</h1><form method="post" action="/sent"><button>Send</button></form>${line}`,
+    );
+  });
+  const at = `http://localhost:${await listen(own)}`;
+  const frame = page.frameLocator('iframe');
+  const save = async () => {
+    await page.locator('#editorArea .view-lines').click();
+    await page.keyboard.type(' ');
+    await page.keyboard.press('Control+s');
+  };
+  const loaded = async (path: string) => {
+    await expect.poll(() => sent.at(-1)).toBe(`GET ${path}`);
+    await expect.poll(() => frame.getByRole('heading').textContent()).toBe(String(sent.length));
+  };
+  try {
+    await page.getByRole('treeitem', { name: 'start.js' }).click();
+    await visit(`${at}/plain`);
+    await loaded('/plain');
+    const before = sent.length;
+    await save();
+    await expect.poll(() => sent.length).toBe(before + 1);
+
+    // It hears of changes by itself, or would send again what somebody has entered.
+    await visit(`${at}/live`);
+    await loaded('/live');
+    await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('live');
+    const stays = async () => {
+      const known = sent.length;
+      await save();
+      await page.waitForTimeout(2_000);
+      expect(sent.slice(known)).toEqual([]);
+    };
+    await stays();
+    await frame.getByRole('button').click();
+    await expect.poll(() => sent.at(-1)).toBe('POST /sent');
+    await stays();
+  } finally {
+    own.closeAllConnections();
+    own.close();
+  }
+});
+
 test('what one types right after a chord goes where that leads, also while the page still hears the keys', async () => {
   const { page } = app;
   const busy = 'for (const end = Date.now() + 300; Date.now() < end; );';

@@ -16,11 +16,14 @@ export const shellChannels = {
   ),
   /** Leads a watched frame elsewhere; whatever was on its way there comes no more. */
   loadWebView: request<{ readonly view: string; readonly address: string }>('ide:load-web-view', 'as is'),
-  /** False where the page has to load the address again itself. */
-  reloadWebView: request<{ readonly view: string }, { readonly reloaded: boolean }>(
-    'ide:reload-web-view',
-    'as is',
-  ),
+  /**
+   * False where the page has to load the address again itself. `unasked`, it stays as it is where it hears of changes by itself,
+   * where somebody writes in it, and where it came with a form: that would be sent again.
+   */
+  reloadWebView: request<
+    { readonly view: string; readonly unasked: boolean },
+    { readonly reloaded: boolean }
+  >('ide:reload-web-view', 'as is'),
   onWebView: push<WebViewEvent>('ide:web-view', 'as is'),
 };
 

@@ -156,7 +156,7 @@ export function openShell(options: ShellOptions): Shell {
     printToPng: (html, width) => printToPng(html, width, printer),
     watchWebView: (window, view, watcher) => windows.watchWebView(window, view, watcher),
     loadWebView: (window, view, address) => windows.loadWebView(window, view, address),
-    reloadWebView: (window, view) => windows.reloadWebView(window, view),
+    reloadWebView: (...asked) => windows.reloadWebView(...asked),
   };
 }
 

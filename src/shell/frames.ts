@@ -44,6 +44,10 @@ interface Frame extends FrameWatcher {
   session?: string | undefined;
   /** The engine's id of that page; none for one that has ended for want of memory, and hears nothing. */
   page?: string | undefined;
+  /** What has brought that page was sent, as a form is. */
+  isSent?: boolean;
+  /** That page holds a line to a server, over which it hears of changes. */
+  isOnLine?: boolean;
 }
 
 export interface Frames {
@@ -51,7 +55,7 @@ export interface Frames {
   watch(session: string, name: string, watcher: FrameWatcher): Promise<void>;
   load(session: string, name: string, address: string): void;
   /** False while it shows no page from elsewhere. */
-  reload(session: string, name: string): Promise<boolean>;
+  reload(session: string, name: string, unasked?: boolean): Promise<boolean>;
 }
 
 export function watchFrames(pipe: Pipe): Frames {
@@ -132,6 +136,7 @@ export function watchFrames(pipe: Pipe): Frames {
       signIns.stay(frameId);
       return goOn();
     }
+    frame.isSent = request.method !== 'GET';
     if (asksForPassword(paused)) fail('PasswordMissing');
     await files.begin(paused);
     return forbidsFraming(paused) ? letIn(pipe, paused, session) : goOn();
@@ -150,6 +155,7 @@ export function watchFrames(pipe: Pipe): Frames {
     const known = watched.get(frame.id);
     if (!session || !known || !isOf(frame.id, session)) return;
     known.page = frame.loaderId;
+    known.isOnLine = false;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     tell(frame.id, { kind: 'moved', address });
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
@@ -159,6 +165,13 @@ export function watchFrames(pipe: Pipe): Frames {
       const cacheDisabled = IN_TURNS.test(new URL(address).hostname);
       void pipe.send('Network.setCacheDisabled', { cacheDisabled }, session).catch(() => {});
     }
+  });
+  const noteLine = (session: string | undefined) => {
+    for (const frame of watched.values()) if (session && frame.session === session) frame.isOnLine = true;
+  };
+  pipe.on('Network.webSocketCreated', (_, session) => noteLine(session));
+  pipe.on('Network.requestWillBeSent', ({ type }, session) => {
+    if (type === 'EventSource') noteLine(session);
   });
   /** Until the frame goes on. The scripts run in a world of their own, which the page does not see. */
   async function hearPerson(frameId: string, session: string): Promise<void> {
@@ -210,15 +223,20 @@ export function watchFrames(pipe: Pipe): Frames {
       // It answers once the page does.
       void pipe.send('Page.navigate', { frameId, url }, session).catch(() => {});
     },
-    async reload(session, name) {
+    async reload(session, name, unasked = false) {
       const [, frame] = find(session, name) ?? [];
       if (!frame?.session || !frame.page) return false;
+      if (unasked && (frame.isSent || frame.isOnLine)) return true;
       void endLoop(pipe, frame);
-      await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
+      const expression = `${unasked && IS_WRITTEN_IN} || location.reload()`;
+      await pipe.send('Runtime.evaluate', { expression }, frame.session);
       return true;
     },
   };
 }
+
+const IS_WRITTEN_IN =
+  "(document.hasFocus() && document.activeElement?.matches('input, textarea, select, [contenteditable]'))";
 
 /** Hosts of this machine, where one project's server follows the other: what was kept of the one would show in the other. */
 const IN_TURNS = /^(?:(?:.+\.)?localhost\.?|[\d.]+|\[.+\])$/;

@@ -56,8 +56,8 @@ export function registerShell({ bridge, shell, docs, mayShow }: ShellHost): void
     await shell.loadWebView(window, view, address);
     return {};
   });
-  handle(shellChannels.reloadWebView, async ({ view }, window) => ({
-    reloaded: await shell.reloadWebView(window, view),
+  handle(shellChannels.reloadWebView, async ({ view, unasked }, window) => ({
+    reloaded: await shell.reloadWebView(window, view, unasked),
   }));
 
   handle(shellChannels.openDocs, async () => {

@@ -47,7 +47,7 @@ export interface Shell {
   /** Leads a watched frame to an address, past whatever is on its way there. */
   loadWebView(window: PageWindow, view: string, address: string): Promise<void>;
   /** Loads a watched frame's page again, which stays where it was scrolled to; false where that cannot be done. */
-  reloadWebView(window: PageWindow, view: string): Promise<boolean>;
+  reloadWebView(window: PageWindow, view: string, unasked: boolean): Promise<boolean>;
 }
 
 export interface FrameWatcher {

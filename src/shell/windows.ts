@@ -180,8 +180,8 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       }),
     loadWebView: (page, view, address) =>
       withWindow(page, async ({ session }) => frames?.load(session, view, address)),
-    reloadWebView: (page, view) =>
-      withWindow(page, async ({ session }) => (await frames?.reload(session, view)) ?? false),
+    reloadWebView: (page, view, unasked) =>
+      withWindow(page, async ({ session }) => (await frames?.reload(session, view, unasked)) ?? false),
     invitation: () => '',
     async end() {
       const browser = await started.catch(() => undefined);

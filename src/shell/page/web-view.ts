@@ -6,8 +6,8 @@ import { TAKES_KEYBOARD, type WebViewEvent } from '../channels.ts';
 export interface WebView {
   /** An http or https address, or `about:blank`. */
   load(address: string): void;
-  /** The page that is on show, wherever its links have led. */
-  reload(): Promise<void>;
+  /** The page that is on show, wherever its links have led. `unasked`, only where nothing is lost. */
+  reload(unasked?: boolean): Promise<void>;
   readonly address: string;
   close(): void;
 }
@@ -94,11 +94,12 @@ export async function openWebView(
   };
   return {
     load,
-    async reload() {
+    async reload(unasked = false) {
       // Put into the page anew it loads anew, also where the address names a place in the page; but the engine then
       // knows it no more.
-      if (!watched) return place.append(frame);
-      if (isLeaving || !(await desktopIDE.reloadWebView({ view })).reloaded) load(address);
+      if (!watched) return unasked ? undefined : place.append(frame);
+      if (isLeaving && unasked) return;
+      if (isLeaving || !(await desktopIDE.reloadWebView({ view, unasked })).reloaded) load(address);
     },
     get address() {
       return address;

@@ -16,6 +16,7 @@ import {
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
+import { rewritten } from '../../editor/page/events.ts';
 import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/page/hands.ts';
 import { saveDocument } from '../../editor/page/saving.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
@@ -180,6 +181,7 @@ function remember(changes: FileChange[], change: FileChange): void {
 }
 
 async function finishBatch(changes: readonly FileChange[], isFree: Free): Promise<void> {
+  rewritten.tell();
   await lookForUndoable();
   const first = changes.find(({ after }) => after !== undefined);
   if (!first) return;
@@ -254,6 +256,7 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
   });
   await lookForUndoable();
   if (!answer.ok) throw new Error(answer.message);
+  rewritten.tell();
   await reloadOpenEditorsAfterAiDiskChange(answer.restored);
   const [restored, kept] = [[...answer.restored], [] as string[]];
   for (const path of answer.kept)

@@ -5,6 +5,7 @@ import type { OpenDocument } from './document.ts';
 export const edited = openNews<[OpenDocument]>();
 export const saved = openNews<[OpenDocument]>();
 export const savedAs = openNews<[OpenDocument]>();
+export const rewritten = openNews();
 export const opened = openNews<[OpenDocument]>();
 export const shown = openNews<[OpenDocument]>();
 export const discarded = openNews<[OpenDocument]>();
@@ -13,6 +14,8 @@ export const moved = openNews<[{ readonly from: string; readonly to: string }]>(
 export const onEdited = edited.on;
 /** A document has reached the disk. */
 export const onSaved = saved.on;
+/** The agent, an undo or a replacement has changed files, open or not. */
+export const onRewritten = rewritten.on;
 /** A document was written to a file that the user picked for it: the folder may hold a new file. */
 export const onSavedAs = savedAs.on;
 /** A file was opened, or its open tab was asked for again. */

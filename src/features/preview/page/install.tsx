@@ -3,7 +3,7 @@ import { Eye } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
-import { onMoved } from '../../editor/page/events.ts';
+import { onMoved, onRewritten, onSaved } from '../../editor/page/events.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -13,6 +13,7 @@ import {
   forget,
   hearFiles,
   hearOfServer,
+  hearSaved,
   isOpen,
   openDevServer,
   openDevServerInBrowser,
@@ -59,6 +60,8 @@ export function installPreview(): void {
   });
   followWidth();
   desktopIDE.onServedFilesChanged(hearFiles);
+  onSaved(hearSaved);
+  onRewritten(hearSaved);
   onMoved(followMoved);
   desktopIDE.onServerNamed(hearOfServer);
   folder.subscribe(forget);

@@ -84,8 +84,8 @@ function Page({ onWidth }: { onWidth: (px: number) => void }) {
     const opening = openWebView(element, 'Preview', hear).then((view) => {
       if (isGone) return view.close();
       const end = effect(() => {
-        const { address, isAnew } = order.value;
-        if (isAnew || (address === view.address && address !== 'about:blank')) void view.reload();
+        const { address, isAnew, isUnasked } = order.value;
+        if (isAnew || (address === view.address && address !== 'about:blank')) void view.reload(isUnasked);
         else view.load(address);
       });
       stop = () => {

@@ -53,6 +53,8 @@ export interface Order {
   readonly address: string;
   /** The page on show, wherever its links have led, loads again instead. */
   readonly isAnew?: boolean;
+  /** Nobody has asked for that: what the person has entered there stays. */
+  readonly isUnasked?: boolean;
 }
 
 const MIN_WIDTH = 280;
@@ -272,7 +274,7 @@ export function reloadCurrent({ isSilent = false } = {}): void {
   // What could not be shown may be there by now.
   if (problem.peek())
     return void (isFollowing ? openDevServer({ isSilent }) : navigate(currentUrl.peek(), { isSilent }));
-  order.value = { ...order.peek(), isAnew: true };
+  order.value = { address: order.peek().address, isAnew: true };
   if (!isSilent) showStatus('Live preview refreshed');
 }
 
@@ -384,6 +386,20 @@ export const hearFiles = (): void =>
   whenNobodyTypes(() => {
     if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
   });
+
+const OF_THIS_MACHINE = /^https?:\/\/(?:localhost|127\.[\d.]+|\[::1\])(?:[:/]|$)/;
+/** So long, in ms, many a server needs to begin anew with what was changed. */
+const RESTART_MS = 1_200;
+let refreshing: ReturnType<typeof setTimeout> | undefined;
+
+/** Files were saved. What a server writes by itself does not count: a page that loads again may be why it does. */
+export function hearSaved(): void {
+  clearTimeout(refreshing);
+  refreshing = setTimeout(() => {
+    if (!isShowingPage() || !OF_THIS_MACHINE.test(currentUrl.peek())) return;
+    order.value = { address: order.peek().address, isAnew: true, isUnasked: true };
+  }, RESTART_MS);
+}
 
 /** The person has renamed the file of the page on show, or a folder around it: the preview goes along. */
 export async function followMoved(move: { readonly from: string; readonly to: string }): Promise<void> {

@@ -10,6 +10,7 @@ import {
   reloadOpenEditorsAfterAiDiskChange,
   unsavedUnder,
 } from '../../editor/page/documents.ts';
+import { rewritten } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
@@ -145,6 +146,7 @@ async function whileReplacing(run: (root: string) => Promise<void>): Promise<voi
   isReplacing = true;
   try {
     await run(root);
+    rewritten.tell();
     await reloadOpenEditorsAfterAiDiskChange(documentsUnder(root).map(({ path }) => path));
   } finally {
     isReplacing = false;
