@@ -373,6 +373,7 @@ test('after an address the keyboard is with the page, also where that does not l
   if (!(await address.isVisible())) await page.keyboard.press('Control+Shift+V');
   const at = `localhost:${(server.address() as AddressInfo).port}`;
   const heading = page.frameLocator('iframe').getByRole('heading');
+  const isAtAddress = () => address.evaluate((it) => it === document.activeElement);
   // A press marks the address that was gone to, and the next one takes its place.
   for (const typed of ['localhost:9', at]) {
     await address.click();
@@ -380,6 +381,9 @@ test('after an address the keyboard is with the page, also where that does not l
     await page.keyboard.press('Enter');
     await expect.poll(() => address.inputValue()).toBe(`http://${typed}/`);
   }
+  await heading.click();
+  await page.keyboard.press('Control+l');
+  await expect.poll(isAtAddress).toBe(true);
   await heading.click();
   await heading.evaluate(() => open('http://localhost:9/', '_self'));
   await page.locator('.preview-nothing').waitFor();
@@ -451,6 +455,14 @@ test('a page there begins no mail and no call before one of its addresses is pre
   const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n').sort();
   await expect.poll(told).toEqual(addresses);
   expect(await frame.getByRole('link').count()).toBe(2);
+});
+
+test('a page there asks nobody to open the application, in whatever frame', async () => {
+  await show('open.html', '<iframe src="kuv-ide://open"></iframe>');
+  // The engine refuses the address itself: it would ask in a window that no test sees.
+  await expect
+    .poll(() => app.page.frames().map((frame) => frame.url()))
+    .toContain('chrome-error://chromewebdata/');
 });
 
 test('a page that was pressed takes the keyboard back from nobody', async () => {

@@ -212,6 +212,8 @@ const PREFERENCES: JsonObject = {
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
+  // A page in the preview that leads there would have it ask whether to open what is open already.
+  policy: { url_blocklist: ['kuv-ide:*'] },
   sharing_hub: { desktop_sharing_hub_enabled: false },
   // Without a toolbar it would cover the corner of the page.
   download_bubble: { partial_view_enabled: false },

@@ -8,6 +8,7 @@ import { addCommands, chordText, runCommand } from '../../workbench/page/command
 import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import {
+  focusAddress,
   followMoved,
   followWidth,
   forget,
@@ -36,6 +37,12 @@ export function installPreview(): void {
       label: 'Reload Live Preview',
       enabled: () => isOpen.value,
       run: () => reloadCurrent(),
+    },
+    {
+      id: 'focus-preview-address',
+      label: 'Edit Address in Live Preview',
+      enabled: () => isOpen.value,
+      run: focusAddress,
     },
     {
       id: 'open-dev-server-preview',

@@ -217,6 +217,12 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
 /** For who reads there and has nothing to type into: F5 and Ctrl+W mean the page, and the next press on the address all of it. */
 export const focusPreview = (): void => document.querySelector<HTMLElement>('.preview-foot')?.focus();
 
+export function focusAddress(): void {
+  const address = document.querySelector<HTMLInputElement>('.preview-address input');
+  address?.focus();
+  address?.select();
+}
+
 function fail(why: Problem, foot: string): void {
   problem.value = why;
   isLoading.value = false;
