@@ -104,7 +104,7 @@ test('what a prompt takes along by itself stays in the folder, and the log says 
   await says('AGENTS.md leads out of this folder: it is never sent to the AI');
   expect(context.project_rules).toBe(`# Project rules (.cursorrules)\n${OWN}`);
   await says(/^Sent with your prompt: .*\.cursorrules/);
-  await says(/^Sent for the search index, now and when they change, of lists only the columns: /);
+  await says(/^Sent for the search index, again with later prompts where they change: /);
   const told = await app.page.getByText('AGENTS.md leads out').count();
   await askFor('explain the project in short');
   expect(await app.page.getByText('AGENTS.md leads out').count()).toBe(told);
@@ -194,8 +194,12 @@ test('a plan, the search index, a commit message, help with an error', async () 
   await button('Composer Agent').click();
   await expect.poll(() => platform.requests('sorvik/composer-agent/plan').length).toBe(1);
 
-  await app.desktopIDE.ragRebuild();
-  expect(platform.requests('sorvik/rag/embed').length).toBeGreaterThan(0);
+  writeFileSync(join(folder, 'late.py'), 'late()');
+  const embed = async () => {
+    await app.desktopIDE.ragRebuild();
+    return platform.requests('sorvik/rag/embed').length;
+  };
+  await expect.poll(embed).toBeGreaterThan(0);
 
   execFileSync('git', ['add', '.'], { cwd: folder });
   const { buildGitCommitMessagePrompt } = await import('../git/commit-subject.ts');

@@ -16,7 +16,7 @@ const REASONS = {
   outside: 'leads out of this folder: it is never sent to the AI',
   secrets: 'may hold secrets: it is never sent to the AI',
   'not own': 'belongs to a package or to Git: it is never sent to the AI',
-  data: 'holds data or notes: all of it is sent to the AI only when your prompt names it',
+  unasked: 'stays here: only code is sent to the AI before you open or name a file',
 };
 export type KeptBack = keyof typeof REASONS;
 

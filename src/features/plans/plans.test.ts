@@ -18,7 +18,7 @@ const read = (path: string) => readFileSync(join(project, path), 'utf8');
 const CART = 'export function total(items) {\n  let sum = 0;\n  return sum;\n}\n';
 
 async function openShop(name: string): Promise<void> {
-  project = await app.openProject(name, { 'cart.js': CART, 'notes.md': '`npm start`\npassword: hunter22\n' });
+  project = await app.openProject(name, { 'cart.js': CART, 'notes.py': '`npm start`\npassword: hunter22\n' });
 }
 
 async function plan(message: string, ...answers: Answer[]): Promise<void> {
@@ -64,7 +64,7 @@ beforeEach(async () => {
 test('the platform gets the files once, and again when they have changed or it no longer knows them', async () => {
   await plan('split the shop', planned([newFile('a.js')]));
   await says('1 proposed file change');
-  await says('Sent with your prompt: cart.js, notes.md');
+  await says('Sent with your prompt: cart.js, notes.py');
   const { codebase_bundle } = platform.requests(PLAN)[0]!.body as Record<string, string>;
   expect(codebase_bundle).toContain('password: [REDACTED]');
 
@@ -99,7 +99,7 @@ test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
   await says(sentence);
   await button('Composer Agent').waitFor();
   expect(await app.page.getByText('Composer review').count()).toBe(0);
-  expect(readdirSync(project).sort()).toEqual(['cart.js', 'notes.md']);
+  expect(readdirSync(project).sort()).toEqual(['cart.js', 'notes.py']);
 });
 
 test('what is typed while it is planned is the next prompt, and a plan that fails gives its own back', async () => {
@@ -213,7 +213,7 @@ test('a plan of six files goes on after the host was killed', async () => {
     'cart.js',
     'd.js',
     'e.js',
-    'notes.md',
+    'notes.py',
   ]);
   expect(read('cart.js').match(/let tax/g)).toHaveLength(1);
   expect(read('cart.js')).toContain('return sum + tax;');

@@ -46,6 +46,8 @@ export interface CodebaseBundle {
   readonly files: readonly string[];
   /** Not all files fit. */
   readonly truncated: boolean;
+  /** How many texts would have to be shown or named first. */
+  readonly heldBack: number;
 }
 
 export const retrievalChannels = {
@@ -57,8 +59,8 @@ export const retrievalChannels = {
     'ide:rag-search',
     'or empty',
   ),
-  /** Whether git leaves a file of the open folder out. */
-  isLeftOut: request<{ path: string }, { isLeftOut: boolean }>('ide:is-left-out', 'as is'),
+  /** Whether the text of a file goes along with prompts, though nobody shows or names it. */
+  goesUnasked: request<{ path: string }, { isFree: boolean }>('ide:goes-unasked', 'as is'),
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. */

@@ -34,7 +34,7 @@ async function start(files: Record<string, string> = {}, { isSignedIn = true } =
   });
   ({ desktopIDE } = await host.openWindow(async () => ({})));
   folderPath = join(host.home.folder, 'w');
-  write({ 'readme.md': 'A shop.', ...files });
+  write({ 'shop.html': 'A shop.', ...files });
   await desktopIDE.openWorkspace({ folderPath });
 }
 
@@ -81,13 +81,13 @@ test('what speaks of the same thing is found, in texts that may leave the machin
 
 test('what git leaves out stays here, unless the open folder itself lies in such a place', async () => {
   await start({
-    '.gitignore': 'customers/\n*.local.json\n',
-    'customers/2026/march.csv': 'Ada,Vienna',
-    'src/a.local.json': '{"seat":"Vienna"}',
+    '.gitignore': 'customers/\n*.local.js\n',
+    'customers/2026/march.js': 'Ada,Vienna',
+    'src/a.local.js': 'seat("Vienna");',
     'src/a.js': 'shop();',
     // A repository of its own.
-    'parts/till/.gitignore': '/notes.md\n',
-    'parts/till/notes.md': 'Vienna',
+    'parts/till/.gitignore': '/notes.js\n',
+    'parts/till/notes.js': 'Vienna',
   });
   const repository = (folder: string) => execFileSync('git', ['init', '--quiet', folder]);
   repository(folderPath);
@@ -106,56 +106,32 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   expect(embedded().join()).toContain('Vienna');
 });
 
-/** What a description of a service has at each of its addresses. */
-const API = { get: { responses: { 200: { description: 'Found' }, 404: { description: 'Gone' } } } };
-
-test('of lists only the columns go along by themselves, of all else in a project the text', async () => {
-  const people = Array.from({ length: 60 }, (_, at) => ({ id: at, name: `Hilde ${at}` }));
-  const rows = people.map(({ id, name }) => `(${id}, '${name}')`);
-  const cells = [{ source: ['load("beds.csv")\n', 'plot()'], outputs: [{ text: 'Hilde Brandt' }] }];
+test('only code goes along by itself, all texts once somebody has let them', async () => {
   await start({
-    'patients.csv': 'name;q1\nHilde Brandt;dementia\n',
-    'rows.csv': 'Hilde Brandt,Main Street 4\n',
-    'db/dump.sql': `CREATE TABLE people (id INT);\nINSERT INTO people VALUES ${rows.join(',\n')};`,
-    'db/roles.sql': "INSERT INTO roles VALUES (1, 'nurse');",
-    'export.json': JSON.stringify({ people }, null, 2),
-    'page.json': JSON.stringify({
-      count: 60,
-      next: null,
-      results: people.map((one) => ({ ...one, ward: 3 })),
-    }),
-    'users.json': JSON.stringify({
-      users: Object.fromEntries(people.map(({ id, name }) => [id, { nick: name }])),
-    }),
-    'members.txt': `name\tseat\tfee\n${people.map(({ id, name }) => `${name}\t${id}\t9\n`).join('')}`,
-    'api.json': JSON.stringify({
-      openapi: '3.0',
-      paths: Object.fromEntries(people.map(({ id }) => [`/v1/${id}`, API])),
-    }),
-    'ward.log': 'Hilde Brandt has left',
-    'patients.csv.bak': 'Hilde Brandt;dementia',
-    'site.dump': `INSERT INTO people VALUES ${rows.join(',\n')};`,
-    access_log: people.map(({ name }) => `84.12.3.9 - [${name}] "GET /"\n`).join(''),
-    'chat.txt': people.map(({ name }) => `[12.03.26, 10:04] ${name}: I am ill\n`).join(''),
-    'trade.mq5': people.map(({ id }) => `\tfor(i=0; i<${id}; i++)\t{ buy(); }\n`).join(''),
-    'wards.ipynb': JSON.stringify({ cells }),
-    'exercise.txt': 'Write a stack',
-    'docs/install.md': 'Place the pump on level ground',
-    'menu.html': `<table>${'<tr><td>Tea</td></tr>\n'.repeat(12)}</table>`,
-    'days.test.js': `each([${"'2024-05-01', ".repeat(20)}]);`,
+    'patients.csv': 'Hilde Brandt;dementia',
+    'export.json': '{"name":"Hilde"}',
+    'staff.yaml': 'name: Hilde',
+    'backup/dump': 'Hilde',
+    'wards.ipynb': '{"cells":["Hilde"]}',
+    'package.json': '{"name":"ward"}',
+    'index.html': '<p>Ward</p>',
+    'ward.py': 'ward()',
   });
   await desktopIDE.ragRebuild();
-  const { text: bundle = '' } = await desktopIDE.buildComposerBundle({});
-  const columns = ['name;q1\n', 'CREATE TABLE people (id INT);', '"people", "id", "name"', 'plot()'];
-  columns.push('"results", "id", "name", "ward"', '"users", "nick"\n', 'name\tseat\tfee\n');
-  const texts = ['nurse', '"/v1/3"', 'i<59', 'Write a stack', 'level ground', '<td>Tea</td>', "'2024-05-01'"];
-  for (const sent of [embedded().join(), bundle]) {
-    expect([...columns, ...texts].filter((text) => !sent.includes(text))).toEqual([]);
-    expect(sent).not.toMatch(/Hilde (?:\d|Brandt)/);
+  const { text = '', heldBack } = await desktopIDE.buildComposerBundle({});
+  for (const sent of [embedded().join(), text]) {
+    expect(['"ward"', '<p>Ward</p>', 'ward()'].filter((each) => !sent.includes(each))).toEqual([]);
+    expect(sent).not.toContain('Hilde');
   }
+  expect(heldBack).toBe(5);
   const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });
   expect(named).toContain('Hilde Brandt');
-  expect(named).not.toMatch(/Hilde \d/);
+
+  await desktopIDE.sendAllTexts({ isOn: true });
+  await desktopIDE.ragRebuild();
+  expect(embedded().join()).toContain('name: Hilde');
+  await desktopIDE.sendAllTexts({ isOn: false });
+  expect((await desktopIDE.buildComposerBundle({})).text).not.toContain('Hilde');
 });
 
 test('of letters, and of all that lies among the documents of a person, nothing is sent before they want it', async () => {
@@ -165,9 +141,8 @@ test('of letters, and of all that lies among the documents of a person, nothing 
     await search('what have I written today?');
     await eventually(async () => (await desktopIDE.ragGetStatus()).needsClick, 'what waits for a click');
   };
-  await opened(join(host!.home.folder, 'letters'));
-  execFileSync('git', ['init', '--quiet'], { cwd: join(host!.home.folder, 'letters') });
-  await opened(join(host!.home.folder, 'letters'));
+  await desktopIDE.openWorkspace({ folderPath: join(host!.home.folder, 'letters') });
+  await search('what have I written today?');
   expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await opened(host!.home.folder);
   await opened(host!.home.documents);
@@ -176,8 +151,6 @@ test('of letters, and of all that lies among the documents of a person, nothing 
   expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
   await desktopIDE.ragRebuild();
   expect(embedded().join()).toContain('dear();');
-  write({ '../Documents/today.js': 'rain();' });
-  await eventually(() => embedded().join().includes('rain();'), 'the next day');
 });
 
 test('nothing is sent because a folder opens; the first prompt finds what it speaks of, and begins the index', async () => {
@@ -189,7 +162,9 @@ test('nothing is sent because a folder opens; the first prompt finds what it spe
   expect([found.length, found[0]]).toEqual([4, 'src/money.js roundPrice']);
   await eventually(async () => (await desktopIDE.ragGetStatus()).chunkCount === 4, 'the index');
   write({ 'src/later.js': 'function later() {}' });
-  await eventually(() => embedded().join().includes('later'), 'what was written since');
+  await new Promise((resolve) => setTimeout(resolve, 2_500));
+  expect(embedded().join()).not.toContain('later');
+  expect((await search('what comes later?')).found).toContain('src/later.js later');
 });
 
 test('only what has changed is sent again, also after a restart', async () => {
@@ -200,7 +175,7 @@ test('only what has changed is sent again, also after a restart', async () => {
   await start({ 'a.js': 'function one() {}\nfunction two() { three(); }' });
   await desktopIDE.ragRebuild();
   expect(embedded()).toEqual([expect.stringContaining('Symbol: two')]);
-  expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'readme.md readme.md']);
+  expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'shop.html shop.html']);
 });
 
 test('nothing goes along from where a link leads that a pull has put in the place of a folder', async () => {
@@ -229,7 +204,7 @@ test('of the folders opened long ago none keeps an index', async () => {
   expect(left.filter((name) => !old.includes(name))).toHaveLength(1);
 });
 
-test('a new file is followed by itself', async () => {
+test('a new file is found by the next prompt', async () => {
   await start();
   await desktopIDE.ragRebuild();
   write({ 'late.js': 'function lateGuest() {}' });
@@ -257,7 +232,7 @@ test('a failed build says why, and the earlier index goes on', async () => {
   const told: RagIndexStatus[] = [];
   desktopIDE.onRagStatus((status) => told.push(status));
   const lastError = 'The quota is used up.';
-  write({ 'readme.md': 'A shop for books.' });
+  write({ 'shop.html': 'A shop for books.' });
   platform.script(EMBED, json({ error: lastError }));
   await desktopIDE.ragRebuild();
   await eventually(() => told.find((status) => status.lastError), 'the failure');
@@ -325,7 +300,7 @@ test('a prompt takes along what was found, and goes without it when the platform
   expect(rag_chunks!.map((chunk) => (chunk as { name: string }).name)).toEqual([
     'lock',
     'roundPrice',
-    'readme.md',
+    'shop.html',
   ]);
   expect((await ask('Hello!')).rag_hits).toBeUndefined();
 

@@ -93,6 +93,7 @@ test('a prompt takes along files and differences without them', async () => {
 });
 
 test('the index and a commit message are made without them', async () => {
+  await app.desktopIDE.sendAllTexts({ isOn: true });
   await app.desktopIDE.ragRebuild();
   await tells('sorvik/rag/embed', 'greeting = hello');
   platform.script('sorvik/generate', json({ code: 'Say hello' }));

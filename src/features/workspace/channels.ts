@@ -20,7 +20,7 @@ export interface FileTree {
   readonly isCut: boolean;
   /** False while the host still reads folders: ask again later. */
   readonly isComplete: boolean;
-  /** No project lies here, but a person's own files. */
+  /** No program lies here, but a person's own files. */
   readonly isPersonal: boolean;
 }
 
@@ -87,6 +87,8 @@ export const fileChannels = {
   /** `missing`, on a refusal: the folder has gone. */
   listFolder: request<string, { entries: FolderEntry[]; missing?: boolean }>('ide:list-folder', 'as is'),
   listFolderTree: request<string, FileTree>('ide:list-folder-tree', 'as is'),
+  /** Whether all texts of the open folder go along with prompts, or programs alone; `isOn` changes it. */
+  sendAllTexts: request<{ isOn?: boolean }, { isOn: boolean }>('ide:send-all-texts', 'or empty'),
   /** A moment after something in the open folder has changed, whoever changed it. */
   onFilesChanged: push<FilesChange>('ide:files-changed', 'as is'),
   /** Reads folders again; by default only those whose changes the system does not tell. */

@@ -110,9 +110,22 @@ export function detectLanguage(fileName: string, text = ''): string {
   );
 }
 
-/** Letters and notes are written in these, too. */
-const FOR_ANYTHING: ReadonlySet<string> = new Set(['plaintext', 'markdown', 'json', 'xml']);
+/** Letters, notes, lists and settings are written in these. */
+const TEXTS: ReadonlySet<string> = new Set(
+  'plaintext markdown json xml yaml ini sql restructuredtext asciidoc latex'.split(' '),
+);
 
-/** Whether a file of this name is part of a program, or tells of one. */
-export const isOfProject = (path: string): boolean =>
-  !FOR_ANYTHING.has(detectLanguage(basename(path))) || /^(?:readme|package\.json$)/i.test(basename(path));
+/** What a program is made of, and with. */
+const MANIFESTS =
+  /^(?:(?:package|composer|deno|[jt]sconfig.*)\.json|(?:cargo|pyproject)\.toml|requirements\.txt|pipfile|pom\.xml)$|\.(?:xaml|\w{2}proj)$/;
+
+/** Whether a file is part of a program, as far as its name tells. */
+export function isCode(path: string): boolean {
+  const name = basename(path).toLowerCase();
+  return !TEXTS.has(detectLanguage(name)) || MANIFESTS.test(name);
+}
+
+const ROWS = /\.(?:[ct]sv|xlsx?|sql|sqlite3?|db|mdb|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb)$/i;
+
+/** Whether a file of this name is likely to hold customers, measurements or messages, one after the other. */
+export const holdsRows = (path: string): boolean => ROWS.test(path);

@@ -5,6 +5,7 @@ import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { type StatusLogEntry, sentStep } from '../../chat/status-log.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
+import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { rulesIn } from '../../context/page/rules.ts';
@@ -19,6 +20,7 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { runCommand } from '../../workbench/page/commands.ts';
 import { refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
@@ -122,6 +124,11 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const lines = news.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
   if (news.length > MOST_NAMED) lines.push(`${counted(news.length - MOST_NAMED, 'other file')} not sent`);
   for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
+  if (news.some(([, why]) => why === 'unasked'))
+    addOffer(
+      run.turn,
+      offerAllTexts(() => runCommand('regenerate')),
+    );
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 

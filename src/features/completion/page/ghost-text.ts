@@ -9,9 +9,9 @@ import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { isList } from '../../secrets/data.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
+import { isCode } from '../../workspace/language.ts';
 import {
   buildNextSuggestPrompt,
   closedAlready,
@@ -46,8 +46,8 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
       clearTimeout(pause);
-      // Many keep a diary in it: of notes nothing leaves before the person asks.
-      if (editor.getModel()?.getLanguageId() === 'markdown') return;
+      // Of notes and lists nothing leaves before the person asks.
+      if (!isCode(documentOf(editor.getModel())?.name ?? '')) return;
       pause = setTimeout(() => editor.hasTextFocus() && void runAgentNextSuggest(editor), PAUSE_MS);
     });
   }
@@ -93,11 +93,11 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   return true;
 }
 
-/** Undefined where there is too little to go by, and among data: nobody who corrects an entry means to send the others. */
+/** Undefined where there is too little to go by. */
 function promptAt(model: Model, offset: number): string | undefined {
   const language = model.getLanguageId();
   const document = documentOf(model);
-  if (!document || !PACKS.has(language) || isList(document.name, document.read())) return undefined;
+  if (!document || !PACKS.has(language)) return undefined;
   const [before, after] = [textAt(model, offset - AROUND, offset), textAt(model, offset, offset + AROUND)];
   if (before.trim().length < LEAST_BEFORE) return undefined;
   const clean = { before: scrubText(before), after: scrubText(after) };

@@ -30,6 +30,7 @@ import { attachedImages, attachImages, removeAiAttachedImage } from './images.ts
 import { MentionMenu } from './mention-menu.tsx';
 import { hideMentionMenu, mentionList, mentionMenu, takeMentionKey, updateMentionMenu } from './mentions.ts';
 import { closeModeMenu, ModePicker } from './mode-picker.tsx';
+import { notePasted } from './pasted.ts';
 import { IndexChip } from './search-index.tsx';
 
 /** `phase` says beside the Stop button where the run stands. */
@@ -142,11 +143,12 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   };
   const onPaste = (event: ClipboardEvent) => {
     const { clipboardData } = event;
-    const pasted = clipboardData?.getData('text/plain').length ?? 0;
-    if (pasted > MOST_PASTED) {
+    const pasted = clipboardData?.getData('text/plain') ?? '';
+    if (pasted.length > MOST_PASTED) {
       event.preventDefault();
       showStatus('Too long to paste here: save it as a file and name that with "@"', 8_000);
     }
+    notePasted(pasted);
     // Cells of a sheet come with a picture of them.
     if (pasted) return;
     const image = [...(clipboardData?.items ?? [])]

@@ -15,15 +15,17 @@ vi.mock('../../editor/page/editors.ts', () => ({
 }));
 
 const { home, openWindow } = await openHost();
-const { buildContext, addContextSource, documents, refreshTree, adoptFolder, desktopIDE } = await openWindow(
-  async () => ({
+const { buildContext, addContextSource, documents, refreshTree, adoptFolder, desktopIDE, ...page } =
+  await openWindow(async () => ({
     ...(await import('./context.ts')),
     ...(await import('./sources.ts')),
     documents: await import('../../editor/page/documents.ts'),
     ...(await import('../../workspace/page/tree.ts')),
     ...(await import('../../workspace/page/folder.ts')),
-  }),
-);
+    ...(await import('../../composer/page/pasted.ts')),
+    ...(await import('./all-texts.ts')),
+  }));
+const { notePasted, sendAllTexts } = page;
 
 let folder = '';
 let folders = 0;
@@ -82,10 +84,11 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   expect(run.audit.totalRedactions).toBe(1);
 });
 
-test('a list goes along where it is in front or named, not because it is there', async () => {
-  await openFolder({ 'patients.csv': 'Hilde;dementia', 'patients.js': 'list();' });
+test('only code goes along by itself, all else where it is in front or named', async () => {
+  const files = { 'patients.csv': 'Hilde;dementia', 'schema.sql': 'SELECT 1', 'config.yaml': 'a: 1' };
+  await openFolder({ ...files, 'patients.js': 'list();', 'Cargo.toml': '[package]' });
   expect(await pathsFor('Sort the patients by name')).toEqual(['patients.js']);
-  expect(run.audit.keptBack.get('patients.csv')).toBe('data');
+  expect(run.audit.keptBack.get('patients.csv')).toBe('unasked');
 
   await documents.openFileByPath(at('patients.csv'));
   expect(await pathsFor('Sort the patients by name')).toContain('patients.csv');
@@ -97,49 +100,50 @@ test('a list goes along where it is in front or named, not because it is there',
   documents.setSplitMode(false);
   expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.js', 'patients.csv']);
   expect(run.audit.keptBack.has('patients.csv')).toBe(false);
+  const { files: wanted } = await build('Go on', { wanted: ['schema.sql', 'Cargo.toml', 'gone.txt'] });
+  expect(wanted.map(({ path }) => path)).toEqual(['patients.js', 'Cargo.toml']);
+  expect(run.audit.keptBack.get('schema.sql')).toBe('unasked');
 });
 
-test('texts of a project go along where a prompt speaks of them or the agent misses them', async () => {
-  await openFolder({ 'exercise.txt': 'Write a stack', 'stack.py': 'pass', 'mail.txt': 'Welcome' });
-  expect(await pathsFor('Solve the exercise')).toContain('exercise.txt');
-  const { files } = await build('Go on', { wanted: ['mail.txt', 'gone.txt'] });
-  expect(files.map(({ path }) => path)).toEqual(['mail.txt']);
-  expect(run.audit.keptBack.has('gone.txt')).toBe(false);
+test('what a person pastes names no file in their place', async () => {
+  const fault = "Traceback (most recent call last):\nKeyError in patients.csv, line 3: 'name'";
+  await openFolder({ 'patients.csv': 'Hilde;dementia', 'sort.py': 'sort()' });
+  notePasted(fault);
+  expect(await pathsFor(`Why?\n${fault}`)).not.toContain('patients.csv');
+  expect(await pathsFor(`${fault}\nLook at patients.csv`)).toContain('patients.csv');
 });
 
-test('where no project lies, texts stay here until they are named, and few names are told', async () => {
+test('once somebody has let them, all texts of the folder go along, but for what git leaves out', async () => {
   const letters = Array.from({ length: 12 }, (_, at) => [`Hilde ${at}/letter.txt`, 'Dear Hilde']);
-  await openFolder({ ...Object.fromEntries(letters), 'monday.txt': 'It rained.' });
-  const context = await build('When did it rain?', { wanted: ['monday.txt'] });
+  const files = { 'rain.txt': 'It rained.', 'private/rain.md': 'Tears', '.gitignore': 'private/\n' };
+  await openFolder({ ...Object.fromEntries(letters), ...files });
+  execFileSync('git', ['init', '-q', folder]);
+  const context = await build('When did we have rain?');
   expect(context.files).toEqual([]);
-  expect(context.workspace_tree).toEqual(['Hilde 0', 'Hilde 1', 'Hilde 2', '… (10 more)']);
-  expect([...run.audit.keptBack.keys()].slice(-2)).toEqual(['monday.txt', 'What lies in this folder']);
-  expect(await pathsFor('What does monday.txt say?')).toEqual(['monday.txt']);
+  expect(context.workspace_tree).toEqual(['Hilde 0', 'Hilde 1', 'Hilde 2', '… (12 more)']);
+  expect(run.audit.keptBack.get('What lies in this folder')).toBe('unasked');
+
+  await sendAllTexts(true);
+  await refreshTree();
+  const { files: sent, workspace_tree } = await build('When did we have rain?');
+  expect(sent.map(({ path }) => path)).toEqual(['rain.txt']);
+  expect(workspace_tree).toContain('Hilde 11');
 });
 
-test('notes that are part of no project stay behind other tabs, and where a prompt only has their name as a word', async () => {
-  const files = {
-    'private/notes.txt': 'Anna goes',
-    'private/plan.md': 'She knows',
-    'private/todo': 'Tell her',
-    'private/look.js': 'look()',
-  };
-  await openFolder({ '.gitignore': 'private/\n', 'notes.txt': 'Use tabs', 'order.js': 'order()', ...files });
+test('behind other tabs no note goes along, nor what git leaves out', async () => {
+  const files = { 'private/notes.txt': 'Anna goes', 'private/todo': 'Tell her', 'private/look.js': 'look()' };
+  await openFolder({ '.gitignore': 'private/\n', 'order.js': 'order()', ...files });
   execFileSync('git', ['init', '-q', folder]);
   const untitled = documents.addUntitled('Her PIN is in the drawer');
   documents.openTabInPane(untitled);
-  for (const name of ['private/todo', 'private/plan.md', 'private/look.js', 'order.js'])
+  for (const name of ['private/todo', 'private/notes.txt', 'private/look.js', 'order.js'])
     await documents.openFileByPath(at(name));
-  expect(await pathsFor('Show the notes of each order')).toEqual([
-    'private/look.js',
-    'order.js',
-    'notes.txt',
-  ]);
-  expect([...run.audit.keptBack]).toContainEqual(['private/plan.md', 'data']);
+  expect(await pathsFor('Show the notes of each order')).toEqual(['order.js']);
+  expect([...run.audit.keptBack]).toContainEqual(['private/notes.txt', 'unasked']);
   expect(await pathsFor('Build a todo app')).not.toContain('private/todo');
-  expect(await pathsFor('Do as private/plan.md says')).toContain('private/plan.md');
-  await documents.openFileByPath(at('private/plan.md'));
-  expect((await build('Shorten this text')).active_file?.content).toBe('She knows');
+  expect(await pathsFor('Do as notes.txt says')).toContain('private/notes.txt');
+  await documents.openFileByPath(at('private/notes.txt'));
+  expect((await build('Shorten this text')).active_file?.content).toBe('Anna goes');
   documents.drop(untitled);
 });
 

@@ -65,7 +65,7 @@ export async function buildContext(
   await draft.ask('debug session');
   if (isTask) await addProblems(draft);
   if (isTask && !context.files.length && isPersonal) {
-    noteKeptBack(run.audit, 'What lies in this folder', 'data');
+    noteKeptBack(run.audit, 'What lies in this folder', 'unasked');
   }
 
   context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);

@@ -1,10 +1,11 @@
 /** The context of one request while it grows. */
 import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
+import { withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
+import { isNamedIn, relativePath } from '../../workspace/paths.ts';
 import { type FileText, noteKeptBack, type RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
@@ -58,8 +59,8 @@ export interface Draft {
   readonly context: AiContextPayload;
   /**
    * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
-   * already, must not leave the machine or cannot be read are passed over, and so are lists and letters, unless the
-   * person has asked for them or names them.
+   * already, must not leave the machine or cannot be read are passed over, and so is all but code, unless the person has
+   * asked for it or names it.
    */
   addFiles(paths: readonly string[], limit?: number, most?: number, isAskedFor?: boolean): Promise<void>;
   /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
@@ -79,10 +80,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
-  const said = order.toLowerCase();
-  /** A name without an ending, as of a note called "todo", is a word like any other. */
-  const isNamed = (path: string) => /\../.test(basename(path)) && said.includes(basename(path).toLowerCase());
-
+  const said = withoutPasted(order);
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);
     if (isBlockedPath(name)) noteKeptBack(run.audit, name);
@@ -100,7 +98,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
       const texts = await Promise.all(
         missing.map((path) =>
-          textToSend(path, limit, run.audit, isAskedFor || isNamed(path)).catch(() => undefined),
+          textToSend(path, limit, run.audit, isAskedFor || isNamedIn(said, path)).catch(() => undefined),
         ),
       );
       for (const [at, path] of missing.entries()) {

@@ -10,10 +10,7 @@ import {
   shownDocuments,
   unsavedElsewhere,
 } from '../../editor/page/documents.ts';
-import { isList } from '../../secrets/data.ts';
-import { isOfProject } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isPersonal } from '../../workspace/page/tree.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
 
@@ -21,21 +18,15 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
-/**
- * What goes only where the person shows or names it: lists, and notes that are part of no project. One that was never saved is
- * of none, nor one that lies elsewhere or that git leaves out.
- */
-async function isTheirs(path: string, name: string, text: string): Promise<boolean> {
-  if (isList(name, text)) return true;
-  if (isOfProject(name)) return false;
-  if (isPersonal || !isWithin(folder.peek(), path)) return true;
-  const answer = await desktopIDE.isLeftOut({ path });
-  return answer.ok && answer.isLeftOut;
+/** All but programs the person has to show or name first, and what git leaves out, too. */
+async function staysUnasked(path: string): Promise<boolean> {
+  const answer = await desktopIDE.goesUnasked({ path });
+  return !answer.ok || !answer.isFree;
 }
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
- * cannot be read or has to stay here; the audit notes why. Their lists and letters go only where they have asked for it.
+ * cannot be read or has to stay here; the audit notes why. What goes unasked is little more than programs.
  */
 export async function textToSend(
   path: string,
@@ -55,8 +46,8 @@ export async function textToSend(
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
   if (text === undefined) return undefined;
-  if (!isAskedFor && (await isTheirs(path, nameOf(path), text))) {
-    noteKeptBack(audit, nameOf(path), 'data');
+  if (!isAskedFor && (await staysUnasked(path))) {
+    noteKeptBack(audit, nameOf(path), 'unasked');
     return undefined;
   }
   if (text.length < limit) audit?.sent.set(path, text);
@@ -87,7 +78,7 @@ export async function whyNotSent(document: OpenDocument, isAskedFor = true): Pro
   if (byName) return byName;
   // What is in front the person shows.
   const isShown = isAskedFor || shownDocuments.peek().includes(document);
-  if (!isShown && (await isTheirs(path, nameFor(document), document.read()))) return 'data';
+  if (!isShown && (await staysUnasked(path))) return 'unasked';
   if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.

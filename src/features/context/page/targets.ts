@@ -1,7 +1,7 @@
 /** Which files of the open folder a prompt is likely to be about. */
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
-import { isOfProject } from '../../workspace/language.ts';
+import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -64,7 +64,7 @@ export function textsMeantBy(prompt: string): string[] {
   const isMeant = (name: string) => words.has(name.split('.', 1)[0]!.toLowerCase());
   return workspaceFiles
     .peek()
-    .filter(({ name, fullPath }) => isMeant(name) && !isOfProject(fullPath))
+    .filter(({ name, fullPath }) => isMeant(name) && !isCode(fullPath))
     .map(({ fullPath }) => fullPath);
 }
 

@@ -1,10 +1,9 @@
 /** What is told of the work at hand where a commit is named or the agent asks for it: status, difference, last commits. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { isList } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { beginningOf } from '../../workspace/host/reading.ts';
+import { holdsRows } from '../../workspace/language.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
@@ -58,12 +57,12 @@ async function differences(
   unfiltered: ReadonlySet<string> = new Set(),
 ) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
-  const isKept = (path: string) =>
-    isBlockedPath(path) || unfiltered.has(path) || isList(path, beginningOf(join(root, path)));
+  const isKept = (path: string) => isBlockedPath(path) || unfiltered.has(path) || holdsRows(path);
   const kept = names.split('\0').filter((path) => path && isKept(path));
   const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
   const [diff, diffStat] = await Promise.all([
-    readAny(['diff', ...staged, '--no-color', ...places]),
+    // Of a file that was deleted its name says enough.
+    readAny(['diff', ...staged, '--no-color', '--irreversible-delete', ...places]),
     readAny(['diff', ...staged, '--no-color', '--stat', ...places]),
   ]);
   return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };

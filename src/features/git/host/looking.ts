@@ -22,6 +22,8 @@ const SETTINGS = {
   'core.fsmonitor': 'false',
   'core.hooksPath': '/dev/null',
   'safe.bareRepository': 'explicit',
+  // Whoever owns it, it starts nothing.
+  'safe.directory': '*',
   // Else a difference writes down what it has found, in the way of a terminal.
   'diff.autoRefreshIndex': 'false',
 };

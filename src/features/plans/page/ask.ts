@@ -10,9 +10,11 @@ import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
-import type { Turn } from '../../chat/page/turn.ts';
+import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { sentStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
+import { withoutPasted } from '../../composer/page/pasted.ts';
+import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
@@ -30,12 +32,11 @@ export const step = signal<'' | 'Bundling…' | 'Planning…'>('');
 /** How long a message stays that tells what to do next, in ms. */
 const READING = 8_000;
 
-export async function runComposerAgent(): Promise<void> {
+export async function runComposerAgent(message = promptText.peek().trim()): Promise<void> {
   if (running.peek()) return showStatus('Stop the current AI stream before Composer Agent.', READING);
   if (!(await ensureWorkspaceForAiApply())) return;
   const chat = activeChat.peek();
   const earlier = promptsIn(chat.bubbles.peek());
-  const message = promptText.peek().trim();
   if (!message) {
     openComposer();
     return showStatus('Enter a Composer instruction first.', READING);
@@ -70,7 +71,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   const isFree = freeFromNow();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
-  const bundle = await desktopIDE.buildComposerBundle({ prompt: message }, signal);
+  const bundle = await desktopIDE.buildComposerBundle({ prompt: withoutPasted(message) }, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
   const audit = createAudit();
   const text = scrubText(bundle.text, audit);
@@ -79,6 +80,11 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   showStatus('Planning…', 0);
   const answer = await ask(message, text, signal);
   turn.log.value = [sentStep('Sent with your prompt', bundle.files)];
+  if (bundle.heldBack)
+    addOffer(
+      turn,
+      offerAllTexts(() => runComposerAgent(message)),
+    );
   if (!answer.ok) throw new Error(answer.message || 'The plan could not be made. Try again.');
   const reply = recordOf(answer.result);
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);

@@ -17,7 +17,7 @@ export function installPlans(): void {
       id: 'composer-agent',
       label: () => step.value || 'Composer Agent',
       enabled: () => !step.value && !demoRunning.value,
-      run: runComposerAgent,
+      run: () => runComposerAgent(),
     },
     {
       id: 'stop-composer-agent',

@@ -5,7 +5,6 @@
 import { realpathSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
-import { partToSend } from '../../secrets/data.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -177,16 +176,12 @@ export const jobs = {
     return buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted);
   },
 
-  /** Lists come along whole where the prompt names them. */
   bundleProject: (
     workspace: string,
     paths: readonly string[],
     most: number,
-    prompt: string,
-  ): CodebaseBundle =>
-    buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) =>
-      readText(workspace, path, prompt.includes(basename(path))),
-    ),
+  ): Omit<CodebaseBundle, 'heldBack'> =>
+    buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) => readText(workspace, path)),
 };
 
 function forget(file: string): void {
@@ -218,13 +213,11 @@ function mostUseful(workspace: string, paths: readonly string[]) {
 }
 
 /** Undefined for what cannot be read, is no text or too long, or lies elsewhere since a folder above it became a link. */
-function readText(workspace: string, path: string, isAskedFor = false): string | undefined {
+function readText(workspace: string, path: string): string | undefined {
   const file = join(workspace, path);
   const bytes = readBytes(file, MAX_FILE_BYTES + 1);
   if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
-  const text = bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
-  if (!text || isAskedFor) return text;
-  return partToSend(path, text) || undefined;
+  return bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
 }
 
 const textToEmbed = (chunk: Chunk): string =>

@@ -8,13 +8,14 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
-import { isForEverything, isPersonal } from '../../workspace/host/projects.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
+import { goingAlong, isPersonal } from '../../workspace/host/unasked.ts';
 import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { PROJECT_INDEX_MAX_FILES } from './project-text.ts';
 import { openSearchIndex } from './search-index.ts';
-import { collectShownFiles, isLeftOut } from './shown-files.ts';
+import { collectShownFiles, isShown } from './shown-files.ts';
 
 interface RetrievalHost {
   readonly bridge: Bridge;
@@ -37,7 +38,6 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
     isSignedIn: () => account.identity().userUuid !== '',
     onStatus: (status) => bridge.pushToAll(retrievalChannels.onRagStatus, status),
   });
-  account.onChange(index.follow);
 
   bridge.handle(retrievalChannels.ragGetStatus, index.status);
   bridge.handle(retrievalChannels.ragRebuild, index.rebuild);
@@ -49,13 +49,12 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
     return { ...found, building, builtAt, chunkCount };
   });
 
-  bridge.handle(retrievalChannels.isLeftOut, async ({ path }) => ({ isLeftOut: await isLeftOut(path) }));
+  bridge.handle(retrievalChannels.goesUnasked, async ({ path }) => ({ isFree: await isShown(path) }));
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
     // It goes along with prompts, and the names of letters say a lot.
     const { paths } = workspace ? await collectFilesForSearch(workspace) : { paths: [] };
-    if (!workspace || isPersonal(workspace, paths))
-      return { text: '', pathsCount: 0, builtAt: 0, building: false };
+    if (!workspace || isPersonal(paths)) return { text: '', pathsCount: 0, builtAt: 0, building: false };
     const text = await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]);
     const pathsCount = Math.min(paths.length, PROJECT_INDEX_MAX_FILES);
     return { text, pathsCount, builtAt: Date.now(), building: false };
@@ -70,13 +69,10 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
           'A plan takes along all files, and yours lie here. Open the folder of the project alone.',
         );
       }
-      return work(
-        'bundleProject',
-        workspace,
-        await collectShownFiles(workspace),
-        config.composerBundleMaxChars,
-        prompt,
-      );
+      const shown = await collectShownFiles(workspace, prompt);
+      const bundle = await work('bundleProject', workspace, shown, config.composerBundleMaxChars);
+      const { paths } = await collectFilesForSearch(workspace);
+      return { ...bundle, heldBack: paths.length - goingAlong(paths, prompt).length };
     },
     'The files of this folder could not be read',
   );

@@ -1,10 +1,11 @@
 /**
  * The search index of the open folder: each of its chunks has a vector from the platform, and so has a query; those
- * that lie near each other speak of the same thing. It begins with the first prompt in a folder, never because that opens;
- * from then on it follows the files.
+ * that lie near each other speak of the same thing. It begins with the first prompt in a folder and follows the files with
+ * each further one: between prompts nothing is sent.
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { recordOf } from '../../../json.ts';
@@ -16,7 +17,7 @@ import type { Thread } from '../../processes/host/thread.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
-import { isPersonal } from '../../workspace/host/projects.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { collectShownFiles } from './shown-files.ts';
@@ -36,8 +37,8 @@ export interface IndexServices {
 
 const EMBED_BATCH_SIZE = 16;
 const QUERY_MAX = 6_000;
-/** How long, in ms, nothing changes before the index follows; a folder that was just opened has other needs first. */
-const QUIET_MS = 1_800;
+/** How long, in ms, a prompt waits for the index to follow: what has changed since the last one is little. */
+const PATIENCE_MS = 1_500;
 
 const NOTHING: RagIndexStatus = {
   workspace: '',
@@ -57,7 +58,8 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   let next: Promise<RagIndexStatus> | undefined;
   let underWay = new AbortController();
   const begun = new Map<string, Float32Array>();
-  let timer: NodeJS.Timeout | undefined;
+  /** Files may have changed since it was built. */
+  let isBehind = true;
 
   const homeOf = (workspace: string) => {
     const key = createHash('sha256').update(workspace).digest('hex').slice(0, 16);
@@ -96,6 +98,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   function rebuild(): Promise<RagIndexStatus> {
     next ??= inTurn(() => {
       next = undefined;
+      isBehind = false;
       return build(activeWorkspace());
     });
     return next;
@@ -122,6 +125,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
         if (counts) return tell({ ...NOTHING, workspace, ...counts });
       }
     } catch (error) {
+      isBehind = true;
       const lastError = signal.aborted ? '' : sanitizeUserFacingMessage((error as Error).message);
       tell({ building: false, lastError });
       throw new Refusal(lastError);
@@ -133,26 +137,19 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
 
   const hasIndex = async (workspace: string) => (await work('count', homeOf(workspace))).chunkCount > 0;
 
-  function follow(): void {
-    clearTimeout(timer);
-    timer = setTimeout(async () => {
-      const workspace = activeWorkspace();
-      if (await hasIndex(workspace)) rebuildBeside();
-    }, QUIET_MS).unref();
-  }
   onWorkspaceChange(({ from, to }) => {
-    if (from !== to) {
-      underWay.abort();
-      show({ ...NOTHING, workspace: to });
-    }
-    follow();
+    isBehind = true;
+    if (from === to) return;
+    underWay.abort();
+    show({ ...NOTHING, workspace: to });
   });
-  onFilesChange(({ folders }) => folders.length && follow());
+  onFilesChange(({ folders }) => {
+    if (folders.length) isBehind = true;
+  });
 
   return {
     status: () => status,
     rebuild,
-    follow,
 
     /** The nearest first. Without an index it begins now, and only what shares words with the query is compared. */
     async search(query: string, most: number, signal: AbortSignal): Promise<RagSearchResult> {
@@ -163,11 +160,13 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       activePlace();
       const home = homeOf(workspace);
       const isNew = !(await hasIndex(workspace));
-      const paths = isNew ? await collectShownFiles(workspace) : undefined;
-      if (paths && isPersonal(workspace, paths)) {
+      if (isNew && isForEverything(workspace)) {
         show({ ...NOTHING, workspace, needsClick: true });
         return nothing;
       }
+      if (!isNew && isBehind) await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
+      const paths = isNew ? await collectShownFiles(workspace) : undefined;
+      if (paths?.length === 0) return nothing;
       const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, paths);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = joined(await vectorsFor([text, ...others.texts], signal));

@@ -4,22 +4,25 @@ import { dirname, join } from 'node:path';
 import { read } from '../../git/host/git.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
+import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 
 const IGNORED = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
 
-/** Without what git is told to leave out, data and notes of this machine alone: that goes only where somebody names it. */
-export async function collectShownFiles(folder: string): Promise<readonly string[]> {
-  const { paths } = await collectFilesForSearch(folder);
+/** Those that go unasked, or are named in what somebody has `said`; without what git is told to leave out. */
+export async function collectShownFiles(folder: string, said = ''): Promise<readonly string[]> {
+  const paths = goingAlong((await collectFilesForSearch(folder)).paths, said);
   const repositoryOf = repositoriesIn(folder);
   const all = [...new Set(paths.map(repositoryOf))];
   const judges = new Map(await Promise.all(all.map(async (root) => [root, await leftOutIn(root)] as const)));
   return paths.filter((path) => !judges.get(repositoryOf(path))!(path));
 }
 
-/** Whether git leaves a file of the open folder out. */
-export async function isLeftOut(path: string): Promise<boolean> {
-  return (await leftOutIn(repositoriesIn(activeWorkspace())(path)))(path);
+/** The same for one file, which may lie elsewhere. */
+export async function isShown(path: string): Promise<boolean> {
+  const folder = activeWorkspace();
+  if (!isWithin(folder, path) || !goingAlong([path]).length) return false;
+  return !(await leftOutIn(repositoriesIn(folder)(path)))(path);
 }
 
 /** One repository says nothing of what others within it leave out. Each of many thousand folders is looked at once. */

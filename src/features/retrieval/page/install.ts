@@ -2,9 +2,11 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { mentionsOf } from '../../composer/page/mentions.ts';
 import { addContextSource, type ContextAddition, type ContextQuestion } from '../../context/page/sources.ts';
+import { addSettingsPane } from '../../workbench/page/places.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { RagHit } from '../channels.ts';
+import { ShownCard } from './shown-card.tsx';
 
 const MOST_OF_MAP = 180_000;
 const MOST_SYMBOLS = 4;
@@ -12,6 +14,7 @@ const MOST_SYMBOLS = 4;
 const MOST_FILES = 12;
 
 export function installRetrieval(): void {
+  addSettingsPane({ panel: 'agent', id: 'shown', label: 'This card', order: 30, view: ShownCard });
   addContextSource('retrieval', (question) => search(question, 12));
   addContextSource('project index', async () => {
     const { text } = await desktopIDE.getProjectIndex();
@@ -33,7 +36,7 @@ async function search({ prompt, run }: ContextQuestion, topK: number): Promise<C
   const answer = await desktopIDE.ragSearch({ query: prompt, topK });
   const { hits = [], symbolMap = '', begun = [] } = answer;
   if (begun.length)
-    run.noteSent('Sent for the search index, now and when they change, of lists only the columns', begun);
+    run.noteSent('Sent for the search index, again with later prompts where they change', begun);
   const fields = {
     ...(symbolMap && { codebase_symbol_map: symbolMap.slice(0, MOST_OF_MAP) }),
     ...(hits.length && {

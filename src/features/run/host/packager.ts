@@ -7,13 +7,13 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, liesIn } from '../../../real-path.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
-import { isList } from '../../secrets/data.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
+import { holdsRows } from '../../workspace/language.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
@@ -112,7 +112,7 @@ async function warningsFor(folder: string): Promise<string[]> {
   const [data, secrets]: [string[], string[]] = [[], []];
   for (const name of await readdir(folder, { recursive: true })) {
     const text = beginningOf(join(folder, name)) ?? '';
-    if (isList(name, text)) data.push(name);
+    if (holdsRows(name)) data.push(name);
     if (holdsSecret(text)) secrets.push(name);
   }
   return [...warn('read its data', data), ...warn('use the passwords and keys in it', secrets)];

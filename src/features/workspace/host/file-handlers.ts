@@ -6,13 +6,14 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { openNews } from '../../../news.ts';
 import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
 import { flattenFileTree } from '../tree.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
-import { isPersonal } from './projects.ts';
 import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
+import { isPersonal, registerUnasked } from './unasked.ts';
 
 export interface SavedFile {
   readonly path: string;
@@ -40,8 +41,9 @@ const picked = new WeakMap<PageWindow, string>();
 export const rememberPickedFile = (window: PageWindow, path: string): void =>
   void picked.set(window, resolve(path));
 
-export function registerFiles({ bridge }: { bridge: Bridge }): void {
+export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
   const { handle } = bridge;
+  registerUnasked({ bridge, userData });
   followOpenFolder();
   onFilesChange((change) => bridge.pushToAll(fileChannels.onFilesChanged, change));
 
@@ -56,7 +58,7 @@ export function registerFiles({ bridge }: { bridge: Bridge }): void {
     await openFiles().list(folder).catch(refuse(folder));
     const listed = await openFiles().tree(folder);
     const paths = flattenFileTree(listed.tree).map(({ fullPath }) => fullPath);
-    return { ...listed, isPersonal: isPersonal(folder, paths) };
+    return { ...listed, isPersonal: isPersonal(paths) };
   });
 
   bridge.listen(fileChannels.lookForChanges, ({ everywhere }) => {

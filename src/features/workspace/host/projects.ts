@@ -6,24 +6,13 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { liesIn, realPath } from '../../../real-path.ts';
 import { personalFolder } from '../../../shell/folders.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
-import { isOfProject } from '../language.ts';
 import { sanitizeProjectFolderName } from '../project-name.ts';
-import { findGitFolder, findWorkingTree } from './repository.ts';
+import { findGitFolder } from './repository.ts';
 import { refusalFor } from './text.ts';
 
 /** Whether all sorts of a person's files lie here: it is a folder that the system has for them, or one above. */
 export const isForEverything = (folder: string): boolean =>
   (['Documents', 'Desktop', 'Downloads'] as const).some((kind) => liesIn(folder, personalFolder(kind)));
-
-/**
- * Whether no project lies here, but letters, notes and the like, which some people keep in git, too. `paths` are the folder's
- * files.
- */
-export const isPersonal = (folder: string, paths: readonly string[]): boolean =>
-  isForEverything(folder) || (paths.length > 0 && !paths.some(isOfProject) && !isInRepository(folder));
-
-/** Whether it is a part of a larger one, like the folder of a program's help. */
-const isInRepository = (folder: string): boolean => (findWorkingTree(folder)?.root ?? folder) !== folder;
 
 /** Whether more than one project lies here: all sorts of files, or repositories side by side. */
 export const isForMany = (folder: string): boolean => isForEverything(folder) || holdsRepositories(folder);

@@ -13,7 +13,7 @@ export const latestTree: ReadonlySignal<Tree> = tree;
 /** Its files, in its order. */
 export const workspaceFiles = computed(() => flattenFileTree(tree.value));
 
-/** Whether no project lies in the folder, but a person's own files. */
+/** Whether no program lies in the folder, but a person's own files. */
 export let isPersonal = false;
 
 /** The folder of which it was said last that its list is cut. */
@@ -41,8 +41,13 @@ async function ask(): Promise<void> {
   }
 }
 
+/** For when something else than the files has changed what is said of them. */
+export const lookAgain = (): void => {
+  asked = undefined;
+};
+
 desktopIDE.onFilesChanged(({ listings }) => {
-  if (listings.length) asked = undefined;
+  if (listings.length) lookAgain();
 });
 
 /** What a folder that was just opened needs first comes first. */
