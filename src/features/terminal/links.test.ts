@@ -11,6 +11,10 @@ test.each([
   ['\tat Main.main(Main.java:5)', 'Main.java', 5, 1],
   ['PHP Fatal error: no in /w/My Shop/a.php on line 7', '/w/My Shop/a.php', 7, 1],
   ["a.rb:3:in 'greet': no (RuntimeError)", 'a.rb', 3, 1],
+  ['scripts/seed.sh: line 4: 1: usage: seed.sh FILE', 'scripts/seed.sh', 4, 1],
+  ['Died at bin/load.pl line 3.', 'bin/load.pl', 3, 1],
+  ['  in "config/shop.yaml", line 4, column 3', 'config/shop.yaml', 4, 3],
+  ['make: *** [Makefile:10: test] Error 1', 'Makefile', 10, 1],
   ['  Local: http://localhost:5173/ at 12:30:15', undefined, 0, 0],
 ])('%s', (line, path, row, column) => {
   const [place] = placesIn(line, '/w/My Shop');

@@ -17,18 +17,20 @@ export function placesIn(line: string, folder: string): NamedPlace[] {
   const forms = [
     // a.js:3:5, a.ts(3,5)
     String.raw`(?<path>${name})(?::(?<line>\d+)(?::(?<column>\d+))?|\((?<line2>\d+),(?<column2>\d+)\))`,
-    // Python
-    String.raw`File "(?<path3>[^"<>]+)", line (?<line3>\d+)`,
-    // PHP
-    String.raw`(?<path4>${name}) on line (?<line4>\d+)`,
+    // Python, and what reads YAML there
+    String.raw`(?:File|in) "(?<path3>[^"<>]+)", line (?<line3>\d+)(?:, column (?<column3>\d+))?`,
+    // PHP, Perl and shells
+    String.raw`(?<path4>${name})(?: on|:)? line (?<line4>\d+)`,
+    // Makefile:10
+    String.raw`\b(?<path5>\w+file):(?<line5>\d+)`,
   ];
   return [...line.matchAll(new RegExp(forms.join('|'), 'g'))].map(
     ({ index, 0: { length }, groups = {} }) => ({
       index,
       length,
-      path: (groups.path ?? groups.path3 ?? groups.path4)!,
-      line: Number(groups.line ?? groups.line2 ?? groups.line3 ?? groups.line4),
-      column: Number(groups.column ?? groups.column2 ?? 1),
+      path: (groups.path ?? groups.path3 ?? groups.path4 ?? groups.path5)!,
+      line: Number(groups.line ?? groups.line2 ?? groups.line3 ?? groups.line4 ?? groups.line5),
+      column: Number(groups.column ?? groups.column2 ?? groups.column3 ?? 1),
     }),
   );
 }
