@@ -580,6 +580,22 @@ print('heard')`,
   expect(output()).toContain('heard');
 }, 60_000);
 
+test('python: a line that goes through a list stops once, and not for each of its items', async () => {
+  const { start, next, at } = await open({
+    'a.py': `all = [1, 2, 3]
+print(sum(one * 2 for one in all), [one for one in all])
+more = list(
+    one
+    for one in all
+)`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 2), at('a.py', 4)] });
+  await next();
+  expect(await next('cont')).toMatchObject({ stack: ['<module> a.py:2'] });
+  expect(await next('cont')).toMatchObject({ variables: expect.arrayContaining(['one=1']) });
+  expect(await next('cont')).toMatchObject({ variables: expect.arrayContaining(['one=2']) });
+});
+
 test.for<{ runtime: string; program: string; files: Record<string, string> }>([
   {
     runtime: 'python',

@@ -17,6 +17,13 @@ class Debugger(pdb.Pdb):
         if self.stopframe is None: self.set_step()
         else: self.set_next(caller)
 
+    # A line that goes through a list stops once, and not for each of its items.
+    def break_here(self, frame):
+        line = frame.f_back
+        while line and frame.f_code not in line.f_code.co_consts: line = line.f_back
+        is_item = frame.f_code.co_name in ('<genexpr>', '<listcomp>', '<setcomp>', '<dictcomp>')
+        return not (is_item and line and line.f_lineno == frame.f_lineno) and super().break_here(frame)
+
     # A line without code hands its breakpoint to the next one that has some.
     def take(self, places):
         self.taking = threading.get_ident()
