@@ -249,6 +249,10 @@ test('commits go to another repository and come from there, with what is in the 
   await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'theirs' });
   await ide.gitMergeContinue();
   expect(await ide.gitPush({})).toMatchObject({ ok: true });
+  git('init', '-q', '--bare', '../copy.git');
+  git('remote', 'add', 'copy', '../copy.git');
+  expect(await ide.gitPush({ remote: 'copy' })).toMatchObject({ ok: true });
+  expect(await summary()).toBe('In sync with origin/main');
   git('switch', '-q', '--detach');
   expect(await ide.gitPush({})).toMatchObject({ message: 'Checkout a named branch before pushing' });
   for (const branch of [':main', '+main', '-f'])

@@ -80,7 +80,9 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     const now = await repository();
     const branch = request.branch?.trim() ? existingBranch(request.branch, '') : now.branch;
     if (!branch) throw new Refusal(onNoBranch(now, 'pushing'));
-    const follow = request.setUpstream === false ? [] : ['--set-upstream'];
+    // Where it follows the one of its name, it goes on to, also when it goes to another copy as well.
+    const isFollowing = now.upstream.slice(now.upstream.indexOf('/') + 1) === branch;
+    const follow = request.setUpstream === false || isFollowing ? [] : ['--set-upstream'];
     const args = ['push', ...follow, remote, `refs/heads/${branch}`];
     const output = await overNetwork(await addressOf(remote, '--push'), args).catch(explain);
     return { output: output || `Pushed ${branch} to ${remote}`, branch, remote };
