@@ -108,11 +108,14 @@ function syncTone(summary: string): Tone {
 
 /** How the branch stands to the one that it follows, and the way there and back. */
 export function Sync() {
-  const { sync } = repository.value!;
+  const { sync, upstream } = repository.value!;
   const hasNone = !remotes.value.length;
+  // It may have been chosen long ago, for another project.
+  const { name = '' } = active.value ?? {};
+  const isOther = name && upstream && !upstream.startsWith(`${name}/`);
   return (
     <>
-      <State tone={syncTone(sync)}>{sync}</State>
+      <State tone={isOther ? 'warn' : syncTone(sync)}>{isOther ? `Push to ${name} · ${sync}` : sync}</State>
       <div class="git-row git-equal">
         <button type="button" id="gitFetchBtn" disabled={hasNone} onClick={fetchRemote}>
           Fetch

@@ -16,7 +16,8 @@ export interface Repository {
   readonly branches: readonly GitBranch[];
   readonly commits: readonly GitCommit[];
   readonly remotes: readonly GitRemote[];
-  /** How the branch stands to the one that it follows. */
+  /** The one that the branch follows, as in "origin/main", and how it stands to that. */
+  readonly upstream: string;
   readonly sync: string;
   readonly merge: GitMergeStatus;
 }
@@ -80,6 +81,7 @@ async function look(): Promise<void> {
     branches: branches.branches ?? [],
     commits: history.commits ?? [],
     remotes: remotes.remotes ?? [],
+    upstream: sync.upstream ?? '',
     sync: sync.summary ?? 'Remote sync unavailable',
     merge: merge.ok ? merge : NO_MERGE,
   };
