@@ -124,11 +124,7 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const lines = news.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
   if (news.length > MOST_NAMED) lines.push(`${counted(news.length - MOST_NAMED, 'other file')} not sent`);
   for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
-  if (news.some(([, why]) => why === 'unasked'))
-    addOffer(
-      run.turn,
-      offerAllTexts(() => runCommand('regenerate')),
-    );
+  if (news.some(([, why]) => why === 'unasked')) offerAllTexts(run.turn, () => runCommand('regenerate'));
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 

@@ -1,6 +1,6 @@
 /** Only code goes along with prompts by itself. Whoever wants the agent to know all texts of a folder says so once. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import type { Offer } from '../../chat/page/turn.ts';
+import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { lookAgain } from '../../workspace/page/tree.ts';
 
@@ -9,14 +9,18 @@ export async function sendAllTexts(isOn: boolean): Promise<void> {
   lookAgain();
 }
 
-/** For below a reply that had to do without them. */
-export const offerAllTexts = (askAgain: () => unknown): Offer => ({
-  label: 'Ask again with all texts',
-  hint: 'Notes, lists and settings of this folder then go along with your prompts, too, but no secrets. Settings, under AI, take it back.',
-  isAside: true,
-  async run() {
-    await sendAllTexts(true);
-    showStatus('All texts of this folder go along with your prompts from now on', 6_000);
-    await askAgain();
-  },
-});
+/** Below a reply that had to do without them. */
+export function offerAllTexts(turn: Turn, askAgain: () => unknown): void {
+  const label = 'Ask again with all texts';
+  addOffer(turn, {
+    label,
+    hint: 'Notes, lists and settings of this folder then go along with your prompts, too, but no secrets. The settings of the agent take it back.',
+    isAside: true,
+    async run() {
+      await sendAllTexts(true);
+      turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
+      showStatus('All texts of this folder go along with your prompts from now on', 6_000);
+      await askAgain();
+    },
+  });
+}

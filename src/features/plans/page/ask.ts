@@ -10,7 +10,7 @@ import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
-import { addOffer, type Turn } from '../../chat/page/turn.ts';
+import type { Turn } from '../../chat/page/turn.ts';
 import { sentStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
@@ -80,11 +80,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   showStatus('Planning…', 0);
   const answer = await ask(message, text, signal);
   turn.log.value = [sentStep('Sent with your prompt', bundle.files)];
-  if (bundle.heldBack)
-    addOffer(
-      turn,
-      offerAllTexts(() => runComposerAgent(message)),
-    );
+  if (bundle.heldBack) offerAllTexts(turn, () => runComposerAgent(message));
   if (!answer.ok) throw new Error(answer.message || 'The plan could not be made. Try again.');
   const reply = recordOf(answer.result);
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
