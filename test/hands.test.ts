@@ -61,21 +61,29 @@ async function openFile(name: string): Promise<void> {
   await shownTab(name).waitFor();
 }
 
-async function ask(words: string, pause: number, ...actions: StreamEvent[]): Promise<void> {
-  platform.script(TURN, stream({ pause }, final(`Done: ${words}.`, ...actions)));
+/** The agent answers once the person has done something `meanwhile`. */
+async function ask(words: string, actions: StreamEvent[] = [], meanwhile = async () => {}): Promise<void> {
+  let answer = () => {};
+  const until = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  platform.script(TURN, stream({ until }, final(`Done: ${words}.`, ...actions)));
   const earlier = platform.requests(TURN).length;
   await prompt().fill(words);
   await prompt().press('Enter');
   // What is typed before would go along, and the agent would know it.
   await expect.poll(() => platform.requests(TURN).length).toBeGreaterThan(earlier);
+  await meanwhile();
+  answer();
 }
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
 
 test('the work of the agent comes to the front only where nobody has touched the editors since', async () => {
   await openFile('mine.txt');
-  await ask('create new.txt', 600, create('new.txt', 'by the agent\n'));
-  await editor().click();
-  await press('Control+End');
+  await ask('create new.txt', [create('new.txt', 'by the agent\n')], async () => {
+    await editor().click();
+    await press('Control+End');
+  });
   const sentence = 'one goes on with this sentence while the agent thinks, and it stays in one piece';
   await type(sentence);
   await expect.poll(() => read('new.txt')).toBe('by the agent\n');
@@ -85,16 +93,16 @@ test('the work of the agent comes to the front only where nobody has touched the
   await expect.poll(() => read('mine.txt')).toBe(`first\n${sentence} to its end`);
   expect(read('new.txt')).toBe('by the agent\n');
 
-  await ask('create next.txt', 0, create('next.txt', 'next\n'));
+  await ask('create next.txt', [create('next.txt', 'next\n')]);
   await shownTab('next.txt').waitFor();
 
   // One that was there before takes the place of none: the next F5 would run it.
-  await ask('change old.txt', 0, create('old.txt', 'changed\n'));
+  await ask('change old.txt', [create('old.txt', 'changed\n')]);
   await expect.poll(() => read('old.txt')).toBe('changed\n');
   await tab('old.txt').waitFor();
   expect(await shownTab('next.txt').count()).toBe(1);
 
-  await ask('change list.txt', 0, create('mine.txt', 'changed\n'), create('z.txt', 'z\n'));
+  await ask('change list.txt', [create('mine.txt', 'changed\n'), create('z.txt', 'z\n')]);
   await button('Review & Apply').click();
   await button('Apply').click();
   await openFile('other.txt');
@@ -106,9 +114,10 @@ test('the work of the agent comes to the front only where nobody has touched the
 
   // Who has the cursor in a file that goes does not find it in another one.
   await openFile('z.txt');
-  await ask('delete z.txt', 600, { type: 'delete_file', path: 'z.txt' });
-  await editor().click();
-  await press('Control+Home');
+  await ask('delete z.txt', [{ type: 'delete_file', path: 'z.txt' }], async () => {
+    await editor().click();
+    await press('Control+Home');
+  });
   await expect.poll(() => read('z.txt')).toBe('');
   await type('mine');
   await expect.poll(() => editor().innerText()).toMatch(/^minez/);
@@ -218,7 +227,7 @@ test('what one types right after the name under which a text is saved goes on in
 });
 
 test('a press on what has no use for it leaves the keyboard where one writes', async () => {
-  await ask('explain it', 0);
+  await ask('explain it');
   await says('Done: explain it.');
   await openFile('mine.txt');
   await editor().click();
@@ -234,7 +243,7 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
   await expect.poll(() => editor().innerText()).toContain('ononon');
   await press('Control+z');
   // Text that can be copied takes the press, but not what one writes next.
-  await ask('say something', 0);
+  await ask('say something');
   await prompt().fill('a ');
   await app.page.locator('.assistant').getByText('Done: ').last().dblclick();
   await type('question');
@@ -243,7 +252,7 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
 });
 
 test('what one writes where a button of the agent has the keyboard is the prompt, and presses nothing', async () => {
-  await ask('say something', 0);
+  await ask('say something');
   await button('Regenerate').last().focus();
   const before = platform.requests(TURN).length;
   await type('and not that');
@@ -280,11 +289,12 @@ const whole = (path: string, content: string) => ({ type: 'write_full_file', pat
 test('what one types into a file stays when the whole text of the agent arrives for it', async () => {
   await openFile('list.txt');
   const agents = changedBy((line) => (/one|five/.test(line) ? line.toUpperCase() : line));
-  await ask('shout in list.txt', 1500, whole('list.txt', agents));
-  await editor().click();
-  await press('Control+Home');
-  for (let at = 0; at < 2; at++) await press('ArrowDown');
-  await press('End');
+  await ask('shout in list.txt', [whole('list.txt', agents)], async () => {
+    await editor().click();
+    await press('Control+Home');
+    for (let at = 0; at < 2; at++) await press('ArrowDown');
+    await press('End');
+  });
   await type(' and a sentence that goes on while the lines around it change, until its very last word');
   await expect.poll(() => read('list.txt')).toContain('FIVE');
   await press('Control+s');
@@ -297,12 +307,13 @@ test('what one types into a file stays when the whole text of the agent arrives 
 
 test('the line that one has just begun stays indented when the agent changes another one', async () => {
   await openFile('begun.txt');
-  await ask('shout in begun.txt', 2500, whole('notes/begun.txt', 'OLD\n  one\n'));
-  await editor().click();
-  await press('Control+End');
-  await press('ArrowUp');
-  await press('End');
-  await type('\n\n');
+  await ask('shout in begun.txt', [whole('notes/begun.txt', 'OLD\n  one\n')], async () => {
+    await editor().click();
+    await press('Control+End');
+    await press('ArrowUp');
+    await press('End');
+    await type('\n\n');
+  });
   await expect.poll(() => editor().innerText()).toMatch(/OLD/);
   await type('two');
   await press('Control+s');
@@ -311,12 +322,13 @@ test('the line that one has just begun stays indented when the agent changes ano
 
 test('where both have changed the same line, the change waits unticked and says so', async () => {
   await openFile('same.txt');
-  await ask('shout in same.txt', 2000, whole('same.txt', LINES.join('\n').toUpperCase()));
-  await editor().click();
-  await press('Control+End');
-  await press('ArrowUp');
-  await press('End');
-  await type(' is mine');
+  await ask('shout in same.txt', [whole('same.txt', LINES.join('\n').toUpperCase())], async () => {
+    await editor().click();
+    await press('Control+End');
+    await press('ArrowUp');
+    await press('End');
+    await type(' is mine');
+  });
   await button('Review & Apply').click();
   await says('it would take out what was written since');
   expect(await button('Apply').isDisabled()).toBe(true);
@@ -414,11 +426,8 @@ test('the dot of a breakpoint stands beside the line that the debugger gets, wha
   await press('Control+z');
   await press('Control+s');
   const code = read('code.js');
-  await ask(
-    'add a line around the third in code.js',
-    0,
-    whole('code.js', code.replace('three', 'new\nthree\nnew').replace('one', 'new\none')),
-  );
+  const longer = code.replace('three', 'new\nthree\nnew').replace('one', 'new\none');
+  await ask('add a line around the third in code.js', [whole('code.js', longer)]);
   await expect.poll(() => read('code.js')).toContain('new');
   await expect.poll(lines).toEqual([5, 5]);
 });
@@ -649,7 +658,7 @@ test('lines that others add above leave the text where it is, under the eyes and
   // What an undo takes back shows, also where the agent has written it.
   const change = { type: 'apply_edit', path: 'tall.txt', search: 'text200', replace: 'mended' };
   await press('Control+l');
-  await ask('Mend the last line of tall.txt', 0, change);
+  await ask('Mend the last line of tall.txt', [change]);
   await expect.poll(() => readFileSync(join(folderPath, 'tall.txt'), 'utf8')).toContain('mended');
   await editor().click();
   await press('Control+Home');

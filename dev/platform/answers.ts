@@ -12,6 +12,8 @@ export type Step =
   | StreamEvent
   /** Nothing comes for so many ms. */
   | { readonly pause: number }
+  /** Nothing comes before that. Only from a test in the platform's own process. */
+  | { readonly until: Promise<unknown> }
   /** Text as it stands, for what is no proper event. */
   | { readonly raw: string }
   /** An event that arrives in pieces of so many bytes, also cut inside a letter. */
@@ -48,6 +50,7 @@ export async function send(response: ServerResponse, answer: Answer): Promise<vo
     if (response.destroyed) return;
     if ('type' in step) response.write(frame(step));
     else if ('pause' in step) await wait(step.pause);
+    else if ('until' in step) await step.until;
     else if ('raw' in step) response.write(step.raw);
     else if ('split' in step) await sendPieces(response, Buffer.from(frame(step.split)), step.bytes);
     else if (step.end === 'silent') return;
