@@ -16,6 +16,7 @@ share(async () => {
       'w/Lösung final.py': 'a = 1\nb = 2\n',
       'w/b.txt': 'words',
       'w/c.txt': '',
+      'w/d.html': '<header one></header>\n<footer two></footer>\n',
     },
   });
   const folderPath = join(app.home.folder, 'w');
@@ -109,4 +110,30 @@ test('what has come under the pointer since the first click does not get the sec
   await choose('Undo');
   await expect.poll(() => prompt.inputValue()).not.toBe('hello');
   expect(await text()).toBe('morewords');
+});
+
+test('a double click in a text selects the word that it hits, also while the marks of its brackets come', async () => {
+  const { page } = app;
+  await row('d.html').dblclick();
+  const words = page.locator('#editorArea .view-line').getByText(/^(header|footer)$/);
+  await words.first().waitFor();
+  for (let times = 0; times < 8; times++) {
+    const { x, y } = (await words.nth(times % 4).boundingBox())!;
+    await page.evaluate(
+      async ([clientX, clientY]) => {
+        const press = (detail: number) => {
+          const options = { clientX, clientY, detail, buttons: 1, bubbles: true, cancelable: true };
+          for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup'])
+            document.elementFromPoint(clientX, clientY)!.dispatchEvent(new PointerEvent(type, options));
+        };
+        press(1);
+        // Then the component marks them, and draws that with the next picture.
+        await new Promise((done) => setTimeout(done, 50));
+        press(2);
+        await new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+      },
+      [x + 12, y + 5] as const,
+    );
+    await page.locator('#editorArea .selected-text').waitFor();
+  }
 });

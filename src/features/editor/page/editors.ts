@@ -15,7 +15,7 @@ import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts
 import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
 import { indentAs, modelOf, renamedScripts } from './models.ts';
 import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
-import { markFromEdge } from './text-edge.ts';
+import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
 import { typeOverSelection } from './type-over.ts';
 
@@ -99,6 +99,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     observer.observe(containers[pane]);
     answerKeys(monaco, editor);
     markFromEdge(editor);
+    drawBeforePress(editor);
     holdKeysOf(editor);
     typeOverSelection(editor);
     indentWhileTyping(editor);

@@ -1,9 +1,18 @@
-/** Who marks a line often begins a hair before its first letter: on the strip beside the text, where nothing would begin. */
+/** Presses in the text for which the component would do nothing. */
 import type * as Monaco from 'monaco-editor/editor.js';
+
+/**
+ * The marks around brackets come a moment after the first click of a double one. Were they drawn only while the second is judged,
+ * that would have hit a letter which is gone, and the next key would break the word instead of taking its place.
+ */
+export function drawBeforePress(editor: Monaco.editor.IStandaloneCodeEditor): void {
+  editor.getContainerDomNode().addEventListener('pointerdown', () => editor.render(), { capture: true });
+}
 
 /** In px: on a line that folds its arrow has the rest of the strip. */
 const HAIR = 4;
 
+/** Who marks a line often begins a hair before its first letter: on the strip beside the text, where nothing would begin. */
 export function markFromEdge(editor: Monaco.editor.IStandaloneCodeEditor): void {
   const pane = editor.getContainerDomNode();
   const press = (event: MouseEvent) => {
