@@ -60,7 +60,7 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
         editor.setSelection({ ...start, endLineNumber: last, endColumn: model.getLineMaxColumn(last) });
       }
     } else if (/["'`]/.test(first)) autoSurround = 'brackets';
-    else if (first === '<' && WITH_TAGS.test(model.getLanguageId())) autoSurround = 'quotes';
+    else if (typed === '<' && WITH_TAGS.test(model.getLanguageId())) autoSurround = 'quotes';
     editor.updateOptions({ autoSurround });
   });
 }
