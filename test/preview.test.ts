@@ -194,6 +194,14 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     });
   await expect.poll(zooms).toBe(false);
 
+  // What leads back in a browser would show what was there before: the mouse's own button, and two fingers to the side.
+  const mayGoBack = () => dispatchEvent(new MouseEvent('mouseup', { button: 3, cancelable: true }));
+  expect(await heading.evaluate(mayGoBack)).toBe(false);
+  expect(await page.evaluate(mayGoBack)).toBe(false);
+  await page.locator('#editorArea').hover();
+  await page.mouse.wheel(-500, 0);
+  await page.locator('.sidebar').hover();
+
   const tabs = await page.locator('.editor-tab').allTextContents();
   await heading.click();
   const place = () => page.evaluate(() => document.activeElement?.tagName);

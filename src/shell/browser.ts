@@ -114,6 +114,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       `--translate-script-url=${NOWHERE}`,
       // Servers that one writes have a certificate of their own making.
       '--allow-insecure-localhost',
+      // Who moves a text to the side with two fingers would lead the preview back with it.
+      '--overscroll-history-navigation=0',
       '--disable-breakpad',
       // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them; with
       // BackForwardCache it keeps the splash, with a process of its own, in case that somebody goes back to it; with RenderDocument

@@ -46,6 +46,8 @@ export function stopBrowserHabits(): void {
   );
   // On Linux it pastes what was selected last, in whatever program, into what has the focus: a tab may be closed beside it.
   on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));
+  // Those for back and forth would lead the preview to what it has shown before, of whichever project.
+  on('mouseup', ({ button }) => button < 3);
   // Once a field has nothing left to undo, it would go on in another one and take the keyboard there.
   on(
     'beforeinput',
