@@ -146,7 +146,17 @@ test('a save keeps what another program wrote elsewhere in the file, and asks wh
   m.replace(`${m.read()}more\n`);
   world.files.set('/w/m.txt', 'A\nb\nc typed\ntheirs\n');
   expect(await store.saveDocument(m)).toBe(false);
-  expect([m.read(), m.rival?.text]).toEqual(['A\nb\nc typed\nmore\n', 'A\nb\nc typed\ntheirs\n']);
+  expect([m.read(), m.rival?.text]).toEqual(['A\nb\nc typed\ntheirs\nmore\n', 'A\nb\nc typed\ntheirs\n']);
+  store.chooseText(m, 'mine');
+  expect(await store.saveDocument(m)).toBe(true);
+
+  // Whoever keeps their text means the lines that both have changed.
+  m.replace(m.read().replace('typed', 'mine'));
+  world.files.set('/w/m.txt', 'new\nb\nc theirs\ntheirs\nmore\n');
+  expect(await store.saveDocument(m)).toBe(false);
+  store.chooseText(m, 'mine');
+  expect(await store.saveDocument(m)).toBe(true);
+  expect(world.files.get('/w/m.txt')).toBe('new\nb\nc mine\ntheirs\nmore\n');
 });
 
 /** Stands in for the editor's model: each text is a step, and undo goes back by one. */

@@ -132,7 +132,13 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
       } else if (join(document, now)) {
         answer = await write(now.hash);
         merged.add(document);
-      } else document.rival = now;
+      } else {
+        // What they have changed elsewhere is in no question.
+        const mine = document.read();
+        const { text } = mergeTexts(document.savedText, now.text, mine);
+        if (text !== mine) document.joinWith(text);
+        document.rival = now;
+      }
     }
   }
   if (answer.ok) saved.tell(document);
