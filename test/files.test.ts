@@ -55,6 +55,40 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   expect(readdirSync(join(shop, 'src')).sort()).toEqual(['cart.ts', 'deep']);
 });
 
+test('copies and moves with the keys for it, and says which files still name the old place', async () => {
+  const { keyboard } = app.page;
+  app.home.write('shop/main.ts', "import './src/cart';");
+  await row('src').click();
+  await row('cart.ts').dblclick();
+  await app.page.locator('#editorArea .view-lines').getByText('cart').waitFor();
+  await keyboard.type('unsaved ');
+  await row('cart.ts').click();
+  for (const chord of ['Control+c', 'Control+v']) await keyboard.press(chord);
+  await expect.poll(rows).toBe('src deep cart copy.ts cart.ts file10 file2 main.ts README.md');
+  expect(readFileSync(join(shop, 'src/cart copy.ts'), 'utf8')).toBe('unsaved src/cart.ts');
+
+  await row('cart.ts').click();
+  await keyboard.press('Control+x');
+  await row('README.md').click();
+  await keyboard.press('Control+v');
+  await expect.poll(rows).toBe('src deep cart copy.ts cart.ts file10 file2 main.ts README.md');
+  expect(existsSync(join(shop, 'cart.ts'))).toBe(true);
+  await expect
+    .poll(() => app.page.locator('.old-name').textContent())
+    .toBe('cart still stands in src/cart copy.ts, main.ts. Search for it');
+  // Once it has moved, nothing is left to paste; and what would be replaced stays.
+  await keyboard.press('Control+v');
+  await app.page.locator('.old-name').waitFor({ state: 'detached' });
+  app.home.write('shop/src/cart.ts', 'another');
+  await expect.poll(rows).toBe('src deep cart copy.ts cart.ts cart.ts file10 file2 main.ts README.md');
+  await row('cart.ts').last().click();
+  await keyboard.press('Control+x');
+  await row('cart copy.ts').click();
+  await keyboard.press('Control+v');
+  await says('Destination already exists');
+  expect(readFileSync(join(shop, 'src/cart.ts'), 'utf8')).toBe('another');
+});
+
 test('what one creates above the tree begins with the folder that one has chosen there', async () => {
   const { keyboard } = app.page;
   const create = async (what: string, name: string) => {

@@ -98,8 +98,14 @@ export const fileChannels = {
   /** When a file was last changed; 0 where there is none. */
   getFileTime: request<string, { mtimeMs: number }>('ide:get-file-time', 'as is'),
   createEntry: request<CreateEntryRequest, { fullPath: string }>('ide:create-entry', 'as is'),
-  renameEntry: request<{ targetPath: string; newName: string }, { fullPath: string }>(
+  /** With a `parentPath` it moves there. */
+  renameEntry: request<{ targetPath: string; newName: string; parentPath?: string }, { fullPath: string }>(
     'ide:rename-entry',
+    'as is',
+  ),
+  /** Where its name is taken, the copy gets another one. */
+  copyEntry: request<{ targetPath: string; parentPath: string }, { fullPath: string }>(
+    'ide:copy-entry',
     'as is',
   ),
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),

@@ -15,7 +15,7 @@ import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { TreeRow } from '../rows.ts';
-import { createEntryFlow, deleteEntryFlow, renameEntryFlow } from './flows.tsx';
+import { canPaste, createEntryFlow, deleteEntryFlow, hold, isCut, paste, renameEntryFlow } from './flows.tsx';
 import {
   choose,
   opening,
@@ -122,6 +122,7 @@ const Entry = ({ row: { name, fullPath, depth, isDirectory, isOpen } }: { row: T
     class="file-row"
     style={{ '--depth': Math.min(depth, DEEPEST) + 1 }}
     data-git={fileMark(fullPath)?.word}
+    data-cut={isCut(fullPath) ? '' : undefined}
   >
     {isDirectory ? (
       <FolderIcons isOpen={isOpen} />
@@ -187,6 +188,10 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
     { id: 'ctxNewFileBtn', label: 'New File', run: () => createEntryFlow('file', entry) },
     { id: 'ctxNewFolderBtn', label: 'New Folder', run: () => createEntryFlow('folder', entry) },
     'separator',
+    { id: 'ctxCutBtn', label: 'Cut', hint: 'Ctrl+X', run: () => hold(entry, true) },
+    { id: 'ctxCopyBtn', label: 'Copy', hint: 'Ctrl+C', run: () => hold(entry, false) },
+    { id: 'ctxPasteBtn', label: 'Paste', hint: 'Ctrl+V', disabled: !canPaste(), run: () => paste(entry) },
+    'separator',
     { id: 'ctxRenameBtn', label: 'Rename', hint: 'F2', run: () => renameEntryFlow(entry) },
     { id: 'ctxDeleteBtn', label: 'Delete', hint: 'Del', danger: true, run: () => deleteEntryFlow(entry) },
   ];
@@ -194,10 +199,12 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
 
 // ---- keys
 
+const CLIPBOARD_KEYS = /^[cxv]$/;
 const TREE_KEYS = /^(?:Arrow.*|Page.*|Home|End|Enter|F2|Delete|.)$/;
 
 function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
-  if (event.ctrlKey || event.metaKey || event.altKey) return;
+  const isCommand = event.ctrlKey || event.metaKey;
+  if (event.altKey || (isCommand && !CLIPBOARD_KEYS.test(event.key))) return;
   if (opening && TREE_KEYS.test(event.key)) {
     // Keys that are quicker than the disk wait for the rows that they are meant for.
     const { currentTarget } = event;
@@ -210,6 +217,11 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
   // Whoever types a text here believes to be in a file: these keys are for that, and open or delete none.
   if (typed.isLost && /^(?:Enter|Delete)$/.test(event.key)) return event.preventDefault();
   const row = rows.current.peek();
+  if (isCommand) {
+    if (!row) return;
+    event.preventDefault();
+    return void (event.key === 'v' ? paste(row) : hold(row, event.key === 'x'));
+  }
   const isLetter = /^\S$/.test(event.key) || (event.key === ' ' && (typed.isLost || isWithinName()));
   const act = isLetter ? () => goToTyped(event.key) : row && keysOf(row)[event.key];
   if (!act) return;

@@ -1,20 +1,26 @@
 /**
- * Creating, renaming and deleting in the explorer: ask, let the host do it, then bring tree and tabs up to date at
+ * Creating, renaming, moving, copying and deleting in the explorer: ask, let the host do it, then bring tree and tabs up to date at
  * once.
  */
+import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { deleteWithTexts } from '../../editor/page/closing.ts';
-import { createUntitledFileTab, repointOpenTabsAfterRename } from '../../editor/page/documents.ts';
+import {
+  createUntitledFileTab,
+  documentsUnder,
+  repointOpenTabsAfterRename,
+} from '../../editor/page/documents.ts';
 import { openPicked } from '../../editor/page/go-to.ts';
-import { withoutSaving } from '../../editor/page/saving.ts';
+import { saveDocument, withoutSaving } from '../../editor/page/saving.ts';
+import { tellOfMoved } from '../../search/page/old-name.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
-import { basename, dirname } from '../../workspace/paths.ts';
+import { basename, dirname, isSamePath, isWithin } from '../../workspace/paths.ts';
 import { type NewName, newNameOf, stemLength, validateEntryNameValue } from '../names.ts';
-import { chosenPlace, folderOf, followRename, isListed, listAround, reveal } from './tree.ts';
+import { chosenPlace, folderOf, followRename, isListed, listAround, reveal, rows } from './tree.ts';
 
 type Kind = NewName['kind'];
 
@@ -54,16 +60,71 @@ export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
   const newName = await askEntryName(entry.isDirectory ? 'folder' : 'file', dirname(from), {
     oldName: entry.name,
   });
-  if (!newName || newName === entry.name) return;
+  if (newName && newName !== entry.name) await moveEntry(entry, { newName }, 'Rename');
+}
+
+async function moveEntry(
+  entry: FolderEntry,
+  to: { readonly newName: string; readonly parentPath?: string },
+  what: 'Rename' | 'Move',
+): Promise<void> {
+  const from = entry.fullPath;
   const answer = await withoutSaving(from, async () => {
-    const renamed = await desktopIDE.renameEntry({ targetPath: from, newName });
-    if (renamed.ok) repointOpenTabsAfterRename(from, renamed.fullPath);
-    return renamed;
+    const moved = await desktopIDE.renameEntry({ targetPath: from, ...to });
+    if (moved.ok) repointOpenTabsAfterRename(from, moved.fullPath);
+    return moved;
   });
-  if (!answer.ok) return showFailure(answer.message, 'Rename failed');
+  if (!answer.ok) return showFailure(answer.message, `${what} failed`);
   await followRename(from, answer.fullPath);
   await reveal(answer.fullPath);
-  showStatus('Renamed');
+  showStatus(`${what}d`);
+  const rowOf = () => document.querySelector(`#${rows.id} [data-row="${rows.at.peek()}"]`);
+  void tellOfMoved(from, { ...entry, fullPath: answer.fullPath }, rowOf).catch(() => {});
+}
+
+// ---- cut, copy and paste
+
+/** What was cut or copied in the tree last. */
+const held = signal<{ readonly entry: FolderEntry; readonly isCut: boolean } | undefined>(undefined);
+export const canPaste = (): boolean => held.peek() !== undefined;
+export const isCut = (path: string): boolean =>
+  held.value?.isCut === true && held.value.entry.fullPath === path;
+
+export function hold(entry: FolderEntry, isCut: boolean): void {
+  held.value = { entry, isCut };
+  showStatus(`${isCut ? 'Cut' : 'Copied'}: ${entry.name}`);
+}
+
+/** Whoever copies a text since, or opens another folder, means no file any more. */
+export function forgetHeld(): void {
+  const forget = () => (held.value = undefined);
+  for (const type of ['copy', 'cut']) document.addEventListener(type, forget);
+  folder.subscribe(forget);
+}
+
+/** Into a folder, or beside a file. */
+export async function paste(at: FolderEntry): Promise<void> {
+  const { entry, isCut } = held.peek() ?? {};
+  if (!entry) return;
+  const { fullPath: from, name } = entry;
+  // A folder does not fit into itself: who copies it where it stands wants another one beside it.
+  const parentPath = isWithin(from, folderOf(at)) ? dirname(from) : folderOf(at);
+  if (isCut) {
+    held.value = undefined;
+    if (!isSamePath(parentPath, dirname(from))) await moveEntry(entry, { newName: name, parentPath }, 'Move');
+    return;
+  }
+  // What one sees is what one copies.
+  const saves = documentsUnder(from)
+    .filter(({ isDirty }) => isDirty)
+    .map(saveDocument);
+  await Promise.all(saves);
+  showStatus(`Copying ${name}…`, 0);
+  const answer = await desktopIDE.copyEntry({ targetPath: from, parentPath });
+  if (!answer.ok) return showFailure(answer.message, 'Copy failed');
+  await listAround(answer.fullPath);
+  await reveal(answer.fullPath);
+  showStatus(`Copied as ${basename(answer.fullPath)}`);
 }
 
 export async function deleteEntryFlow({ name, fullPath, isDirectory }: FolderEntry): Promise<void> {

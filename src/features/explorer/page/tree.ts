@@ -182,8 +182,8 @@ export const isListed = (path: string): boolean =>
 export const listAround = (path: string): Promise<void> =>
   list(foldersAbove(folder.peek(), path).filter((one) => answered.has(one)));
 
-/** The page has renamed an entry; what was open in it stays open. */
+/** The page has renamed or moved an entry; what was open in it stays open. */
 export function followRename(from: string, to: string): Promise<void> {
   expandedDirs.value = new Set([...expandedDirs.peek()].map((path) => movedPath(path, from, to)));
-  return list([dirname(to)]);
+  return list([...new Set([dirname(from), dirname(to)])]);
 }

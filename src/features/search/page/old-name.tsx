@@ -1,20 +1,25 @@
 /**
- * The editor renames in the open files alone. Where the old name still stands in others, this says in which, until one
- * types on; a click searches for it. Nothing is replaced: the same word may mean something else there.
+ * The editor renames in the open files alone, and the explorer a file without those that load it. Where the old name still
+ * stands in others, this says in which, until one goes on; a click searches for it. Nothing is replaced: the same word may
+ * mean something else there.
  */
 import './old-name.css';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { render } from 'preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onFreeEscape } from '../../../ui/escape.ts';
+import { placeElement } from '../../../ui/place.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
 import { type CodeEditor, whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { askAboutScript } from '../../editor/page/scripts.ts';
 import { showSection } from '../../workbench/page/layout.ts';
+import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isWithin, relativePath } from '../../workspace/paths.ts';
-import { linesWith } from '../matching.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
+import { linesWith, MOST_HITS } from '../matching.ts';
+import { addressesOf, namesOldPath, withoutEnding, wordsFor } from '../old-path.ts';
 import { searchFor } from './search.ts';
 
 /** The component's own part that renames: F2 and the menu both go through `run`. */
@@ -55,15 +60,65 @@ async function tellOf(old: string, editor: CodeEditor): Promise<void> {
 }
 
 /** Of an open file its text counts, not what is saved of it. */
-async function filesWith(name: string, except = ''): Promise<string[]> {
-  const request = { folderPath: folder.peek(), query: name, isName: true, search: 0 };
+async function filesWith(
+  query: string,
+  except = '',
+  { isName = true, isMeant = (_path: string, _line: string): boolean => true } = {},
+): Promise<string[]> {
+  const request = { folderPath: folder.peek(), query, isName, search: 0 };
   const { results = [] } = await desktopIDE.searchInFiles(request);
-  const onDisk = results.map(({ filePath }) => filePath).filter((path) => !documentAt(path));
+  const onDisk = results
+    .filter(({ filePath, preview }) => !documentAt(filePath) && isMeant(filePath, preview))
+    .map(({ filePath }) => filePath);
   const open = documents
     .peek()
     .filter((document) => isWithin(folder.peek(), document.path) && document.path !== except)
-    .filter((document) => linesWith(document.read(), name, { isName: true, most: 1 }).length);
+    .filter((document) =>
+      linesWith(document.read(), query, { isName, most: MOST_HITS }).some(({ text }) =>
+        isMeant(document.path, text),
+      ),
+    );
   return [...open.map(({ path }) => path), ...new Set(onDisk)];
+}
+
+/** The person has renamed or moved a file or folder; `rowOf` finds its row in the tree. */
+export async function tellOfMoved(
+  from: string,
+  { fullPath, isDirectory }: FolderEntry,
+  rowOf: () => Element | null,
+): Promise<void> {
+  const hasGoneOn = new AbortController();
+  const goOn = ({ target }: Event) => element.contains(target as Node) || hasGoneOn.abort();
+  const element = document.createElement('div');
+  for (const type of ['keydown', 'pointerdown'])
+    addEventListener(type, goOn, { capture: true, signal: hasGoneOn.signal });
+  await refreshTree();
+  const inFolder = (path: string) => relativePath(folder.peek(), path);
+  // The host may tell of the move later.
+  const others = workspaceFiles.peek().filter((file) => !isWithin(from, file.fullPath));
+  const addresses = addressesOf(others.map((file) => inFolder(file.fullPath)));
+  const found = new Map<string, readonly string[]>();
+  for (const word of wordsFor(basename(from), isDirectory)) {
+    const isMeant = (path: string, line: string) =>
+      path !== fullPath && namesOldPath(line, word, inFolder(path), addresses);
+    const files = await filesWith(word, fullPath, { isName: false, isMeant });
+    if (files.length) found.set(word, files);
+  }
+  const row = rowOf();
+  if (hasGoneOn.signal.aborted) return;
+  if (!found.size || !row) return hasGoneOn.abort();
+  const [word = ''] = found.size === 1 ? found.keys() : [withoutEnding(basename(from))];
+  const files = [...new Set([...found.values()].flat())];
+  element.className = 'old-name';
+  element.popover = 'manual';
+  document.body.append(element);
+  hasGoneOn.signal.addEventListener('abort', () => {
+    render(null, element);
+    element.remove();
+  });
+  render(<Notice old={word} files={files} onSearch={() => hasGoneOn.abort()} />, element);
+  element.showPopover();
+  placeElement(element, row.getBoundingClientRect(), 'beside', 4);
 }
 
 /** So many files are named. */
@@ -90,19 +145,28 @@ function show(old: string, files: readonly string[], editor: CodeEditor): void {
       (listener) => () => listener.dispose(),
     ),
   ];
+  render(<Notice old={old} files={files} onSearch={close} />, element);
+  editor.addContentWidget(widget);
+}
+
+interface NoticeProps {
+  readonly old: string;
+  readonly files: readonly string[];
+  readonly onSearch: () => void;
+}
+
+function Notice({ old, files, onSearch }: NoticeProps) {
+  const named = files.slice(0, MOST_NAMED).map((path) => relativePath(folder.peek(), path));
+  const more = files.length - named.length;
   const search = () => {
-    close();
+    onSearch();
     showSection('search');
     void searchFor(old);
   };
-  const named = files.slice(0, MOST_NAMED).map((path) => relativePath(folder.peek(), path));
-  const more = files.length - named.length;
-  render(
+  return (
     <button type="button" class="old-name-button" onClick={search}>
       <strong>{old}</strong> still stands in {named.join(', ')}
       {more > 0 && ` and ${more} more`}. <span>Search for it</span>
-    </button>,
-    element,
+    </button>
   );
-  editor.addContentWidget(widget);
 }

@@ -1,7 +1,7 @@
 /** Answers what the page asks about the files of the open folder. */
 import { mkdirSync, renameSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
+import { cp, rm } from 'node:fs/promises';
+import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
@@ -92,12 +92,12 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
 
   handle(fileChannels.createEntry, (request) => ({ fullPath: createEntry(request) }));
 
-  handle(fileChannels.renameEntry, ({ targetPath, newName }) => {
+  handle(fileChannels.renameEntry, ({ targetPath, newName, parentPath }) => {
     const name = newName?.trim();
     if (!targetPath || !name) throw new Refusal('Missing target or new name');
     if (/[\\/\0]/.test(name) || name === '.' || name === '..') throw new Refusal('Invalid name');
     const from = resolve(targetPath);
-    const fullPath = join(dirname(from), name);
+    const fullPath = join(parentPath || dirname(from), name);
     requireWorkspacePath(targetPath);
     requireWorkspacePath(fullPath);
     if (!entryAt(from)) throw new Refusal('Target does not exist');
@@ -105,7 +105,20 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     const place = entryPath(from);
     attempt(from, () => renameSync(from, fullPath));
     openFiles().touch(from);
+    openFiles().touch(fullPath);
     moved.tell(place, entryPath(fullPath));
+    return { fullPath };
+  });
+
+  handle(fileChannels.copyEntry, async ({ targetPath, parentPath }) => {
+    requireWorkspacePath(targetPath);
+    const from = resolve(targetPath);
+    if (!entryAt(from)) throw new Refusal('Target does not exist');
+    const fullPath = freePathFor(from, parentPath);
+    requireWorkspacePath(fullPath);
+    const asItIs = { recursive: true, verbatimSymlinks: true, force: false, errorOnExist: true };
+    await cp(from, fullPath, asItIs).catch(refuse(fullPath));
+    openFiles().touch(fullPath);
     return { fullPath };
   });
 
@@ -121,6 +134,15 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     deleted.tell(place, by);
     return {};
   });
+}
+
+/** "cart.js", else "cart copy.js", "cart copy 2.js". */
+function freePathFor(from: string, folder: string): string {
+  const { name, ext } = parse(from);
+  const names = (times: number) => (times ? `${name} copy${times > 1 ? ` ${times}` : ''}${ext}` : name + ext);
+  let times = 0;
+  while (entryAt(join(folder, names(times)))) times++;
+  return join(folder, names(times));
 }
 
 const timeOf = (path: string) => targetAt(path)?.mtimeMs ?? 0;

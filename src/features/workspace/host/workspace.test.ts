@@ -269,6 +269,24 @@ describe('entries', () => {
     expect(await rename('d.txt')).toMatchObject({ message: 'Target does not exist' });
   });
 
+  it('copies and moves entries within the folder alone, and over no other', async () => {
+    write('a.txt', 'a');
+    write('sub/deep/b.txt', 'b');
+    const copy = (name: string, parentPath: string) =>
+      desktopIDE.copyEntry({ targetPath: at(name), parentPath });
+    expect(await copy('a.txt', at('sub'))).toEqual({ ok: true, fullPath: at('sub/a.txt') });
+    expect(await copy('a.txt', at('sub'))).toEqual({ ok: true, fullPath: at('sub/a copy.txt') });
+    expect(await copy('sub', folder)).toEqual({ ok: true, fullPath: at('sub copy') });
+    expect(readFileSync(at('sub copy/deep/b.txt'), 'utf8')).toBe('b');
+    expect((await copy('a.txt', home)).ok).toBe(false);
+    const move = (parentPath: string) =>
+      desktopIDE.renameEntry({ targetPath: at('a.txt'), newName: 'a.txt', parentPath });
+    expect(await move(at('sub'))).toMatchObject({ message: 'Destination already exists' });
+    expect((await move(home)).ok).toBe(false);
+    expect((await move(at('sub/deep'))).ok).toBe(true);
+    expect(existsSync(at('a.txt'))).toBe(false);
+  });
+
   it('deletes a folder with everything in it, and a link without what it points to', async () => {
     write('deep/er/a.txt');
     symlinkSync(home, at('out'));
