@@ -76,7 +76,12 @@ test.each([
   await open(name);
   await press('Control+k');
   await says(`${name} ${why}: it is never sent to the AI`);
-  expect(await bar().count()).toBe(0);
+  // What one types is for the AI, and not for the text.
+  const before = await text();
+  await app.page.keyboard.type('shorter\n');
+  await bar().getByText('Not possible here').waitFor();
+  expect(await text()).toEqual(before);
+  await press('Escape');
   await press('Control+End', 'Control+Alt+.');
   await says('No ghost suggestion here');
   expect(platform.requests(ASKED)).toHaveLength(asked);

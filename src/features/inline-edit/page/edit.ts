@@ -26,7 +26,7 @@ const LF = 1;
 
 export type InlineEdit = ReturnType<typeof createEdit>;
 
-/** Says why where there can be none. */
+/** Where the text may not be sent it takes what one types all the same, which would go into the text: and says why. */
 export function createInlineEdit(
   editor: CodeEditor | null,
   typed: string,
@@ -37,8 +37,8 @@ export function createInlineEdit(
   const selection = editor?.getSelection();
   if (!editor || !model || !document) return refuse('Open a file in the editor first');
   if (!selection) return refuse('Editor not ready');
-  if (keptBack) return refuse(sayKeptBack(document.name, keptBack));
-  if (model.getValueLengthInRange(selection, LF) > MOST_SELECTED) return refuse(TOO_LONG);
+  const isLong = model.getValueLengthInRange(selection, LF) > MOST_SELECTED;
+  const refusal = keptBack ? sayKeptBack(document.name, keptBack) : '';
 
   const { startLineNumber: start, endLineNumber: end } = selection;
   const isInsert = selection.isEmpty();
@@ -48,7 +48,8 @@ export function createInlineEdit(
       ? 'Inline insert — describe what to add, then Enter'
       : 'Inline edit — describe the change, then Enter',
   );
-  return createEdit({ ...editors.peek()!, editor, model, selection, ask, fileName: document.name });
+  if (refusal || isLong) ask.fail('Not possible here', refusal || TOO_LONG);
+  return createEdit({ ...editors.peek()!, editor, model, selection, ask, refusal, fileName: document.name });
 }
 
 function refuse(reason: string): undefined {
@@ -64,10 +65,12 @@ interface Place extends Pick<Editors, 'monaco'> {
   readonly model: Monaco.editor.ITextModel;
   readonly selection: Monaco.Selection;
   readonly ask: Ask;
+  /** Why nothing of this file may be sent; empty where it may. */
+  readonly refusal: string;
   readonly fileName: string;
 }
 
-function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) {
+function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }: Place) {
   const isInsert = selection.isEmpty();
   /** Moves with the text while one types elsewhere. */
   const { NeverGrowsWhenTypingAtEdges: stickiness } = monaco.editor.TrackedRangeStickiness;
@@ -103,6 +106,7 @@ function createEdit({ monaco, editor, model, selection, ask, fileName }: Place) 
     const range = placeNow();
     if (!instruction) return showStatus('Enter an edit instruction');
     if (!range) return;
+    if (refusal) return ask.fail('Not possible here', refusal);
     proposed = '';
     preview.value = [];
     markPlace(range);
