@@ -53,12 +53,12 @@ test('asks without taking the keyboard, and marks the window', async () => {
   await app.page.keyboard.type('en\n');
   await says('Queued prompts (1)');
   await app.page.getByRole('status').filter({ hasText: 'Waiting' }).waitFor();
-  await expect.poll(() => app.page.title()).toBe('● Quorvia');
+  await expect.poll(() => app.page.title()).toMatch(/^● .*Quorvia$/);
   await question.getByRole('button', { name: 'Cancel' }).focus();
   await app.page.keyboard.press('Escape');
   await expect.poll(() => question.count()).toBe(0);
   await says('Skipped command (declined): node check.js');
-  await expect.poll(() => app.page.title()).toBe('Quorvia');
+  await expect.poll(() => app.page.title()).not.toContain('●');
   await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
   await button('Send').waitFor();
 });

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
@@ -17,12 +18,17 @@ function enginesOf({ home }: App): string[] {
   return lines.filter((line) => line.includes(home.userData) && !/ps -eo/.test(line));
 }
 
-test('the window is called by the product, whatever the page wants', async () => {
-  app = await startApp({ window: true });
+test('the window is called by the product and what is open in it, whatever the page wants', async () => {
+  app = await startApp({ window: true, files: { 'shop/cart.js': '' } });
   await app.page.evaluate(() => {
     document.title = 'Another name';
   });
   await expect.poll(() => app.page.title()).toBe('Quorvia');
+  const folderPath = join(app.home.folder, 'shop');
+  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await expect.poll(() => app.page.title()).toBe('shop — Quorvia');
+  await app.page.getByRole('treeitem', { name: 'cart.js' }).click();
+  await expect.poll(() => app.page.title()).toBe('cart.js — shop — Quorvia');
   const asked = await app.page.evaluate(async () => {
     const states = (['camera', 'notifications', 'geolocation'] as PermissionName[]).map((name) =>
       navigator.permissions.query({ name }),

@@ -94,6 +94,13 @@ export function installWindow(): void {
   );
 }
 
+let subject = '';
+/** Tells this window from others in the system's lists, by what one works on in it. */
+export function nameWindow(...parts: readonly string[]): void {
+  subject = parts.filter(Boolean).join(' — ');
+  restoreTitle();
+}
+
 let isMarked = false;
 /** Marks the window in the system's lists: something in it waits for the person. */
 export function markWindow(waits: boolean): void {
@@ -102,7 +109,7 @@ export function markWindow(waits: boolean): void {
 }
 
 function restoreTitle(): void {
-  const title = isMarked ? `● ${DISPLAY_NAME}` : DISPLAY_NAME;
+  const title = (isMarked ? '● ' : '') + (subject && `${subject} — `) + DISPLAY_NAME;
   if (document.title !== title) document.title = title;
 }
 

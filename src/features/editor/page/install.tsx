@@ -1,12 +1,14 @@
 /** Puts documents and editors into the workbench. */
 import { effect } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { holdWindow } from '../../../shell/page/window.ts';
+import { holdWindow, nameWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { addStatusItem } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename } from '../../workspace/paths.ts';
 import { installAutoSave } from './auto-save.ts';
 import { installEditorCommands } from './commands.ts';
-import { activeDocument } from './documents.ts';
+import { activeDocument, currentDocument } from './documents.ts';
 import {
   draftsProblem,
   hasUnsavedUntitled,
@@ -46,6 +48,7 @@ export function installEditor(): void {
     keepPlaces();
   });
 
+  effect(() => nameWindow(currentDocument.value?.name ?? '', basename(folder.value)));
   // the component is large
   afterFirstPaint(initMonacoEditor);
   // one that failed to load is tried again with the next file
