@@ -56,6 +56,12 @@ export interface ChangeTarget {
   readonly actor: string;
 }
 
+/** What a batch found in a file, and what it left there. */
+export interface BatchTexts {
+  readonly before: string;
+  readonly after: string;
+}
+
 export const changesChannels = {
   /** One for each path, in their order. */
   getChangeTargets: request<readonly string[], { targets: ChangeTarget[] }>(
@@ -64,6 +70,8 @@ export const changesChannels = {
   ),
   changeByAgent: request<AgentChange, AgentChangeResult>('ide:change-by-agent', 'as is'),
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
+  /** Refused where it has begun or deleted the file, or where one of them is no text. */
+  getBatchTexts: request<{ batch: string; path: string }, BatchTexts>('ide:get-batch-texts', 'as is'),
   /** The batches of the open folder that can be taken back, the newest last. */
   getUndoableBatches: request<void, { batches: UndoableBatch[] }>('ide:get-undoable-batches'),
 };

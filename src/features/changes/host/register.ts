@@ -17,12 +17,14 @@ import {
   requireAgentEntry,
   requireWorkspacePath,
 } from '../../workspace/host/guard.ts';
+import { decodeText } from '../../workspace/host/encoding.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
   type AgentChangeResult,
+  type BatchTexts,
   changesChannels,
   type UndoRequest,
   type UndoResult,
@@ -83,6 +85,18 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return result;
   });
 
+  bridge.handle(changesChannels.getBatchTexts, ({ batch, path }): BatchTexts => {
+    const store = storeOf(activeWorkspace());
+    const files = store.batches().find(({ id }) => id === batch)?.files;
+    const file = files?.findLast((each) => each.path === path);
+    const there = file && store.read(batch, file);
+    const left = file && store.readLeft(batch, file);
+    const before = there && 'bytes' in there ? decodeText(there.bytes) : undefined;
+    const after = left && decodeText(left);
+    if (before === undefined || after === undefined) throw new Refusal('There are no two texts to compare.');
+    return { before, after };
+  });
+
   /** Whoever deletes such a file has meant what stood there before: what came back can be brought back again. */
   const justRestored = new Set<string>();
   beforeEntryDeleted((place) => {
@@ -109,7 +123,7 @@ function changeFile(
   const bytes = attempt(target, () => bytesFor(target, content));
   const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
-  const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, newFolder }]));
+  const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, after: bytes, newFolder }]));
   if (!isSeen) attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
   openFiles().touch(target);

@@ -28,6 +28,8 @@ export interface Replacement {
   readonly there: Entry | undefined;
   /** The hash of what will stand there; empty where it is deleted. */
   readonly left: string;
+  /** Those very bytes, where they are to be kept as well. */
+  readonly after?: Uint8Array;
   readonly newFolder?: string;
 }
 
@@ -135,7 +137,8 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
         files[at] = file;
         added.push([at, file]);
       };
-      for (const { path, there, left, newFolder = '' } of changes) {
+      for (const { path, there, left, after, newFolder = '' } of changes) {
+        if (after) texts.set(left, after);
         const hash = there?.hash ?? '';
         const at = files.findIndex((file) => file.path === path && file.left.includes(hash));
         const earlier = files[at];
@@ -165,6 +168,12 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
       if (!before) return undefined;
       if (link !== undefined) return { link, hash: before };
       return { bytes: readFileSync(join(folder, id, before)), mode, hash: before };
+    },
+
+    /** What a batch has left at a file's path, where that was kept. */
+    readLeft(id: string, { left }: ReplacedFile): Uint8Array | undefined {
+      const bytes = join(folder, id, left.at(-1)!);
+      return left.at(-1) && existsSync(bytes) ? readFileSync(bytes) : undefined;
     },
 
     /** After an undo, of all files or only some: those that can still be taken back; a batch without any is gone. */

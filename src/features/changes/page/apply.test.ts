@@ -213,6 +213,14 @@ describe('a batch', () => {
   });
 });
 
+async function startAgain(): Promise<void> {
+  host.kill();
+  host = await openHost({ home: host.home });
+  page = await host.openWindow(load);
+  page.installUndo();
+  await openFolder('w');
+}
+
 describe('an undo', () => {
   it('is there in each window, whichever has applied the changes', async () => {
     const other = await host.openWindow(load);
@@ -246,10 +254,10 @@ describe('an undo', () => {
     expect(read('b')).toBe('b');
   });
 
-  it('takes its own lines alone out of a file that was changed since, also of one that is not open', async () => {
+  it('takes its own lines alone out of a file that was changed since, also the next day', async () => {
     write('sub/a.txt', 'one\ntwo\nthree\n');
     const { batch } = await apply(edit('sub/a.txt', 'two', 'new\ntwo'));
-    for (const document of page.documents.peek()) page.drop(document);
+    await startAgain();
     // another branch has none of them, and nothing is undone there
     write('sub/a.txt', 'one\ntwo\nthree\nfour\n');
     expect(await page.undoLastApply()).toMatchObject({ restored: [], kept: [at('sub/a.txt')] });
@@ -276,11 +284,7 @@ describe('an undo', () => {
     await page.undoLastApply();
     expect(page.statusText.value).toBe('Nothing to undo');
 
-    host.kill();
-    host = await openHost({ home: host.home });
-    page = await host.openWindow(load);
-    page.installUndo();
-    await openFolder('w');
+    await startAgain();
     await expect.poll(() => page.canUndo(batch)).toBe(true);
     await page.undoApply(batch);
     expect([read('a.txt'), read('b.txt')]).toEqual(['mine', 'agent']);

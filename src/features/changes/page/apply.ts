@@ -134,8 +134,6 @@ async function applyBatch(
   }
 
   if (changes.length) {
-    written.set(batch.id, changes);
-    for (const id of [...written.keys()].slice(0, -MOST_KNOWN)) written.delete(id);
     await finishBatch(changes, isFree);
   }
   if (stopped) throw stopped;
@@ -200,17 +198,14 @@ async function finishBatch(changes: readonly FileChange[], isFree: Free): Promis
   });
 }
 
-/** What the last batches have done: with it their lines are found in a file that was changed since. */
-const written = new Map<string, readonly FileChange[]>();
-const MOST_KNOWN = 20;
-
 /**
  * Takes the agent's lines out of a file, and leaves what was written since. False where that has changed them, or where they
  * are not there, as on another branch.
  */
 async function takeOut(batch: string, path: string): Promise<boolean> {
-  const { before, after } = written.get(batch)?.find((change) => change.path === path) ?? {};
-  if (before === undefined || after === undefined) return false;
+  const known = await desktopIDE.getBatchTexts({ batch, path });
+  if (!known.ok) return false;
+  const { before, after } = known;
   const document = documentAt(path);
   if (!document) {
     await saveUnsaved(path);
