@@ -347,7 +347,7 @@ describe('a turn', { retry: 1 }, () => {
     await ask('start the server');
     await button('OK').click();
     await says('It runs.');
-    await says('No direct edits · node server.js runs on');
+    await says('No direct edits · node server.js left running');
     const { result } = platform.requests(AFTER_COMMAND)[0]!.body as { result: Record<string, string> };
     expect(result).toMatchObject({ ok: true, exit_code: null, stderr: expect.stringContaining('runs on') });
     const address = result.stdout!.trim();
@@ -497,15 +497,16 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => read('check.js')).toContain('3 of 3 passed");\nprocess.exitCode = 0');
   });
 
-  test('tries again while the provider is busy, whatever the ended stream still says', async () => {
-    platform.script(
-      TURN,
-      stream({ type: 'error', message: 'Too many requests' }, { pause: 300 }),
-      stream(final('Now it worked.')),
-    );
+  test('tries again while the provider is busy, and still tells what it has done before', async () => {
+    platform.script(TURN, stream(...asksToRun('node --version')), stream(final('Now it worked.')));
+    // whatever the ended stream still says
+    platform.script(AFTER_COMMAND, stream({ type: 'error', message: 'Too many requests' }, { pause: 300 }));
     await ask('fix check.js');
+    await button('OK').click();
     await says('Retrying (2/3)…');
     await says('Now it worked.');
+    await says('No direct edits · node --version ran');
+    await says('Sent with your prompt: check.js');
   });
 
   test('speaks of no further attempt once there is none', async () => {

@@ -7,7 +7,8 @@ const edit = { kind: 'edit', path: 'app.py' };
 test.each<[StatusRow, string | undefined, string?]>([
   [{ kind: 'shell', status: 'loading', command: 'pytest' }, 'Running pytest', 'shell'],
   [{ kind: 'shell', status: 'error', command: 'pytest', exitCode: 1 }, '✗ pytest failed — exit 1'],
-  [{ kind: 'shell', status: 'success', command: 'pytest' }, 'Completed pytest — exit 0'],
+  [{ kind: 'shell', status: 'success', command: 'pytest', exitCode: 0 }, 'Completed pytest — exit 0'],
+  [{ kind: 'shell', status: 'success', command: 'npm start', exitCode: null }, 'Started npm start'],
   [{ kind: 'shell', status: 'error', exit_code: null, exitCode: '3' }, 'Command failed — exit 3'],
   [{ kind: 'note', tool: 'run_terminal_command', phase: 'failed', message: 'Skipped' }, 'Skipped'],
   [{ ...edit, tool: 'create_file' }, 'Creating app.py', 'create'],
@@ -65,5 +66,5 @@ test('what the agent says of a step in its own words is no step that was done', 
   expect(lines({ kind: 'tool', tool: 'check', message: `✓ ${done}` })).toEqual([`“ ${done}`]);
   expect(lines({ kind: 'edit', message: done })).toEqual([`“ ${done}`]);
   expect(lines({ kind: 'read', path: 'a.py', message: 'Reading a.py' })).toEqual(['Reading a.py']);
-  expect(lines({ isTold: false, kind: 'shell', command: 'npm test' })).toEqual([done]);
+  expect(lines({ isTold: false, kind: 'shell', command: 'npm test', exitCode: 0 })).toEqual([done]);
 });

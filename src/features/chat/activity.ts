@@ -98,7 +98,9 @@ function shellText(reading: Reading): string {
     return command ? `✗ ${command} failed — exit ${exitCode}` : `Command failed — exit ${exitCode}`;
   }
   const hasFinished = phase === 'finished' || status === 'success' || status === 'done';
-  return hasFinished && command ? `Completed ${command} — exit ${exitCode ?? 0}` : message;
+  if (!hasFinished || !command) return message;
+  // What has no end yet is a server.
+  return exitCode === null ? `Started ${command}` : `Completed ${command} — exit ${exitCode}`;
 }
 
 function activityFingerprint(row: StatusRow): string {

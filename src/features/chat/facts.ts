@@ -9,7 +9,7 @@ import type { StatusLogEntry } from './status-log.ts';
 export interface CommandRun {
   readonly command: string;
   /** Its exit code, or why it has none. */
-  readonly end: number | 'declined' | 'did not finish' | 'runs on';
+  readonly end: number | 'declined' | 'did not finish' | 'left running';
   /** When it ended, in ms since the epoch. */
   readonly at: number;
 }
@@ -35,7 +35,7 @@ export const commandsIn = (log: readonly StatusLogEntry[]): CommandRun[] =>
   log.flatMap((row) => {
     const isTold = row.user_denied ? isShellTool(row) : row._inlineShell && row.status !== 'loading';
     const command = (row.command || row.detail || '').replace(/\s+/g, ' ').trim();
-    const open = row.status === 'success' ? 'runs on' : 'did not finish';
+    const open = row.status === 'success' ? 'left running' : 'did not finish';
     const end = row.user_denied ? 'declined' : (exitCodeOf(row.exitCode) ?? open);
     return isTold && command ? { command, end, at: row.ts } : [];
   });
@@ -143,7 +143,7 @@ function signOf(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean
 const filesIn = (writes: readonly Write[]): Set<string> => new Set(writes.flatMap(({ files }) => files));
 
 const hasRun = ({ end }: CommandRun): boolean => end !== 'declined';
-const hasFailed = (run: CommandRun): boolean => hasRun(run) && run.end !== 0 && run.end !== 'runs on';
+const hasFailed = (run: CommandRun): boolean => hasRun(run) && run.end !== 0 && run.end !== 'left running';
 const isCheck = ({ command }: CommandRun): boolean => /test|check/.test(kindOfCommand(command));
 
 const MOST_COMMANDS = 3;

@@ -12,6 +12,7 @@ import {
   retryDelayMs,
   retryStatusMessage,
 } from '../../chat/busy.ts';
+import { withoutTalk } from '../../chat/page/turn.ts';
 import { DEFAULT_NETWORK, isTransientNetworkMessage } from '../../messages/messages.ts';
 import { logDev, showStatus } from '../../status/page/status.ts';
 import type { AgentErrorEvent } from '../protocol.ts';
@@ -31,7 +32,7 @@ export function retryWhenFree(run: Run): boolean {
   run.stopListening();
   announceRetry(run, retry);
   const timer = setTimeout(() => {
-    run.log = [];
+    run.log = withoutTalk(run.log);
     announceRetry(run, retry);
     startStream(run);
   }, retryDelayMs(retry));

@@ -71,6 +71,7 @@ function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
 }
 
 function takeStatus(run: Run, event: AgentStatusEvent): void {
+  run.announce('');
   const path = event.path?.trim();
   if (event.needs_context && path) run.missingFiles.add(path);
   if (event.kind?.trim().toLowerCase() === 'latency_fallback') {

@@ -105,7 +105,7 @@ function RunPhase() {
 function Phase({ turn }: { turn: Turn }) {
   const [log, setLog] = useState(turn.log.peek());
   useLayoutEffect(() => followTurn(turn, () => setLog(turn.log.peek())), [turn]);
-  const state = { running: true, hasReply: !!turn.reply.peek() };
+  const state = { running: true, hasReply: !!turn.raw.peek() };
   const phase = getAiStreamPhase(log, state);
   const label = formatAiStreamPhaseLabel(phase);
   if (isAsking.value) {

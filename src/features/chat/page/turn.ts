@@ -199,13 +199,18 @@ const emptyRecord = () => ({
   failure: signal(''),
 });
 
+/** What was really sent, run and changed: another attempt goes on from there, and the rest is told anew. */
+export const withoutTalk = (log: readonly StatusLogEntry[]): readonly StatusLogEntry[] =>
+  log.filter(
+    ({ kind, status, isTold, _inlineShell }) =>
+      status !== 'loading' && (!isTold || _inlineShell || (kind === 'edit' && status === 'success')),
+  );
+
 /** Another attempt at the same prompt begins: only what was really done stays. */
 export function startAgain(turn: Turn): void {
   batch(() => {
     turn.raw.value = turn.announced.value = turn.failure.value = '';
-    const isDone = ({ kind, status, _inlineShell }: StatusLogEntry) =>
-      status !== 'loading' && (_inlineShell || (kind === 'edit' && status === 'success'));
-    turn.log.value = turn.log.peek().filter(isDone);
+    turn.log.value = withoutTalk(turn.log.peek());
     turn.notes.value = [];
     turn.pictures.value = [];
     turn.offers.value = [];
