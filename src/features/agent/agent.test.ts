@@ -455,8 +455,9 @@ describe('a turn', { retry: 1 }, () => {
     await ask('fix check.js');
     await button('Review & Apply').click();
     await says('Expanded 1/1');
-    await app.page.getByLabel('Edit check.js').last().click();
-    await button('Apply Selected').click();
+    const choice = app.page.getByLabel('Edit check.js').last();
+    await choice.click();
+    await choice.press('Enter');
     await expect.poll(() => read('check.js')).toContain('3 of 3 passed");\nprocess.exitCode = 3');
   });
 

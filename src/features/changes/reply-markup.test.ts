@@ -33,8 +33,9 @@ test.each([
   ['{"actions": [{"type": "create_file", "path": "a.py", "content": "pri', true],
   ['I begin.\n```json\n{"files_to_create": ["a.p', true],
   [wrapped(chat('Done')), false],
-  ['```js\nconst a = {', false],
-])('%j breaks off in its protocol: %j', (text, isSo) => {
+  ['```js\nconst a = {\n```', false],
+  ['Like this:\n\n```js\nconst a = 1;\nconst b', true],
+])('%j breaks off: %j', (text, isSo) => {
   expect(breaksOff(text)).toBe(isSo);
 });
 

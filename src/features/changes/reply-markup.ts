@@ -75,8 +75,9 @@ export function humanizeProtocolChatText(text: string, nesting = 0): string {
 const PROTOCOL =
   /\{\s*(?:"\w+"\s*:\s*"[^"]*"\s*,\s*)?"(?:actions"\s*:\s*\[|(?:files_to_create|files_to_modify|env_updates)"|type"\s*:\s*"(?:chat|show_diff|create_file|write_full_file|apply_edit|delete_file)")/;
 
-/** Whether the reply ends in the middle of its protocol. */
+/** Whether the reply ends in the middle of its protocol, or of some code. */
 export function breaksOff(reply: string): boolean {
+  if ((reply.match(/^[^\S\n]*```/gm) ?? []).length % 2) return true;
   const start = reply.search(PROTOCOL);
   return start >= 0 && firstBalancedObject(reply.slice(start)) === null;
 }

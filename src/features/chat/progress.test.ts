@@ -20,7 +20,8 @@ const writing = { running: true, hasReply: true };
 
 describe('the phase of a run', () => {
   it.each([
-    ['of the newest step at work', [row('read'), row('edit', { status: 'done' }), row('shell')], 'reading'],
+    ['of the newest step at work', [row('read'), row('edit', { status: 'done' }), row('narrate')], 'reading'],
+    ['of a command that runs', [row('read'), row('shell')], 'working'],
     ['by the tool where the kind says less', [row('note', { tool: 'apply_patch' })], 'editing'],
     ['of a change of model', [row('latency_fallback')], 'switching'],
     ['while only the reply is written', [], 'responding'],

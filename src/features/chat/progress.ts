@@ -19,7 +19,7 @@ export type RunPhase =
   | 'switching'
   | 'responding';
 
-/** The first that a loading row matches is its phase; shell commands and narration have none. */
+/** The first that a loading row matches is its phase; narration has none. */
 const PHASES: readonly [phase: RunPhase, kinds: readonly string[], toolParts: readonly string[]][] = [
   ['switching', ['latency_fallback'], []],
   ['editing', ['edit'], ['edit', 'write', 'apply']],
@@ -28,7 +28,7 @@ const PHASES: readonly [phase: RunPhase, kinds: readonly string[], toolParts: re
   ['connecting', ['connect'], ['connect']],
   ['searching', ['web'], []],
   ['thinking', ['thought', 'note'], []],
-  ['working', ['tool'], []],
+  ['working', ['tool', 'shell'], []],
 ];
 
 function phaseOf(row: StatusLogEntry): RunPhase | undefined {

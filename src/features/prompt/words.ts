@@ -26,15 +26,15 @@ en asks  is, are, does, did, should (i|we), do (i|we|you), … (understand|to kn
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
 en asks  (have|take) a look at (this|the|my) (repo*|project|code*), read (the |)(readme|issue), go through, audit, any (bug|problem|error)*, anything suspicious
 en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
-en runs  run, execute, start the, npm, npx, yarn, git
+en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|gives|throws|breaks))
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
-de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
+de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), laufen lassen, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
 de fault ~(kann|konnen) (* ){1,3}nicht, ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~(?<!(soll|darf) )nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden), beschreib*, zeig mir, sag mir, vergleich*
-de runs  fuhr*, starte, … laufen lassen
+de runs  fuhr*, starte, (* ){1,3}laufen lassen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
 fr only  seulement, uniquement, juste, ne * que, rien dautre

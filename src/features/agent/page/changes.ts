@@ -95,8 +95,11 @@ const noteProblems = (turn: Turn, { notDone }: Outcome): void =>
 function leftOut(target: string, problem: string): Note {
   const path = resolveActionFilePath(target, folder.peek());
   const name = path ? relativePath(folder.peek(), path) : target;
-  return { path, name: asName(name), why: problem.replace(/\.$/, ''), at: Date.now() };
+  return { path, name: asName(name), why: reasonIn(problem), at: Date.now() };
 }
+
+/** What follows the first sentence is advice for the agent. */
+const reasonIn = (problem: string): string => problem.replace(/\.(?:\s.*)?$/s, '');
 
 // ---- before a command
 
@@ -290,7 +293,7 @@ async function filesOf(decisions: readonly Decision[]) {
     const { why, action } = decisions[actionIndex]!;
     const isDeleted = action.type === 'delete_file';
     // Without a folder nobody knows yet which files are there.
-    const obstacle = folder.peek() && problem;
+    const obstacle = folder.peek() && reasonIn(problem);
     return {
       changesNothing: !problem && before !== '' && plus + minus === 0,
       problem: obstacle,

@@ -10,6 +10,7 @@ import { entryAt } from '../../../real-path.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { decodeText } from '../../workspace/host/encoding.ts';
 import { beforeEntryDeleted } from '../../workspace/host/file-handlers.ts';
 import {
   entryPath,
@@ -17,7 +18,6 @@ import {
   requireAgentEntry,
   requireWorkspacePath,
 } from '../../workspace/host/guard.ts';
-import { decodeText } from '../../workspace/host/encoding.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
@@ -123,7 +123,9 @@ function changeFile(
   const bytes = attempt(target, () => bytesFor(target, content));
   const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
-  const id = attempt(target, () => store.keep(batch, [{ path: target, there, left: hash, after: bytes, newFolder }]));
+  const id = attempt(target, () =>
+    store.keep(batch, [{ path: target, there, left: hash, after: bytes, newFolder }]),
+  );
   if (!isSeen) attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
   openFiles().touch(target);

@@ -181,8 +181,8 @@ function withMember<T>(set: ReadonlySet<T>, member: T, isIn: boolean): ReadonlyS
 
 /** In a dialog Enter says yes, as to every question, unless it was held down since before: a space folds a file. */
 function applyByEnter(event: TargetedKeyboardEvent<HTMLElement>): void {
-  const isOnFile = (event.target as Element).matches('dialog summary');
-  if (event.key !== 'Enter' || !(isOnFile || event.ctrlKey || event.metaKey)) return;
+  const isOnChoice = (event.target as Element).matches('dialog summary, dialog [type="checkbox"]');
+  if (event.key !== 'Enter' || !(isOnChoice || event.ctrlKey || event.metaKey)) return;
   event.preventDefault();
   if (!event.repeat) event.currentTarget.querySelector<HTMLButtonElement>('.answers > .primary')?.click();
 }

@@ -123,8 +123,24 @@ function Phase({ turn }: { turn: Turn }) {
       data-tip={`${label}: ${formatAiStreamStatusDetail(log, state)}`}
     >
       {label}
+      {log.length > 0 && <Silence since={log.at(-1)!.ts} />}
     </output>
   );
+}
+
+/** In seconds. Who waits for longer wants to know whether anything still happens. */
+const LONG = 15;
+
+/** For how long nothing has come, by steps of 5 s. */
+function Silence({ since }: { since: number }) {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), 5_000);
+    return () => clearInterval(timer);
+  }, []);
+  const seconds = Math.floor((now - since) / 5_000) * 5;
+  if (seconds < LONG) return null;
+  return <time aria-hidden="true">{seconds < 60 ? `${seconds} s` : `${Math.floor(seconds / 60)} min`}</time>;
 }
 
 interface HeaderPopoverProps {
