@@ -76,6 +76,7 @@ test('a file is replaced only when asked for, and only the one that was named', 
     document.querySelector<HTMLInputElement>('.picker input')?.value.includes('letters'),
   );
   expect(existsSync(join(home.documents, 'letters'))).toBe(true);
+  expect(await path.inputValue()).toBe(join(home.documents, 'letters', 'other.md'));
   await path.fill(join(home.documents, 'notes.md'));
   await path.press('Enter');
   await page.getByRole('button', { name: 'Replace' }).click();
@@ -112,6 +113,25 @@ test('a place outside the open folder is refused where it was chosen, and anothe
   await page.getByRole('combobox', { name: 'Path' }).fill(join(shop, 'new.txt'));
   await page.keyboard.press('Enter');
   expect(await answer).toEqual({ ok: true, filePath: join(shop, 'new.txt') });
+});
+
+test('a file is saved in a folder that comes with it, and none is made for one that is refused', async () => {
+  const { page, home } = app;
+  const shop = join(home.folder, 'projects', 'shop');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+  const answer = page.evaluate(() => window.desktopIDE.pickSaveFile({ defaultName: 'new.txt' }));
+  const path = page.getByRole('combobox', { name: 'Path' });
+  await path.fill(join(home.documents, 'away', 'new.txt'));
+  await page.getByText('There is no such folder yet').waitFor();
+  await path.press('Enter');
+  await page.getByText('Path outside active workspace').waitFor();
+  await path.fill(join(shop, 'src', 'cart', 'new.txt'));
+  await path.press('Enter');
+  expect(await answer).toEqual({ ok: true, filePath: join(shop, 'src', 'cart', 'new.txt') });
+  expect([existsSync(join(shop, 'src', 'cart')), existsSync(join(home.documents, 'away'))]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 test('a name typed over the suggested one keeps its ending until it gets another', async () => {

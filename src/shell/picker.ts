@@ -52,29 +52,34 @@ export async function pickPath(
       enter(absolute(wish.show, folder), wish.keep);
     } else if ('create' in wish) {
       const made = absolute(wish.create, folder);
-      try {
-        mkdirSync(made, { recursive: true });
-        enter(made);
-      } catch {
-        problem = `The folder "${basename(made)}" could not be created here.`;
-      }
+      problem = makeFolder(made);
+      if (!problem) enter(made, wish.keep);
     } else {
       const path = absolute(wish.take, folder);
       const found = statSync(path, { throwIfNoEntry: false });
       const isFolderThere = found?.isDirectory();
       name = basename(path);
       if (!found && pick !== 'save') problem = `There is no "${name}" here.`;
-      else if (!found && !isFolder(dirname(path))) problem = `There is no folder "${dirname(path)}" here.`;
       else if (isFolderThere && pick !== 'folder') enter(path);
       else if (!isFolderThere && pick === 'folder') problem = `"${name}" is a file.`;
       else if (found && pick === 'save' && !wish.replace) {
         problem = `"${name}" already exists.`;
         exists = true;
       } else {
-        problem = whyNot?.(path);
+        problem = whyNot?.(path) ?? makeFolder(dirname(path));
         if (!problem) return path;
       }
     }
+  }
+}
+
+/** Says why it could not be made. */
+function makeFolder(path: string): string | undefined {
+  try {
+    mkdirSync(path, { recursive: true });
+    return undefined;
+  } catch {
+    return `The folder "${basename(path)}" could not be created here.`;
   }
 }
 

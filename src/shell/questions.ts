@@ -51,8 +51,8 @@ export interface Entry {
 }
 
 export type PickerWish =
-  /** Show another folder, as the person wrote it; `keep` says what stays in the path field behind it. */
+  /** Show another folder, as the person wrote it, or a new one; `keep` says what stays in the path field behind it. */
   | { readonly show: string; readonly keep?: string }
+  | { readonly create: string; readonly keep: string }
   /** Take this, as the person wrote it. */
-  | { readonly take: string; readonly replace?: boolean }
-  | { readonly create: string };
+  | { readonly take: string; readonly replace?: boolean };

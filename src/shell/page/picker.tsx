@@ -174,9 +174,7 @@ function Entries({ picking }: PartProps) {
           </>
         )}
       </ListView>
-      {list.rows.value.length === 0 && (
-        <p>{isMissing ? 'There is no such folder.' : emptyText(pick, typed.value)}</p>
-      )}
+      {list.rows.value.length === 0 && <p>{isMissing ? missingText(pick) : emptyText(pick, typed.value)}</p>}
     </div>
   );
 }
@@ -217,6 +215,9 @@ function TakeButton({ picking }: PartProps) {
     </button>
   );
 }
+
+const missingText = (pick: PickerView['pick']) =>
+  pick === 'save' ? 'There is no such folder yet: it is made when you save.' : 'There is no such folder.';
 
 function emptyText(pick: PickerView['pick'], typed: string): string {
   if (pick === 'save') return '';

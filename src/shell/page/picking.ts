@@ -22,8 +22,8 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
   /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
   let shown = view.peek().folder;
   let lastWish: 'typed' | 'chosen' | 'taken' = 'typed';
-  /** What the host was last asked to take. */
-  let taken = '';
+  /** What the host was last asked to take: with an objection the dialog may open anew. */
+  let taken = text.peek();
   /** Also once a folder was typed, whose listing suggests no name. */
   let suggested = '';
   const list = createList({
@@ -47,14 +47,20 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
     return true;
   }
 
-  function go(path: string): void {
+  /** The file's name, for another folder. */
+  function nameToKeep(path: string): string {
     const { pick, separator, name: given } = view.peek();
-    lastWish = 'chosen';
-    namesFolder.value = false;
     // What was typed to find the folder is no name for the file.
     const isSearched = nameIn(path, separator).toLowerCase().startsWith(typed.peek().toLowerCase());
     const name = (!isSearched && typed.peek()) || given || nameIn(text.peek(), separator);
-    const keep = pick === 'save' ? name : '';
+    return pick === 'save' ? name : '';
+  }
+
+  function go(path: string): void {
+    const { separator } = view.peek();
+    lastWish = 'chosen';
+    namesFolder.value = false;
+    const keep = nameToKeep(path);
     // At once: Enter may come before the host has looked the folder up.
     text.value = (path.endsWith(separator) ? path : path + separator) + keep;
     wish({ show: path, keep });
@@ -141,7 +147,7 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
     createFolder(name: string): void {
       namesFolder.value = false;
       lastWish = 'chosen';
-      wish({ create: name });
+      wish({ create: name, keep: nameToKeep(name) });
     },
   };
 }
