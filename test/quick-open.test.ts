@@ -69,6 +69,31 @@ test('what is typed right after goes into the file that was chosen, not into the
   expect(await shown()).not.toMatch(/at.once/);
 });
 
+test('what people type in other editors leads to the same file, line and command', async () => {
+  app.home.write('shop/src/ExpenseList.test.tsx', 'a');
+  app.home.write('shop/src/ExpenseList.tsx', 'one\ntwo');
+  await app.page.getByRole('treeitem', { name: 'ExpenseList.tsx' }).waitFor();
+  // No time passes between the keys.
+  await press('Control+p');
+  await type('explist');
+  await press('Enter');
+  await type('x');
+  await expect.poll(shown).toMatch(/xone/);
+  await open('b/ind');
+  await press('Control+Tab', 'F1');
+  await type('settings');
+  await press('Escape', 'Control+p');
+  await type(':2');
+  await press('Enter');
+  await type('y');
+  await expect.poll(shown).toMatch(/xone\s*ytwo/);
+  await press('Control+e');
+  await type('>open settings');
+  await press('Enter');
+  await app.page.getByRole('dialog', { name: 'Settings' }).waitFor();
+  await press('Escape');
+});
+
 test('so does the key that saves, however soon it comes', async () => {
   app.home.write('shop/long.txt', 'long '.repeat(1_000_000));
   const text = (name: string) => readFileSync(join(app.home.folder, 'shop', name), 'utf8');

@@ -89,6 +89,19 @@ export function getQuickOpenCandidates(
   return [...found];
 }
 
+/** For whoever leaves letters out: "explist" is "ExpenseList.tsx". The names that have the fewest others stand first. */
+export function filesWithLetters(files: readonly WorkspaceTreeNode[], query: string): WorkspaceTreeNode[] {
+  const letters = [...toFind(query.replace(/\s/g, ''))];
+  const hasAll = (name: string) => {
+    let at = 0;
+    return letters.every((letter) => (at = name.indexOf(letter, at) + 1));
+  };
+  return files
+    .filter(({ name }) => hasAll(toFind(name)))
+    .sort((one, other) => one.name.length - other.name.length)
+    .slice(0, MAX_CANDIDATES);
+}
+
 interface Lookup {
   readonly paths: readonly string[];
   readonly names: readonly string[];

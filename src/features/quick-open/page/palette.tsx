@@ -1,39 +1,36 @@
 /** The command palette: runs a command by a part of its name. */
-import { signal } from '@preact/signals';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
 import { chordText, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { filterPalette, type PaletteRow, titleOf } from '../palette.ts';
-import { Picker, pick } from './picker.tsx';
+import { Picker, pick, typed } from './picker.tsx';
 
 const nameOf = (id: string): string | undefined => {
   const command = findCommand(id);
   return command && isEnabled(command) ? labelOf(command) : undefined;
 };
 
-const text = signal('');
-const commands = createList({
-  rows: () => filterPalette(text.value, nameOf),
+const wanted = () => typed.value.replace(/^>/, '');
+export const commands = createList({
+  rows: () => filterPalette(wanted(), nameOf),
   keyOf: titleOf,
   rowHeight: 28,
 });
 
 export async function showCommandPalette(): Promise<void> {
-  text.value = '';
+  typed.value = '';
   commands.go(0);
-  const chosen = await pick<PaletteRow>('commandPaletteOverlay', 'Command palette', (choose) => (
-    <Palette choose={choose} />
-  ));
+  const chosen = await pick<PaletteRow>('commandPaletteOverlay', 'Command palette', paletteOf);
   if (chosen) await runCommand(chosen.command, chosen.argument);
 }
 
-const Palette = ({ choose }: { choose: (row: PaletteRow) => void }) => (
+/** Also what quick open turns into after ">". */
+export const paletteOf = (choose: (row: PaletteRow) => void) => (
   <Picker
     id="commandPaletteInput"
     list={commands}
     label="Command palette"
     placeholder="Run a command..."
-    text={text}
     onChoose={choose}
     empty="No commands"
     below={<p class="palette-keys">Enter: run · Up/Down: navigate · Esc: close</p>}
@@ -42,7 +39,7 @@ const Palette = ({ choose }: { choose: (row: PaletteRow) => void }) => (
       <>
         <span>
           <span class="palette-group">{group}: </span>
-          <Matched text={label} query={text.value} />
+          <Matched text={label} query={wanted()} />
         </span>
         <span class="palette-hint">{hint ?? chordText(command)}</span>
       </>

@@ -1,6 +1,6 @@
 /** The card under the title bar in which quick open and the command palette stand: a field, and a list below it. */
 import './picker.css';
-import type { Signal } from '@preact/signals';
+import { signal } from '@preact/signals';
 import { Search } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import type { List } from '../../../ui/list.ts';
@@ -14,8 +14,6 @@ interface PickerProps<Row> {
   /** What the card is, for those who hear it. */
   readonly label: string;
   readonly placeholder: string;
-  /** What was typed; the rows follow it. */
-  readonly text: Signal<string>;
   readonly onChoose: (row: Row) => void;
   /** Before the list has the key. */
   readonly onKeyDown?: (event: KeyboardEvent) => void;
@@ -26,6 +24,9 @@ interface PickerProps<Row> {
   readonly below?: ComponentChildren;
   readonly children: (row: Row) => ComponentChildren;
 }
+
+/** What stands in the field of the one that is open; its rows follow it. */
+export const typed = signal('');
 
 let open = new AbortController();
 
@@ -51,7 +52,6 @@ export function Picker<Row>({
   list,
   label,
   placeholder,
-  text,
   onChoose,
   onKeyDown,
   empty,
@@ -70,17 +70,17 @@ export function Picker<Row>({
           aria-expanded={true}
           aria-label={label}
           placeholder={placeholder}
-          value={text.value}
+          value={typed.value}
           autofocus
           onInput={(event) => {
-            text.value = event.currentTarget.value;
+            typed.value = event.currentTarget.value;
             list.go(0);
           }}
         />
       </label>
       {above}
       <div class="picker-rows">
-        <ListView list={list} label={label} hasField onChoose={onChoose}>
+        <ListView key={list.id} list={list} label={label} hasField onChoose={onChoose}>
           {children}
         </ListView>
         {list.rows.value.length === 0 && (

@@ -1,4 +1,4 @@
-/** Quick open: finds a file of the open folder by a part of its name or path. */
+/** Quick open: finds a file of the open folder by a part of its name or path, and after ">" a command. */
 import { computed, signal } from '@preact/signals';
 import { History } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
@@ -6,27 +6,37 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { openPicked, revealLine } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { runCommand } from '../../workbench/page/commands.ts';
+import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
-import { getQuickOpenCandidates } from '../../workspace/tree.ts';
-import { Picker, pick } from './picker.tsx';
+import { filesWithLetters, getQuickOpenCandidates } from '../../workspace/tree.ts';
+import type { PaletteRow } from '../palette.ts';
+import { commands, paletteOf } from './palette.tsx';
+import { Picker, pick, typed } from './picker.tsx';
 import { recentFiles } from './recent-files.ts';
 
-const text = signal('');
 const files = createList({
-  rows: () => filesFor(text.value),
+  rows: () => filesFor(typed.value),
   keyOf: ({ fullPath }) => fullPath,
   rowHeight: 28,
 });
-const filesFor = (query: string) =>
-  getQuickOpenCandidates(workspaceFiles.value, {
-    root: folder.value,
-    query: query.replace(LINE, ''),
-    recent: recentFiles.value,
-  });
+
+function filesFor(text: string, isRead = !isReading.value): readonly FolderEntry[] {
+  const query = text.replace(LINE, '');
+  const shown = currentDocument.value;
+  // ":12" is a line of the file at hand.
+  if (text && !query && shown) return [{ name: shown.name, fullPath: shown.path, isDirectory: false }];
+  const all = workspaceFiles.value;
+  const found = getQuickOpenCandidates(all, { root: folder.value, query, recent: recentFiles.value });
+  // The name may still be on its way.
+  return found.length || !isRead ? found : filesWithLetters(all, query);
+}
+
 /** A line of the file, as messages name it: "cart.js:12", "cart.js:12:5". */
 const LINE = /:(\d*)(?::\d*)?$/;
 const isReading = signal(false);
@@ -37,8 +47,9 @@ const empty = computed(() => {
 
 export async function showQuickOpen(): Promise<void> {
   if (!folder.peek()) return showStatus('Open a folder first');
-  text.value = '';
+  typed.value = '';
   files.go(0);
+  commands.go(0);
   isReading.value = true;
   // Names that are new come in while the list shows what is known.
   const read = async () => {
@@ -48,12 +59,13 @@ export async function showQuickOpen(): Promise<void> {
   };
   void read();
   const stopListening = desktopIDE.onFilesChanged(() => void read());
-  const chosen = await pick<Choice>('quickOpenOverlay', 'Quick open', (choose) => (
-    <QuickOpen choose={(path) => choose({ path })} />
+  const chosen = await pick<Choice | PaletteRow>('quickOpenOverlay', 'Quick open', (choose) => (
+    <QuickOpen choose={choose} />
   ));
   stopListening();
   if (!chosen) return;
-  const line = Number(LINE.exec(text.peek())?.[1]);
+  if ('command' in chosen) return void (await runCommand(chosen.command, chosen.argument));
+  const line = Number(LINE.exec(typed.peek())?.[1]);
   if (line) await revealLine(await chosen.path, line);
   else await openPicked(chosen.path);
 }
@@ -65,14 +77,16 @@ interface Choice {
 /** By then the field may hold the next name already. */
 async function firstFound(query: string): Promise<string> {
   await refreshTree();
-  const [first] = filesFor(query);
+  const [first] = filesFor(query, true);
   if (!first) showStatus(`No files match "${query}"`);
   return first?.fullPath ?? '';
 }
 
-function QuickOpen({ choose }: { choose: (path: Choice['path']) => void }) {
+function QuickOpen({ choose }: { choose: (chosen: Choice | PaletteRow) => void }) {
+  // In the same field: no key that follows is lost.
+  if (typed.value.startsWith('>')) return paletteOf(choose);
   const find = (path: string) => {
-    text.value = basename(path);
+    typed.value = basename(path);
     // Other files may have the same name.
     files.go(
       Math.max(
@@ -87,14 +101,13 @@ function QuickOpen({ choose }: { choose: (path: Choice['path']) => void }) {
       list={files}
       label="Quick open"
       placeholder="Type file name... (Esc to close)"
-      text={text}
-      onChoose={({ fullPath }) => choose(fullPath)}
+      onChoose={({ fullPath }) => choose({ path: fullPath })}
       onKeyDown={(event) => {
         // Who knows the name has pressed Enter before a large folder is read.
-        const isEarly = isReading.peek() && text.peek() !== '' && !files.current.peek();
+        const isEarly = isReading.peek() && typed.peek() !== '' && !files.current.peek();
         if (event.key !== 'Enter' || !isEarly) return;
         event.preventDefault();
-        choose(firstFound(text.peek()));
+        choose({ path: firstFound(typed.peek()) });
       }}
       empty={empty.value}
       above={recentFiles.value.length > 0 && <Recent onChoose={find} />}
@@ -103,12 +116,12 @@ function QuickOpen({ choose }: { choose: (path: Choice['path']) => void }) {
         <>
           <FileIcon name={name} />
           <span class="quick-open-name">
-            <Matched text={name} query={text.value} />
+            <Matched text={name} query={typed.value} />
           </span>
           <span class="quick-open-path">
             <bdi>
               {'-  '}
-              <Matched text={fullPath} query={text.value} from={folder.value.length} />
+              <Matched text={fullPath} query={typed.value} from={folder.value.length} />
             </bdi>
           </span>
         </>
