@@ -96,6 +96,7 @@ test('a file that names another one with its ending is held to what that one say
   await page.keyboard.press('Control+j');
   await page.getByRole('tab', { name: 'Problems' }).click();
   await open('one.ts');
+  await expect.poll(lines).toContain('export const one = 1;');
   await open('two.ts');
   const places = page.locator('.problem code');
   await places.first().waitFor();
@@ -178,6 +179,15 @@ test('a sentence between tags or in a template ends with Enter, whatever letters
       expect((await lines()).at(-2)?.replace('<p>', '')).toBe(text);
     }
   }
+  // In a string the arrows lead on, too, from its second word on.
+  await open('shop.jsx');
+  await click();
+  await keyboard.press('Control+a');
+  await keyboard.type("note('Viel inDen", { delay: 50 });
+  await app.page.waitForTimeout(300);
+  await keyboard.press('ArrowUp');
+  await keyboard.type('!');
+  await expect.poll(lines).toEqual(["!note('Viel inDen')"]);
   // Beside a word that has such a letter the whole word is offered, and taken.
   await open('words.js');
   await click();

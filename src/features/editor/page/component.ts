@@ -103,10 +103,10 @@ for (const service of [javascriptDefaults, typescriptDefaults]) {
   });
 }
 
-/** The files whose model has the address of an earlier name: by address, the name in a list of one. */
-export function nameFiles(names: Readonly<Record<string, [string]>>): void {
+/** The files whose model has the address of an earlier place: by that, the one of their own in a list of one. */
+export function placeFiles(places: Readonly<Record<string, [string]>>): void {
   for (const service of [javascriptDefaults, typescriptDefaults]) {
-    service.setCompilerOptions({ ...service.getCompilerOptions(), names });
+    service.setCompilerOptions({ ...service.getCompilerOptions(), places });
   }
 }
 

@@ -2,7 +2,7 @@
  * The two code editors: the primary one and the split one beside it. They are made once, when the component
  * has loaded, and follow the documents by themselves.
  */
-import { effect, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';
 import { themeColors } from '../../../ui/theme.ts';
@@ -13,7 +13,7 @@ import { holdKeysOf } from './early-boxes.ts';
 import { indentPages, indentWhileTyping } from './indentation.ts';
 import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts';
 import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
-import { indentAs, modelOf, renamedScripts } from './models.ts';
+import { indentAs, modelOf, movedScripts } from './models.ts';
 import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
@@ -51,9 +51,10 @@ let loading: Promise<boolean> | undefined;
 /** Loads the component and makes the editors, once; false when that fails, and the next call tries again. */
 export function initMonacoEditor(): Promise<boolean> {
   loading ??= Promise.all([import('./component.ts'), loadFont()]).then(
-    ([{ monaco, nameFiles }]) => {
+    ([{ monaco, placeFiles }]) => {
       const both = makeEditors(monaco);
-      effect(() => nameFiles(JSON.parse(renamedScripts.value)));
+      const moved = computed(() => movedScripts(monaco));
+      effect(() => placeFiles(JSON.parse(moved.value)));
       made.value = both;
       announce(both);
       return true;

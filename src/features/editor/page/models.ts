@@ -1,5 +1,5 @@
 /** One editor model for each document: undo, markers and marks belong to the file, whichever pane shows it. */
-import { computed } from '@preact/signals';
+import { signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { textChanges } from '../line-changes.ts';
 import type { OpenDocument, TextHolder } from './document.ts';
@@ -16,6 +16,7 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const text = document.read();
   const model = monaco.editor.createModel(text, document.language, addressOf(monaco, document));
   models.set(document, model);
+  made.value++;
   document.holdIn(textOf(monaco, model));
   let isIndented = INDENTED.test(text);
   let isBack = false;
@@ -80,20 +81,25 @@ export const hasModel = (document: OpenDocument): boolean => models.has(document
 export const documentOf = (model: Model | null): OpenDocument | undefined =>
   documents.peek().find((document) => model && models.get(document) === model);
 
+/** Counted, for what follows their addresses. */
+const made = signal(0);
+
 /**
- * Scripts whose ending is another than that of their model's address: their names by address, for `nameFiles`.
- * In JSON, so that what follows it runs only when something is different.
+ * Where the scripts lie now whose model has another address: they began as a new text, or were renamed. By that address, for
+ * `placeFiles`; in JSON, so that what follows it runs only when something is different.
  */
-export const renamedScripts = computed(() => {
-  const names: Record<string, [string]> = {};
+export function movedScripts({ Uri }: typeof Monaco): string {
+  void made.value;
+  const places: Record<string, [string]> = {};
   for (const document of documents.value) {
-    const { name, language } = document;
+    const { name, path, language, isUntitled } = document;
     const address = models.get(document)?.uri.toString();
     if (!address || !/^(java|type)script$/.test(language)) continue;
-    if (endingOf(address) !== endingOf(name)) names[address] = [name];
+    const place = isUntitled ? `${address}/${name}` : Uri.file(path).toString();
+    if (isUntitled ? endingOf(address) !== endingOf(name) : place !== address) places[address] = [place];
   }
-  return JSON.stringify(names);
-});
+  return JSON.stringify(places);
+}
 
 const endingOf = (name: string) => /\.(\w+)$/.exec(name)?.[1];
 

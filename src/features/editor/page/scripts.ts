@@ -1,7 +1,7 @@
 /** What the editor's own reader of JavaScript and TypeScript is asked beyond what the component asks it. */
 import type * as Monaco from 'monaco-editor/editor.js';
 
-/** What stands at a place: sentences are templates and what is written between tags. */
+/** What stands at a place: sentences are templates, strings of several words and what is written between tags. */
 export type TextKind = 'code' | 'string' | 'sentence';
 
 /** Where something stands. */

@@ -1,7 +1,7 @@
 /**
- * Checks JavaScript and TypeScript. The component's own worker takes the kind of a file from the address of its
- * model, which stays when the file gets another name; this one goes by the name. It also reads what open files import, and
- * knows that packages are not there.
+ * Checks JavaScript and TypeScript. The component's own worker takes a file to lie at the address of its model, which stays
+ * when the file is saved elsewhere or renamed; this one goes by its place. It also reads what open files import, and knows
+ * that packages are not there.
  */
 // @ts-expect-error the component brings no types for its workers
 import { TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
@@ -10,10 +10,23 @@ import { aliasesFor, aliasSettings, forgetAliases } from './aliases.ts';
 import type { Imports, Place, TextKind } from './scripts.ts';
 
 const { typescript } = ts;
-const { getScriptKind } = TypeScriptWorker.prototype;
+const { getScriptKind, fileExists } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.placeOf = function (address: string): string {
+  return this.getCompilationSettings().places?.[address]?.[0] ?? address;
+};
+/** Undefined where only a file has been that lies elsewhere now. */
+TypeScriptWorker.prototype.addressAt = function (place: string): string | undefined {
+  const { places = {} } = this.getCompilationSettings();
+  const moved = Object.keys(places).find((address) => places[address][0] === place);
+  return moved ?? (places[place] ? undefined : place);
+};
+TypeScriptWorker.prototype.fileExists = function (place: string): boolean {
+  const address = this.addressAt(place);
+  return address !== undefined && fileExists.call(this, address);
+};
 TypeScriptWorker.prototype.getScriptKind = function (address: string): number {
-  const { names, plain } = this.getCompilationSettings();
-  const [, ending = plain] = /\.[cm]?([jt]sx?)$/.exec(names?.[address]?.[0] ?? address) ?? [];
+  const [, ending = this.getCompilationSettings().plain] =
+    /\.[cm]?([jt]sx?)$/.exec(this.placeOf(address)) ?? [];
   return getScriptKind.call(this, `.${ending}`);
 };
 
@@ -56,8 +69,14 @@ TypeScriptWorker.prototype.resolveModuleNameLiterals = function (
   _: unknown,
   options: object,
 ): Resolution[] {
-  const all = { ...options, ...aliasesFor(from, this) };
-  return names.map(({ text }) => typescript.resolveModuleName(text, from, all, this));
+  const place = this.placeOf(from);
+  const all = { ...options, ...aliasesFor(place, this) };
+  return names.map(({ text }) => {
+    const found: Resolution = typescript.resolveModuleName(text, place, all, this);
+    const { resolvedModule: file } = found;
+    if (!file) return found;
+    return { ...found, resolvedModule: { ...file, resolvedFileName: this.addressAt(file.resolvedFileName) } };
+  });
 };
 
 /** What open files import themselves is always read, what stands behind that only until there are so many letters. */
@@ -115,13 +134,31 @@ TypeScriptWorker.prototype.findRenameLocations = async function (...asked: unkno
   const found: Definition[] | undefined = await findRenameLocations.apply(this, asked);
   return found?.filter(({ fileName }) => this._getModel(fileName));
 };
-/** The component would write what a fix changes in other files into the one at hand. */
-TypeScriptWorker.prototype.getCodeFixesAtPosition = async function (...asked: unknown[]): Promise<unknown> {
-  const fixes: { changes: Pick<Definition, 'fileName'>[] }[] = await getCodeFixesAtPosition.apply(
-    this,
-    asked,
+/**
+ * The component would mend what stands at the cursor in place of what is marked there: of an unused name the whole import went.
+ * What a fix changes in other files it would write into the one at hand.
+ */
+TypeScriptWorker.prototype.getCodeFixesAtPosition = async function (
+  address: string,
+  from: number,
+  to: number,
+  codes: readonly number[],
+  format: object,
+): Promise<unknown> {
+  const { _languageService: service } = this;
+  const all: Mark[] = [
+    ...service.getSyntacticDiagnostics(address),
+    ...service.getSemanticDiagnostics(address),
+    ...service.getSuggestionDiagnostics(address),
+  ];
+  const here = all.filter(
+    ({ code, start, length }) => codes.includes(code) && start <= to && from <= start + length,
   );
-  return fixes.filter(({ changes }) => changes.every(({ fileName }) => fileName === asked[0]));
+  const asked = here.map(({ code, start, length }) =>
+    getCodeFixesAtPosition.call(this, address, start, start + length, [code], format),
+  );
+  const fixes: { changes: Pick<Definition, 'fileName'>[] }[] = (await Promise.all(asked)).flat();
+  return fixes.filter(({ changes }) => changes.every(({ fileName }) => fileName === address));
 };
 
 /** What only a missing project causes: unknown modules, types and globals. */
@@ -200,8 +237,15 @@ TypeScriptWorker.prototype.textKindAt = async function (address: string, at: num
   }
   if (!node) return 'code';
   if (SENTENCES.includes(node.kind)) return 'sentence';
-  return node.kind === SyntaxKind.StringLiteral ? 'string' : 'code';
+  if (node.kind !== SyntaxKind.StringLiteral) return 'code';
+  return /\s/.test(this._getScriptText(address).slice(node.getStart(), at)) ? 'sentence' : 'string';
 };
+
+interface Mark {
+  readonly code: number;
+  readonly start: number;
+  readonly length: number;
+}
 
 interface Definition {
   readonly fileName: string;

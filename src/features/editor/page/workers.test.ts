@@ -92,13 +92,21 @@ test('of the outline of a lock file only so much reaches the page as it takes in
 });
 
 /** The reader of scripts with some files open. It is given what it asks for of the others, as the page does. */
-async function readerOf(open: Record<string, string>, others: Record<string, string>) {
+async function readerOf(open: Record<string, string>, others: Record<string, string>, places = {}) {
   const models = Object.entries(open).map(([name, text]) => ({
     uri: { path: `/shop/${name}`, toString: () => address(name) },
     version: 1,
     getValue: () => text,
   }));
-  const compilerOptions = { module: 99, moduleResolution: 2, target: 99, allowJs: true, jsx: 1, plain: 'ts' };
+  const compilerOptions = {
+    module: 99,
+    moduleResolution: 2,
+    target: 99,
+    allowJs: true,
+    jsx: 1,
+    plain: 'ts',
+    places,
+  };
   const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
   for (let round = 0; round < 5; round++) {
     const { unknown } = await reader.imports({ isAnew: round === 0 });
@@ -186,6 +194,53 @@ test('files that are not open bring no errors, and neither a new name nor a fix 
   expect(new Set(await changed(isClosed))).toEqual(new Set([at]));
   const sum = cart.indexOf('sum');
   expect(await isOpen.getCodeFixesAtPosition(at, sum, sum + 3, [UNKNOWN], {})).toEqual([]);
+});
+
+test('a file that was saved elsewhere or renamed imports and is imported from where it lies now', async () => {
+  const texts = {
+    'Untitled-1': "import { total } from '../lib/price';\nexport const cart = total;",
+    'shop.ts': "import { cart } from './cart/cart';\nimport { old } from './old';\ncart;",
+    'old.ts': 'export const total = 1;',
+  };
+  const places = {
+    [address('Untitled-1')]: [address('cart/cart.ts')],
+    [address('old.ts')]: [address('lib/price.ts')],
+  };
+  const reader = await readerOf(texts, {}, places);
+  const leadsTo = async (name: keyof typeof texts, word: string) => {
+    const found: { address: string }[] = await reader.definitions(address(name), texts[name].indexOf(word));
+    return found.map((place) => place.address);
+  };
+  expect(await leadsTo('Untitled-1', 'total')).toEqual([address('old.ts')]);
+  expect(await leadsTo('shop.ts', 'cart')).toEqual([address('Untitled-1')]);
+  expect(await leadsTo('shop.ts', 'old')).toEqual([address('shop.ts')]);
+  const changed: { fileName: string }[] = await reader.findRenameLocations(
+    address('old.ts'),
+    13,
+    false,
+    false,
+    true,
+  );
+  expect(new Set(changed.map(({ fileName }) => fileName))).toEqual(
+    new Set([address('old.ts'), address('Untitled-1')]),
+  );
+});
+
+test('a fix takes away the unused name that is marked, wherever beside it the cursor stands', async () => {
+  const text = "import { render, screen, unused } from './all';\nrender(screen);";
+  const reader = await readerOf({ 'a.ts': text }, { 'all.ts': '' });
+  const UNUSED = 6133;
+  const start = text.indexOf('unused');
+  for (const at of [start, start + 3, start + 'unused'.length]) {
+    const [fix] = await reader.getCodeFixesAtPosition(address('a.ts'), at, at, [UNUSED], {});
+    const changes: { span: { start: number; length: number } }[] = fix.changes[0].textChanges;
+    const left = changes.reduceRight(
+      (whole, { span }) => whole.slice(0, span.start) + whole.slice(span.start + span.length),
+      text,
+    );
+    expect(left).toContain('import { render, screen } from');
+  }
+  expect(await reader.getCodeFixesAtPosition(address('a.ts'), 7, 7, [UNUSED], {})).toEqual([]);
 });
 
 test('a parameter whose type only a package knows is not marked, a name that nobody uses is', async () => {
