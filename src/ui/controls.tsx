@@ -60,11 +60,14 @@ interface FoldProps {
 export function Fold({ title, storageKey = '', name = title, open = true, state, children }: FoldProps) {
   const isOpen = () => loadFoldState(storageKey)[name] ?? open;
   // One that is open from the start tells of that, too, which nobody has chosen.
-  const remember = ({ currentTarget }: TargetedEvent<HTMLDetailsElement>) => {
-    if (storageKey && currentTarget.open !== isOpen()) saveFold(storageKey, name, currentTarget.open);
+  const follow = ({ currentTarget }: TargetedEvent<HTMLDetailsElement>) => {
+    if (currentTarget.open === isOpen()) return;
+    if (storageKey) saveFold(storageKey, name, currentTarget.open);
+    // At the foot of a panel it opens below what shows.
+    if (currentTarget.open) currentTarget.scrollIntoView({ block: 'nearest' });
   };
   return (
-    <details class="fold" open={isOpen()} onToggle={remember}>
+    <details class="fold" open={isOpen()} onToggle={follow}>
       <summary>
         {title}
         {state}

@@ -238,6 +238,9 @@ test('commits go to another repository and come from there, with what is in the 
   git('-C', other, 'commit', '-qam', 'Theirs');
   git('-C', other, 'push', '-q');
   write('a.txt', 'ours\n');
+  expect(await ide.gitPull({})).toMatchObject({
+    message: expect.stringMatching(/^error: Your local changes/),
+  });
   git('commit', '-qam', 'Ours');
   const refused = await ide.gitPush({});
   expect(refused.message).toContain('rejected');

@@ -59,11 +59,12 @@ export async function runGit(args: readonly string[], options: GitOptions) {
 }
 
 /**
- * Without git's hints, which name commands for a terminal, and without the scheme of web addresses: the page keeps
- * technical texts from people, and those count as such.
+ * Without git's hints, which name commands for a terminal, and what a pull has fetched before it failed; and without the scheme
+ * of web addresses: the page keeps technical texts from people, and those count as such.
  */
 const reasonIn = (text: string) =>
   withoutCredentials(text)
     .replaceAll(/^hint:.*(?:\n|$)/gm, '')
+    .replaceAll(/^From .+\n(?: .+\n)+/gm, '')
     .replaceAll(/https?:\/\//gi, '')
     .trim();

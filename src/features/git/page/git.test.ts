@@ -66,9 +66,18 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await page.getByRole('region', { name: 'Editor Suggestions' }).waitFor();
   await page.getByRole('option', { name: 'a.txt, Modified, not staged' }).click();
   await page.getByRole('heading', { name: 'Git Diff - a.txt' }).waitFor();
+  git('init', '-q', '--bare', '../hub.git');
+  git('remote', 'add', 'origin', '../hub.git');
   git('commit', '-qam', 'From a terminal');
   await page.getByText('From a terminal').waitFor();
   await eventually(async () => !(await page.getByText('Git Diff - a.txt').count()), 'the end of the diff');
+
+  await page.getByRole('button', { name: 'Push', exact: true }).click();
+  await page.getByText(/^Pushed \w+ to origin$/).waitFor();
+  writeFileSync(join(root, 'a.txt'), 'three\n');
+  await page.getByRole('option', { name: 'a.txt, Modified, not staged' }).waitFor();
+  await page.getByRole('button', { name: 'Push', exact: true }).click();
+  await page.getByText('Nothing pushed: your changes are not committed yet').waitFor();
 });
 
 /** A repository whose branch `side` has another text in this file than the current one. */

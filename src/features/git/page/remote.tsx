@@ -6,7 +6,7 @@ import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { act } from './actions.ts';
-import { repository } from './state.ts';
+import { changeCount, repository } from './state.ts';
 import { State } from './state-line.tsx';
 
 const PREFERRED = 'kuv_ide_git_active_remote';
@@ -93,7 +93,12 @@ async function push(): Promise<void> {
   await act(
     {
       doing: `Pushing to ${remote}…`,
-      done: ({ branch }) => `Pushed ${branch} to ${remote}`,
+      done({ branch, output }) {
+        if (!/^Everything up-to-date$/m.test(output)) return `Pushed ${branch} to ${remote}`;
+        return changeCount.peek()
+          ? 'Nothing pushed: your changes are not committed yet'
+          : `${remote} has all of ${branch} already`;
+      },
       failed: 'Push failed',
     },
     () => desktopIDE.gitPush({ remote, setUpstream: true }),
