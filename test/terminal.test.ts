@@ -709,8 +709,7 @@ test('a line that is being written and a pager keep the keys that they have a us
   const bar = page.getByRole('textbox', { name: 'Shell command' });
   await page.keyboard.type('echo kept gone');
   await page.keyboard.press('Alt+b');
-  await shows(/kept gone/);
-  await page.waitForSelector('.xterm[data-within-line]');
+  // Before the shell has shown anything of it.
   await page.keyboard.press('Control+k');
   await enter('here');
   await shows(/^kept here$/m);

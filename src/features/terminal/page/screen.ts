@@ -93,9 +93,10 @@ export function createScreen({
   });
   const paste = (text: string) => terminal.paste(text);
   const take = (text: string) => (onPaste ?? paste)(withoutControls(text));
-  terminal.attachCustomKeyEventHandler(
-    (event) => !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event, take),
-  );
+  terminal.attachCustomKeyEventHandler((event) => {
+    markMove(terminal, event);
+    return !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event, take);
+  });
   const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
     provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn, isToRead)),
@@ -135,6 +136,13 @@ export function createScreen({
       terminal.dispose();
     },
   };
+}
+
+/** Marks that the last key has led back into the line: the shell shows it only later. */
+function markMove({ element }: Terminal, { type, key, ctrlKey, altKey }: KeyboardEvent): void {
+  if (type !== 'keydown' || /^(?:Control|Shift|Alt|Meta)$/.test(key)) return;
+  const isBack = /^(?:Home|ArrowLeft)$/.test(key) || ((ctrlKey || altKey) && /^[ab]$/i.test(key));
+  element?.toggleAttribute('data-led-back', isBack);
 }
 
 /** Marks for the chords what the program there has a use of its own for. */

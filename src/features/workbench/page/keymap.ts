@@ -109,7 +109,8 @@ const KEYMAP: readonly KeyRow[] = [
     command: 'open-terminal-command',
     chord: 'Ctrl+K',
     isFirst: true,
-    where: (event) => inside(TERMINAL)(event) && outside(`${PAGED}, [data-within-line]`)(event),
+    where: (event) =>
+      inside(TERMINAL)(event) && outside(`${PAGED}, [data-within-line], [data-led-back]`)(event),
   },
   // What one looks for would run in the shell.
   {
