@@ -70,9 +70,9 @@ export function kindOfCommand(command: string): 'test' | 'check' | 'run' | 'setu
   return READS_ONLY.test(part) ? 'check' : 'test';
 }
 
-/** How each command ended last. */
+/** How each command ended last; one that was declined in the end may have run before. */
 const latestRuns = (commands: readonly CommandRun[]): CommandRun[] => [
-  ...new Map(commands.map((run) => [run.command, run])).values(),
+  ...new Map([...commands, ...commands.filter(hasRun)].map((run) => [run.command, run])).values(),
 ];
 
 // ── The line ────────────────────────────────────────────────────────────────────────────────────────────────
