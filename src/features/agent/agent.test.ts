@@ -548,6 +548,26 @@ describe('a turn', { retry: 1 }, () => {
     await says('I created after.txt.');
   });
 
+  test('gives a prompt back with Undo that was sent too early or thrown away', async () => {
+    const undo = () =>
+      prompt().evaluate((box) => {
+        box.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }));
+      });
+    platform.script(TURN, stream({ pause: 2000 }, final('Done.')));
+    await ask('delete check.js');
+    await ask('and README.md');
+    await says('Queued prompts (1)');
+    await button('Remove queued prompt').click();
+    await undo();
+    await expect.poll(() => prompt().inputValue()).toBe('and README.md');
+    await prompt().fill('');
+    await button('Stop agent').click();
+    await ask('is it gone?');
+    await undo();
+    await expect.poll(() => prompt().inputValue()).toBe('is it gone?');
+    await prompt().fill('');
+  });
+
   test('loses none of two prompts that are sent while the platform is away', async () => {
     await platform.close();
     await ask('create one.txt');

@@ -2,7 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat } from '../../chat/page/chats.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { mode } from '../../composer/page/composer.ts';
+import { mode, rememberGone } from '../../composer/page/composer.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
@@ -48,7 +48,7 @@ export function enqueueAiPrompt(
 }
 
 export function removeQueuedPrompt(id: string): void {
-  waiting.value = waiting.peek().filter((prompt) => prompt.id !== id);
+  throwAway((prompt) => prompt.id === id);
   showStatus('Removed queued prompt');
 }
 
@@ -75,8 +75,14 @@ export function unsentIn(chat: Chat): string {
 }
 
 export function clearQueue(): void {
-  waiting.value = [];
+  throwAway(() => true);
   showStatus('Queued prompts cleared');
+}
+
+function throwAway(isMeant: (prompt: QueuedPrompt) => boolean): void {
+  const texts = waiting.peek().flatMap((prompt) => (isMeant(prompt) && !prompt.subject ? prompt.text : []));
+  if (texts.length) rememberGone(texts.join('\n\n'));
+  waiting.value = waiting.peek().filter((prompt) => !isMeant(prompt));
 }
 
 /** Puts a prompt at another place, counted in the list without it. False when nothing moves. */

@@ -7,7 +7,7 @@ import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { demoRunning, mode, promptText } from '../../composer/page/composer.ts';
+import { demoRunning, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import {
   attachedImages,
   clearAiAttachedImages,
@@ -88,6 +88,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   run.begin();
   addTurn(run.title, run.turn, { images, chat });
   emptyComposer();
+  if (!subject) rememberGone(text);
 
   if (!isForAgent) return explainVirtualDevice(run);
   await earlierTurnsAreDone();

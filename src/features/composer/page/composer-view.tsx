@@ -13,6 +13,7 @@ import { composerItems } from '../../workbench/page/places.ts';
 import { ALLOWED_MIME_TYPES, aiAttachedImageDataUrl } from '../images.ts';
 import { MODEL_OPTIONS } from '../models.ts';
 import {
+  bringBack,
   demoRunning,
   holdPromptBox,
   isElsewhere,
@@ -115,6 +116,8 @@ interface PromptFieldProps extends PromptProps {
 
 function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const box = useRef<HTMLTextAreaElement>(null);
+  /** Then the browser has something to undo. */
+  const isTyped = useRef(false);
   useLayoutEffect(() => {
     const field = box.current!;
     holdPromptBox(field);
@@ -128,7 +131,9 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     // An input method that is composing a word has its own Enter and Escape.
     if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
-    if (event.key === 'Escape' && running.peek() && !isElsewhere() && !isSecondEscape()) {
+    const isUndo = event.key === 'z' && (event.ctrlKey || event.metaKey);
+    if (isUndo && !isTyped.current && bringBack()) event.preventDefault();
+    else if (event.key === 'Escape' && running.peek() && !isElsewhere() && !isSecondEscape()) {
       event.preventDefault();
       stopRun('AI stream stopped (Esc)');
     } else if (event.key === 'Enter' && !event.shiftKey) {
@@ -175,6 +180,7 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
         readOnly={demoRunning.value}
         value={text}
         onInput={({ currentTarget }) => {
+          isTyped.current = true;
           onType(currentTarget.value);
           updateMentionMenu(currentTarget);
         }}

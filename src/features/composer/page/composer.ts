@@ -32,6 +32,17 @@ export const promptText = {
   peek: (): string => draft.peek().peek(),
 };
 
+let gone = '';
+/** Of what was sent or thrown away, Undo brings the last back into the empty box. */
+export const rememberGone = (text: string): void => void (gone = text);
+
+export function bringBack(): boolean {
+  if (promptText.peek() || !gone) return false;
+  promptText.value = gone;
+  gone = '';
+  return true;
+}
+
 let promptBox: HTMLTextAreaElement | undefined;
 /** The prompt box says that it is there. */
 export const holdPromptBox = (box: HTMLTextAreaElement): void => void (promptBox = box);
