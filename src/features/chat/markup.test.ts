@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { processorTime } from '../../../test/quick.ts';
-import { parseReply } from './markup.ts';
+import { inOneLine, parseReply } from './markup.ts';
 
 /** The blocks as they read, without where they stand. */
 const blocksOf = (text: string, told?: string[]) =>
@@ -243,4 +243,9 @@ describe('the markup of a reply', () => {
     const text = piece.repeat(200_000 / piece.length);
     expect(processorTime(() => parseReply(`${text}x`))).toBeLessThan(3000);
   });
+});
+
+it('reads in one line without its marks', () => {
+  const reply = '## Plan\n\n- **`vat`** takes *7 %* of 2*3*4.\n\n```js\nx\n```';
+  expect(inOneLine(reply)).toBe('Plan vat takes 7 % of 2*3*4.');
 });

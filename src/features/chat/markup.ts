@@ -111,6 +111,21 @@ export function parseReply(text: string, told: readonly string[] = []): ReplyTre
   };
 }
 
+/** What a reply says, in one line: without its marks, its code and its tables. */
+export const inOneLine = (reply: string): string =>
+  parseReply(reply)
+    .blocks.flatMap((block) => ('children' in block ? wordsOf(block.children) : []))
+    .join(' ');
+
+const wordsOf = (nodes: readonly Inline[]): string =>
+  nodes
+    .map((node) => {
+      if (typeof node === 'string') return node;
+      if ('children' in node) return wordsOf(node.children);
+      return node.kind === 'file' ? node.path : '';
+    })
+    .join('');
+
 // ---- marks
 
 const MARK = '\uFFFC';

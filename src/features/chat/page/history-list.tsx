@@ -13,6 +13,7 @@ import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import { inOneLine } from '../markup.ts';
 import { activeChat, type Chat, exchange, newChat } from './chats.ts';
 import { type AiHistoryEntry, aiHistory, changeAiHistory } from './history.ts';
 import { reopenChat } from './keeping.ts';
@@ -186,7 +187,8 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
   const { ts, prompt, response, pinned, byButton } = entry;
   const title = entry.title.trim() || prompt.slice(0, LONGEST_TITLE) || 'AI entry';
   // What the title does not say already.
-  const more = byButton || prompt === title ? response : prompt;
+  const hasAll = byButton || prompt === title;
+  const more = (hasAll ? response : prompt).slice(0, LONGEST_PREVIEW);
   return (
     <div class="history-entry">
       <strong>{title}</strong>
@@ -206,7 +208,7 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
       >
         <Ellipsis size={16} aria-hidden="true" />
       </button>
-      <p>{more.slice(0, LONGEST_PREVIEW)}</p>
+      <p>{hasAll ? inOneLine(more) : more}</p>
     </div>
   );
 }

@@ -1,12 +1,12 @@
 /** The reply of the agent: what it did, what it says, what it changed and what it offers. Text stays text on its way here. */
 import './reply.css';
 import { useComputed, useSignal } from '@preact/signals';
-import { useLayoutEffect } from 'preact/hooks';
+import { useLayoutEffect, useMemo } from 'preact/hooks';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
+import { readWish } from '../../prompt/wish.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
-import type { Facts } from '../facts.ts';
 import { parseReply, type ReplyTree } from '../markup.ts';
 import { latestLiveNarrationText, printedInRun } from '../progress.ts';
 import { ChangesCards } from './changes-card.tsx';
@@ -64,7 +64,7 @@ export function Reply({ turn }: { turn: Turn }) {
       )}
       {turn.failure.value && <p class="reply-failure">{turn.failure.value}</p>}
       <ChangesCards turn={turn} />
-      <FactsLine facts={turn.facts.value} />
+      <FactsLine turn={turn} />
       <Offers turn={turn} />
       {!isLive && (
         <footer class="reply-foot">
@@ -120,10 +120,13 @@ function Regenerate({ turn }: { turn: Turn }) {
 }
 
 /** What was really done, beside what the agent says of it. */
-function FactsLine({ facts }: { facts: Facts | null }) {
+function FactsLine({ turn }: { turn: Turn }) {
+  const facts = turn.facts.value;
+  const isNothing = facts?.sign === 'nothing';
+  const isAnswer = useMemo(() => isNothing && readWish(turn.prompt).isQuestion, [turn, isNothing]);
   if (!facts) return null;
   return (
-    <p class="reply-facts" data-sign={facts.sign}>
+    <p class="reply-facts" data-sign={isAnswer ? 'nothing' : isNothing ? 'done' : facts.sign}>
       {facts.text.split('`').map((part, at) => {
         const text = <Plain key={at} text={part} />;
         return at % 2 ? <code key={at}>{text}</code> : text;
