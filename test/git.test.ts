@@ -35,11 +35,14 @@ test('what one types after a press on the section is the message, and lands in n
   }
   const message = page.getByLabel('Commit message');
   await expect.poll(() => message.inputValue()).toBe('Begin');
-  // So is what follows its chord.
+  // So is what follows its chord, and the one that commits is not lost.
+  await page.getByRole('button', { name: 'Search' }).click();
   await page.locator('#editorArea .view-lines').click();
   await keyboard.press('Control+Shift+G');
   await keyboard.type(' it');
-  await expect.poll(() => message.inputValue()).toBe('Begin it');
+  await keyboard.press('Control+Enter');
+  await page.locator('.git-problem', { hasText: 'Nothing is staged' }).waitFor();
+  expect(await message.inputValue()).toBe('Begin it');
   expect(await page.locator('#editorArea .view-lines').textContent()).not.toContain('Begin');
   await message.fill('');
 });

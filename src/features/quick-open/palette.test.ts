@@ -9,6 +9,7 @@ test.each([
   [' TASK ', ['Open dev server in Live Preview', 'Open dev server in system browser', 'Run Task']],
   ['new term', ['New Terminal']],
   ['sidebar', ['Toggle Primary Side Bar']],
+  ['new file', ['New Text File', 'New Window', 'New Empty Window']],
   ['theme', ['Dark', 'Light', 'Open Appearance settings…']],
   ['file: open', []],
   ['file open', ['Open Quick Open']],

@@ -54,6 +54,7 @@ export function filterPalette(query: string, nameOf: (command: string) => string
     canRun,
   );
   if (found.length) return found;
+  const words = wanted.split(/\s+/);
   const inMenus = COMMAND_ROWS.map(
     ({ id, menu, label = nameOf(id) ?? '', hint, argument }): PaletteRow => ({
       group: menu,
@@ -62,7 +63,7 @@ export function filterPalette(query: string, nameOf: (command: string) => string
       argument,
       hint: argument ? '' : hint,
     }),
-  ).filter((row) => plain(row.group + row.label).includes(plain(wanted)) && canRun(row));
+  ).filter((row) => words.every((word) => plain(row.group + row.label).includes(word)) && canRun(row));
   // Some are in two menus.
   return inMenus.filter(({ label }, at) => inMenus.findIndex((row) => row.label === label) === at);
 }

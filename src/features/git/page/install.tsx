@@ -67,14 +67,21 @@ export function installGit(): void {
 async function goToMessage(): Promise<void> {
   showSection('git');
   const before = document.activeElement as HTMLElement;
-  const release = holdKeys('Commit message');
+  const release = holdKeys('Commit message', (event) => ('key' in event && isCommit(event) ? COMMIT : ''));
   const field = await messageField();
-  const { text, isInUse } = release();
+  const { text: held, isInUse } = release();
+  const [text, ...commits] = held.split(COMMIT);
   const now = isInUse ? (field ?? before) : (document.activeElement as HTMLElement);
   field?.focus();
   if (field && text) document.execCommand('insertText', false, text);
+  if (commits.length)
+    field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
   now.focus();
 }
+
+/** Stands for the chord that commits. */
+const COMMIT = '\x04';
+const isCommit = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key === 'Enter' && (ctrlKey || metaKey);
 
 /** Null where there is no repository, or once another section shows. */
 function messageField(): Promise<HTMLElement | null> {
