@@ -179,7 +179,7 @@ test('a merge waits until each conflict is settled, whatever else is staged', as
   expect(await ide.gitMergeAbort()).toMatchObject({ message: 'No merge in progress to abort' });
 });
 
-test('a rebase or cherry-pick that a terminal has left half done is settled, with the sides as the person sees them', async () => {
+test('what a rebase, a cherry-pick or a stash leaves half done is settled, with the sides as the person sees them', async () => {
   const { ide, git, write } = await openRepository({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   const commit = (name: string, text: string) => {
     write(name, text);
@@ -216,6 +216,13 @@ test('a rebase or cherry-pick that a terminal has left half done is settled, wit
   expect(await ide.gitMergeStatus()).toMatchObject({ underway: 'cherry-pick', canContinue: false });
   expect(await ide.gitMergeAbort()).toMatchObject({ ok: true });
   expect(await ide.gitMergeStatus()).toMatchObject({ mergeInProgress: false, conflicts: [] });
+
+  write('a.txt', 'stashed');
+  git('stash', '-q');
+  commit('a.txt', 'newest');
+  expect(() => git('stash', 'pop')).toThrow();
+  await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  expect(git('show', ':a.txt')).toBe('stashed');
 });
 
 test('commits go to another repository and come from there, with what is in the way told', async () => {

@@ -4,6 +4,7 @@
  */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
+import { areSidesTurned } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { exactly, git, gitOnline, openFolder, read, reword } from './git.ts';
 import { withSubmodules } from './submodules.ts';
@@ -88,19 +89,18 @@ function summaryOf(underway: Underway | undefined, conflicts: number): string {
       ? 'Conflicts resolved — click Continue Merge'
       : 'No conflicts — click Continue';
   }
-  const own = underway === 'rebase' ? 'Mine' : 'Ours';
+  const own = areSidesTurned(underway) ? 'Mine' : 'Ours';
   return `${conflicts} conflict file(s) — pick ${own}/Theirs or edit, then Continue`;
 }
 
 /** How the index numbers the texts of the two sides. */
 const STAGES = { ours: 2, theirs: 3 };
-/** A rebase adds the person's own commits to the others: for git, theirs are then "ours". */
 const TURNED = { ours: 'theirs', theirs: 'ours' } as const;
 
 async function settle(path: string, way: ResolveStrategy): Promise<void> {
   const place = exactly(path);
   if (way !== 'mark-resolved') {
-    const side = (await repository()).underway === 'rebase' ? TURNED[way] : way;
+    const side = areSidesTurned((await repository()).underway) ? TURNED[way] : way;
     const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
     const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[side]}`));
     // Git would take it as it is staged, and what has been written since would be gone.

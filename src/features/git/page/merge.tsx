@@ -10,7 +10,7 @@ import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy, Underway } from '../channels.ts';
-import { isConflict, nameOf } from '../status.ts';
+import { areSidesTurned, isConflict, nameOf } from '../status.ts';
 import { act, saveTyped, untilDone } from './actions.ts';
 import { Path } from './files.tsx';
 import { changedFiles, repository } from './state.ts';
@@ -205,7 +205,7 @@ export function Waiting() {
         </>
       )}
       {conflicts.length > 0 && (
-        <Conflicts paths={conflicts} ways={underway === 'rebase' ? WAYS_OF_REBASE : WAYS} />
+        <Conflicts paths={conflicts} ways={areSidesTurned(underway) ? PLAIN_WAYS : WAYS} />
       )}
     </section>
   );
@@ -220,16 +220,16 @@ const WAYS = [
   ['mark-resolved', 'Mark', 'Mark as resolved after manual edit'],
 ] as const;
 
-/** There git means the others' commits by "ours". */
-const WAYS_OF_REBASE = [
-  ['ours', 'Mine', 'Keep the version of your own commit'],
-  ['theirs', 'Theirs', 'Take the version of the commits below it'],
+/** Where git means the others' by "ours". */
+const PLAIN_WAYS = [
+  ['ours', 'Mine', 'Keep your own version'],
+  ['theirs', 'Theirs', 'Take the version of the others'],
   WAYS[2],
 ] as const;
 
 interface ConflictsProps {
   readonly paths: readonly string[];
-  readonly ways: typeof WAYS | typeof WAYS_OF_REBASE;
+  readonly ways: typeof WAYS | typeof PLAIN_WAYS;
 }
 
 function Conflicts({ paths, ways }: ConflictsProps) {
