@@ -72,7 +72,7 @@ test('copies and moves with the keys for it, and says which files still name the
   await row('README.md').click();
   await keyboard.press('Control+v');
   await expect.poll(rows).toBe('src deep cart copy.ts cart.ts file10 file2 main.ts README.md');
-  expect(existsSync(join(shop, 'cart.ts'))).toBe(true);
+  await expect.poll(() => existsSync(join(shop, 'cart.ts'))).toBe(true);
   await expect
     .poll(() => app.page.locator('.old-name').textContent())
     .toBe('cart still stands in src/cart copy.ts, main.ts. Search for it');
@@ -84,9 +84,17 @@ test('copies and moves with the keys for it, and says which files still name the
   await row('cart.ts').last().click();
   await keyboard.press('Control+x');
   await row('cart copy.ts').click();
+  await expect.poll(() => row('cart copy.ts').getAttribute('aria-selected')).toBe('true');
   await keyboard.press('Control+v');
   await says('Destination already exists');
   expect(readFileSync(join(shop, 'src/cart.ts'), 'utf8')).toBe('another');
+
+  // Below the last row lies the project's folder itself.
+  await choose('cart copy.ts', 'Copy');
+  const { height } = (await app.page.getByRole('tree').boundingBox())!;
+  await app.page.getByRole('tree').click({ button: 'right', position: { x: 50, y: height - 5 } });
+  await app.page.getByRole('menuitem', { name: 'Paste' }).click();
+  await expect.poll(() => existsSync(join(shop, 'cart copy.ts'))).toBe(true);
 });
 
 test('what one creates above the tree begins with the folder that one has chosen there', async () => {

@@ -78,6 +78,7 @@ function WorkspaceLabel() {
       aria-label={`Project ${name}, ${isOpen ? 'collapse' : 'expand'} file list`}
       data-tip={path}
       onClick={() => toggleFolder(path)}
+      onContextMenu={openProjectMenu}
     >
       <FolderIcons isOpen={isOpen} />
       <FileName name={name} />
@@ -161,13 +162,36 @@ function showExplorerContextMenu(event: TargetedMouseEvent<HTMLElement>): void {
   // The menu key asks at the tree itself.
   const at = isPointer ? rowAt(event) : rows.at.peek();
   const row = rows.rows.peek()[at];
-  if (!row) return;
+  if (!row) return openProjectMenu(event);
   event.preventDefault();
   rows.go(at);
   const element = event.currentTarget.querySelector(`[data-row="${at}"]`);
   const place = isPointer || !element ? { x: event.clientX, y: event.clientY } : element;
   openMenu(place, menuOf(row), { label: row.name });
 }
+
+/** What goes into the project's folder itself; below the last row, too. */
+function openProjectMenu(event: TargetedMouseEvent<HTMLElement>): void {
+  const fullPath = folder.peek();
+  if (!fullPath) return;
+  event.preventDefault();
+  const project = { name: basename(fullPath), fullPath, isDirectory: true };
+  const place = { x: event.clientX, y: event.clientY };
+  openMenu(place, [...newIn(project), 'separator', pasteInto(project)], { label: project.name });
+}
+
+const newIn = (entry: FolderEntry): MenuEntry[] => [
+  { id: 'ctxNewFileBtn', label: 'New File', run: () => createEntryFlow('file', entry) },
+  { id: 'ctxNewFolderBtn', label: 'New Folder', run: () => createEntryFlow('folder', entry) },
+];
+
+const pasteInto = (entry: FolderEntry): MenuEntry => ({
+  id: 'ctxPasteBtn',
+  label: 'Paste',
+  hint: 'Ctrl+V',
+  disabled: !canPaste(),
+  run: () => paste(entry),
+});
 
 const PREVIEW = 'open-markdown-preview';
 
@@ -185,12 +209,11 @@ function menuOf(entry: FolderEntry): MenuEntry[] {
           },
         ]
       : []),
-    { id: 'ctxNewFileBtn', label: 'New File', run: () => createEntryFlow('file', entry) },
-    { id: 'ctxNewFolderBtn', label: 'New Folder', run: () => createEntryFlow('folder', entry) },
+    ...newIn(entry),
     'separator',
     { id: 'ctxCutBtn', label: 'Cut', hint: 'Ctrl+X', run: () => hold(entry, true) },
     { id: 'ctxCopyBtn', label: 'Copy', hint: 'Ctrl+C', run: () => hold(entry, false) },
-    { id: 'ctxPasteBtn', label: 'Paste', hint: 'Ctrl+V', disabled: !canPaste(), run: () => paste(entry) },
+    pasteInto(entry),
     'separator',
     { id: 'ctxRenameBtn', label: 'Rename', hint: 'F2', run: () => renameEntryFlow(entry) },
     { id: 'ctxDeleteBtn', label: 'Delete', hint: 'Del', danger: true, run: () => deleteEntryFlow(entry) },
