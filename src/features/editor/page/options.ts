@@ -79,6 +79,8 @@ export function optionsFor(language: string): Monaco.editor.IEditorOptions {
   const hasServices = WITH_SERVICES.has(language);
   const isProse = /^(markdown|latex|plaintext)$/.test(language);
   return {
+    // Paragraphs are one line each there. In others a line that wraps hides its columns.
+    wordWrapOverride1: /^(markdown|latex)$/.test(language) ? 'on' : 'inherit',
     suggest: { selectionMode: hasServices ? 'always' : 'never' },
     // Who writes sentences moves in them: a list that comes by itself would take the arrows.
     quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
