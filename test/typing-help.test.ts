@@ -18,9 +18,13 @@ async function start(files: Record<string, string>, options: Parameters<typeof s
   const inShop = Object.entries(files).map(([name, text]) => [`shop/${name}`, text]);
   app = await startApp({ ...options, files: { ...options.files, ...Object.fromEntries(inShop) } });
   app.page.setDefaultTimeout(30_000);
-  const folderPath = join(app.home.folder, 'shop');
-  await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await openShop();
 }
+const openShop = () =>
+  app.page.evaluate(
+    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+    join(app.home.folder, 'shop'),
+  );
 
 /** Finds what a line of the file lacks, as the language's own program does. */
 const PHP = `#!/bin/sh
@@ -87,17 +91,20 @@ test('a broken line is marked in every language, a click leads there, and mended
   expect(await page.locator('.squiggly-error').count()).toBe(0);
 });
 
-test('a file that names another one with its ending is held to what that one says', async () => {
+test('a file is held to what another one says in a tab behind it, also where nobody has come to that yet', async () => {
   await start({
     'one.ts': 'export const one = 1;\n',
     'two.ts': "import { one } from './one.ts';\n\nexport const two: string = one;\n",
   });
   const { page } = app;
-  await page.keyboard.press('Control+j');
-  await page.getByRole('tab', { name: 'Problems' }).click();
   await open('one.ts');
   await expect.poll(lines).toContain('export const one = 1;');
   await open('two.ts');
+  // Their tabs come back.
+  await page.reload();
+  await openShop();
+  await page.keyboard.press('Control+j');
+  await page.getByRole('tab', { name: 'Problems' }).click();
   const places = page.locator('.problem code');
   await places.first().waitFor();
   expect(await places.allTextContents()).toEqual(['two.ts:3']);

@@ -8,10 +8,10 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname, relativePath } from '../../workspace/paths.ts';
-import { activeDocument, splitDocument, textOf } from './documents.ts';
+import { activeDocument, documentAt, documents, splitDocument, textOf } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
-import { modelOf } from './models.ts';
-import { askAboutScript, scriptWorkerOf } from './scripts.ts';
+import { hasModel, modelOf } from './models.ts';
+import { askAboutScript, checkScripts, scriptWorkerOf } from './scripts.ts';
 
 type Model = Monaco.editor.ITextModel;
 
@@ -47,6 +47,7 @@ export function installImports(): void {
     });
     effect(() => {
       void changes.value;
+      void documents.value;
       const shown = [activeDocument.value, splitDocument.value].filter((document) => document !== undefined);
       for (const { edits } of shown) void edits.value;
       const read = () => {
@@ -73,17 +74,23 @@ const filesByName = computed(
 /** Each round finds what the files of the one before import. */
 async function readImports(model: Model, { isAnew = false } = {}): Promise<void> {
   const worker = await scriptWorkerOf(model);
-  const { Uri } = editors.peek()!.monaco;
+  const { monaco } = editors.peek()!;
+  const pathOf = (address: string) => monaco.Uri.parse(address).fsPath;
   for (let round = 0; worker && !model.isDisposed(); round++) {
     const { unknown, known } = await worker.imports({ isAnew: isAnew && round === 0 });
     const old = changed[model.getLanguageId()]!;
-    const isOld = (address: string) => old.size > 0 && old.has(dirname(Uri.parse(address).fsPath));
+    const isOld = (address: string) => old.size > 0 && old.has(dirname(pathOf(address)));
+    // One whose tab nobody has come to yet is as open as the others.
+    const open = [...unknown, ...known].flatMap((address) => documentAt(pathOf(address)) ?? []);
+    const unseen = open.filter((document) => !hasModel(document));
+    for (const document of unseen) modelOf(monaco, document);
+    if (unseen.length) void checkScripts();
     const wanted = [...unknown, ...known.filter(isOld)];
     old.clear();
     if (!wanted.length) return;
     await refreshTree();
     const texts = wanted.map(async (address) => {
-      const name = relativePath(folder.peek(), Uri.parse(address).fsPath);
+      const name = relativePath(folder.peek(), pathOf(address));
       return [address, await read(filesByName.peek().get(name))] as const;
     });
     await worker.takeTexts(await Promise.all(texts));

@@ -54,6 +54,12 @@ export async function scriptWorkerOf(model: Monaco.editor.ITextModel): Promise<S
   return (await workerFor(model.uri)) as unknown as ScriptWorker;
 }
 
+/** Looks for mistakes in all open scripts again. */
+export async function checkScripts(): Promise<void> {
+  const scripts = await import('monaco-editor/languages/features/typescript/register.js');
+  for (const service of [scripts.javascriptDefaults, scripts.typescriptDefaults]) service.setExtraLibs([]);
+}
+
 /** In sentences no word is offered: the Enter that ends a line would take it. */
 export async function textKindAt(
   model: Monaco.editor.ITextModel,
