@@ -182,6 +182,13 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   await debug.act('cont');
   await expect.poll(() => debug.isActive.value).toBe(false);
   expect(debug.shown.output.text()).toMatch(/^10\n/m);
+
+  // Who has mended something where it stood means the program again.
+  (await openFile('shop/price.py')).replace('def total(count):\n    return count * 6');
+  await page.runCommand('debug-current-file');
+  await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
+  await debug.act('cont');
+  await expect.poll(() => debug.shown.output.text()).toMatch(/^12\n/m);
 });
 
 test('a password that the program asks for does not show in the console, which prompts take along', async () => {

@@ -27,7 +27,7 @@ async function runToBreakpoint(): Promise<unknown> {
   const saving = saveForProgram(folder.peek());
   const [run, debug] = await Promise.all([import('../../run/page/run.ts'), import('./session.ts')]);
   if (!(await run.makeRoom())) return false;
-  return debug.profile.takeCurrent(document) && debug.startDebugging(saving);
+  return debug.takeProgramOf(document) && debug.startDebugging(saving);
 }
 
 export function installDebug(): void {

@@ -3,7 +3,7 @@ import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { documentAt } from '../../editor/page/documents.ts';
+import { documentAt, type OpenDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
@@ -12,6 +12,7 @@ import { mayStartAlong, NOT_STARTED } from '../../run/page/along.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { hasMain } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -55,6 +56,15 @@ export const canPause = computed(
 );
 
 let typed = '';
+/** Files in which the last program has stood. */
+const stood = new Set<string>();
+
+/** Who is in a part of the last program means that program. */
+export function takeProgramOf(document: OpenDocument | undefined): boolean {
+  const isPart = document && stood.has(document.path) && !hasMain(document.read());
+  return profile.takeCurrent(document, isPart ? session.peek() : undefined);
+}
+
 /** The program has asked for a password, for example: what the console shows goes along with prompts. */
 let isSecret = false;
 const output = createConsole({ onInput: type, onSize() {} });
@@ -107,6 +117,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   typed = '';
   isOnItsWay = true;
   edited.clear();
+  stood.clear();
   isAtStart = true;
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
@@ -208,6 +219,7 @@ function isOnWayToBreakpoint({ frames: [top] }: Stop): boolean {
 }
 
 function pauseAt(to: Stop): undefined {
+  for (const { path } of to.frames) stood.add(path);
   const isFirst = isAtStart;
   isAtStart = false;
   if (isFirst && isOnWayToBreakpoint(to)) return void desktopIDE.debugCommand({ action: 'cont' });

@@ -18,8 +18,8 @@ export interface Program extends RunTarget {
 }
 
 export interface ProgramForm extends SavedForm<Program> {
-  /** The file in view, or another one, whatever it is; the form follows again. */
-  takeCurrent(document?: OpenDocument): boolean;
+  /** The file in view, or another one, whatever it is, or its program; the form follows again. */
+  takeCurrent(document?: OpenDocument, program?: RunTarget): boolean;
   /** As it is to be started, and saved where it was picked. Undefined, and said, without a file. */
   toStart(): Program | undefined;
   /** What was typed for this program: no other one gets it. */
@@ -122,10 +122,10 @@ export function openProgramForm({
       isPicked = hasName();
       follow();
     },
-    takeCurrent(document = currentDocument.peek()) {
+    takeCurrent(document = currentDocument.peek(), program = programIn(document)) {
       if (!document || document.isUntitled) return false;
       isPicked = false;
-      follow(programIn(document) ?? { runtime: 'node', targetPath: document.path });
+      follow(program ?? { runtime: 'node', targetPath: document.path });
       return true;
     },
     toStart() {

@@ -126,17 +126,29 @@ test('runs a failed program again, not the file of it that one has mended', asyn
   expect(run.config.now.value.targetPath).toContain('other.sh');
 });
 
-test('runs the program again from a part of it that was mended and has no beginning of its own', async () => {
-  const { run, documents, folder } = await open({
-    'main.c': '#include "part.c"\nint main(void) { return part(); }',
-    'part.c': 'int part(void) { return }',
-  });
-  await documents.openFileByPath(join(folder, 'main.c'));
+test.each([
+  {
+    name: 'main.c',
+    main: '#include "part.c"\nint main(void) { return part(); }',
+    part: 'int part(void) { return }',
+    fixed: 'int part(void) { return 3; }',
+  },
+  {
+    name: 'main.py',
+    main: 'import sys, part\nsys.exit(part.part())',
+    part: 'def part():\n    return wrong',
+    fixed: 'def part():\n    return 3',
+  },
+])('runs $name again from a part of it that was mended and has no beginning of its own', async (program) => {
+  const { name, main, part: broken, fixed } = program;
+  const partName = name.replace('main', 'part');
+  const { run, documents, folder } = await open({ [name]: main, [partName]: broken });
+  await documents.openFileByPath(join(folder, name));
   await run.runCurrentFileNow();
-  expect(run.badge.value.label).toBe('Failed');
-  const part = await documents.openFileByPath(join(folder, 'part.c'));
-  expect(run.config.now.value.targetPath).toContain('main.c');
-  part!.replace('int part(void) { return 3; }');
+  await expect.poll(() => run.badge.value.tone).toBe('danger');
+  const part = await documents.openFileByPath(join(folder, partName));
+  expect(run.config.now.value.targetPath).toContain(name);
+  part!.replace(fixed);
   await run.runCurrentFileNow();
   await expect.poll(() => run.badge.value.label).toBe('Exited 3');
 });

@@ -13,7 +13,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
-import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
+import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
 import { mayStartAlong, NOT_STARTED } from './along.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
@@ -191,12 +191,16 @@ export async function runCurrentFileNow(
   }
 }
 
-/** A file without a "main" cannot run: who is there means the program beside it that ran last. */
+/**
+ * Who is in a file without a "main" means the program that ran last, where that has failed there. In some languages such a file
+ * cannot run at all: there it is the one beside it.
+ */
 function programOf({ runtime, targetPath }: RunTarget, text: string): string {
-  const isWhole = !/^(?:c|cpp|java)$/.test(runtime) || /\bmain\s*\(/.test(text);
-  const isBeside =
-    lastRun?.runtime === runtime && isSamePath(dirname(lastRun.targetPath), dirname(targetPath));
-  return !isWhole && isBeside ? lastRun!.targetPath : targetPath;
+  if (hasMain(text) || lastRun?.runtime !== runtime) return targetPath;
+  const isPart = /^(?:c|cpp|java)$/.test(runtime)
+    ? isSamePath(dirname(lastRun.targetPath), dirname(targetPath))
+    : hasFailedIn(targetPath);
+  return isPart ? lastRun.targetPath : targetPath;
 }
 
 let lastStart = 0;
@@ -291,11 +295,11 @@ export function askAboutRun(): Promise<void> {
 /** Whoever looks at a file that a failed program names is there to mend it: what runs again is the program. */
 function isBlamed({ targetPath }: RunTarget): boolean {
   if (!lastRun || isSamePath(targetPath, lastRun.targetPath)) return false;
-  const isAtProgram = isSamePath(config.now.peek().targetPath, lastRun.targetPath);
-  return (
-    isAtProgram && badge.peek().tone === 'danger' && output.text(MOST_ASKED).includes(basename(targetPath))
-  );
+  return isSamePath(config.now.peek().targetPath, lastRun.targetPath) && hasFailedIn(targetPath);
 }
+
+const hasFailedIn = (path: string): boolean =>
+  badge.peek().tone === 'danger' && output.text(MOST_ASKED).includes(basename(path));
 
 /** A program runs in the open folder. Where its last words name a file that stands beside it instead, the path to that. */
 function misplacedFile(): string | undefined {
