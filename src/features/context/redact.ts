@@ -28,11 +28,14 @@ export interface RedactionAudit extends Redactions {
   readonly keptBack: Map<string, KeptBack>;
   /** What the files that went along read like, as a whole, by absolute path. */
   readonly sent: Map<string, string>;
+  /** What may go though it is no code, by absolute path: the person has it in front of them as they ask, or names it. */
+  readonly shown: Set<string>;
 }
 
-export const createAudit = (): RedactionAudit => ({
+export const createAudit = (shown = new Set<string>()): RedactionAudit => ({
   keptBack: new Map(),
   sent: new Map(),
+  shown,
   totalRedactions: 0,
 });
 

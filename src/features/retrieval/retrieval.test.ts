@@ -134,6 +134,22 @@ test('only code goes along by itself, all texts once somebody has let them', asy
   expect((await desktopIDE.buildComposerBundle({})).text).not.toContain('Hilde');
 });
 
+test('what somebody has taken back is found no more, also while the index still has it', async () => {
+  await start({ 'staff.yaml': 'name: Hilde', 'ward.py': 'ward()' });
+  const hits = async () => JSON.stringify(await desktopIDE.ragSearch({ query: 'Who is Hilde in the ward?' }));
+  await desktopIDE.ragRebuild();
+  await desktopIDE.sendAllTexts({ isOn: true });
+  expect(await hits()).toContain('name: Hilde');
+  await desktopIDE.sendAllTexts({ isOn: false });
+  // It cannot follow.
+  platform.script(EMBED, json({ error: 'Busy' }, 503));
+  write({ 'late.py': 'late()' });
+  await desktopIDE.listFolderTree(folderPath);
+  const told = await hits();
+  expect(told).toContain('ward()');
+  expect(told).not.toContain('name: Hilde');
+});
+
 test('of letters, and of all that lies among the documents of a person, nothing is sent before they want it', async () => {
   await start({ '../Documents/diary.js': 'dear();', '../letters/june.txt': 'Dear Hilde' });
   const opened = async (folder: string) => {

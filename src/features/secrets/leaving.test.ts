@@ -70,6 +70,7 @@ beforeAll(async () => {
   git('commit', '-qm', 'Begin');
   app.home.write('shop/settings.ini', SETTINGS);
   await app.desktopIDE.openWorkspace({ folderPath: project });
+  await app.desktopIDE.sendAllTexts({ isOn: true });
   await app.page.getByText('shop').first().waitFor();
   const { servers: found = [] } = await app.desktopIDE.mcpLook();
   await app.desktopIDE.mcpDecide({ ids: found.map(({ id }) => id), isAllowed: true });
@@ -93,7 +94,6 @@ test('a prompt takes along files and differences without them', async () => {
 });
 
 test('the index and a commit message are made without them', async () => {
-  await app.desktopIDE.sendAllTexts({ isOn: true });
   await app.desktopIDE.ragRebuild();
   await tells('sorvik/rag/embed', 'greeting = hello');
   platform.script('sorvik/generate', json({ code: 'Say hello' }));

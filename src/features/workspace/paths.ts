@@ -74,12 +74,6 @@ function hostSystem(): System {
 
 export const { isSamePath, isWithin, basename, dirname, relativePath, movedPath } = pathRules(hostSystem());
 
-/** A name without an ending, as of a note called "todo", is a word like any other. */
-export function isNamedIn(said: string, path: string): boolean {
-  const name = basename(path).toLowerCase();
-  return /\../.test(name) && said.toLowerCase().includes(name);
-}
-
 /** What tells a file from others of the same name: the nearest folder that is not called alike. Empty where no other has it. */
 export function folderThatDiffers(path: string, others: readonly string[]): string {
   let twins = others

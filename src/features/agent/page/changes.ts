@@ -192,8 +192,11 @@ async function writeChanges(
   { project }: Asked,
 ): Promise<Outcome> {
   // To the person, files that the agent has just made stay as new as they were, whatever it does to them next.
-  for (const action of actions)
-    if (isNewFile(action, project)) run.errand.made.add(project.placeOf(action.path)!);
+  for (const action of actions) {
+    if (!isNewFile(action, project)) continue;
+    run.errand.made.add(project.placeOf(action.path)!);
+    run.errand.shown.add(resolveActionFilePath(action.path, folder.peek()));
+  }
   const nothing = (why: string): Outcome => ({
     applied: 0,
     notDone: actions.map((action) => ({ action, how: 'failed', why })),

@@ -3,6 +3,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat } from '../../chat/page/chats.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, rememberGone } from '../../composer/page/composer.ts';
+import { inFront } from '../../context/page/sendable.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
@@ -23,6 +24,8 @@ export interface QueuedPrompt {
   readonly ts: number;
   /** The person has left the editors alone since. */
   readonly isFree: Free;
+  /** What they had in front of them, by path. */
+  readonly shown: Set<string>;
 }
 
 const waiting = signal<readonly QueuedPrompt[]>([]);
@@ -39,7 +42,7 @@ export function enqueueAiPrompt(
   if (!text) return;
   const ts = Date.now();
   const id = `qp-${ts}-${++lastId}`;
-  const where = { chat: activeChat.peek(), mode: mode.peek(), isFree: freeFromNow() };
+  const where = { chat: activeChat.peek(), mode: mode.peek(), isFree: freeFromNow(), shown: inFront() };
   waiting.value = [...waiting.peek(), { id, text, images, subject, ts, ...where }];
   const count = waiting.peek().length;
   showStatus(

@@ -79,7 +79,7 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
-  tellSent(run, context, about.audit);
+  tellSent(run, context);
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
   return context;
@@ -95,13 +95,12 @@ const OTHERS = {
 };
 
 /** The run's steps name what went along: nobody has to guess what has left the machine. */
-function tellSent(run: Run, context: AiContextPayload, { keptBack }: RedactionAudit): void {
+function tellSent(run: Run, context: AiContextPayload): void {
   const { files, active_file, project_rules, rag_chunks = [] } = context;
   const sent = [active_file, ...files, ...(rag_chunks as { path?: string }[])].flatMap(
     (file) => file?.path ?? [],
   );
-  // Of a list that was kept back its columns have gone.
-  const paths = [...new Set([...sent, ...rulesIn(project_rules)])].filter((path) => !keptBack.has(path));
+  const paths = [...new Set([...sent, ...rulesIn(project_rules)])];
   const others = Object.entries(OTHERS).flatMap(([field, name]) => (context[field] ? name : []));
   if (paths.length || others.length) addStep(run, sentStep('Sent with your prompt', paths, others));
 }
@@ -131,7 +130,7 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
 const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   mode: run.mode,
   images: run.images,
-  audit: createAudit(),
+  audit: createAudit(run.errand.shown),
   signal,
   wanted: [...run.missingFiles],
   note: (message) => run.note(message, 'done'),

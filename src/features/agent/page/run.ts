@@ -12,6 +12,7 @@ import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../.
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
+import { inFront } from '../../context/page/sendable.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
@@ -48,6 +49,8 @@ export interface Errand {
   readonly wish: Wish;
   /** Whether a file that changes may come to the front. */
   readonly isFree: Free;
+  /** Files that the agent may see though they are no code, by absolute path. */
+  readonly shown: Set<string>;
   /** Files that the agent has made on the way, as seen from its folder. */
   readonly made: Set<string>;
   /** Files, likewise, that the person has declined with a command, or undone. */
@@ -59,6 +62,9 @@ export interface Errand {
   isChecked: boolean;
 }
 
+/** By default it begins as things stand now. */
+type ErrandStart = { readonly subject: Subject | undefined } & Pick<Errand, 'isFree' | 'shown'>;
+
 /**
  * `earlier` are the prompts before it in its chat, the newest first. Files come to the front as long as the person leaves the
  * editors alone.
@@ -66,12 +72,12 @@ export interface Errand {
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],
-  { subject, isFree = freeFromNow() }: { subject?: Subject | undefined; isFree?: Free | undefined } = {},
+  { subject, isFree = freeFromNow(), shown = inFront() }: Partial<ErrandStart> = {},
 ): Errand {
   const order = subject ? orderOf(subject) : prompt;
   const wish = readWish(order, subject ? [] : earlier);
   const found = { made: new Set<string>(), declined: new Set<string>(), faultsBefore: new Map() };
-  return { order, wish, isFree, ...found, fixes: 0, isChecked: false };
+  return { order, wish, isFree, shown, ...found, fixes: 0, isChecked: false };
 }
 
 const active = signal<Run | null>(null);

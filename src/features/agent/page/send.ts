@@ -36,6 +36,8 @@ export interface SendOptions {
   readonly images?: readonly AttachedImage[];
   /** The person has left the editors alone since they wrote it. */
   readonly isFree?: Free;
+  /** What they had in front of them by then, and want to be seen, by absolute path. */
+  readonly shown?: Set<string>;
   /** In which it was written; by default the one that is chosen now. */
   readonly mode?: ComposerMode;
   /** Where it was written; by default the chat on show. */

@@ -24,8 +24,9 @@ const { buildContext, addContextSource, documents, refreshTree, adoptFolder, des
     ...(await import('../../workspace/page/folder.ts')),
     ...(await import('../../composer/page/pasted.ts')),
     ...(await import('./all-texts.ts')),
+    ...(await import('./sendable.ts')),
   }));
-const { notePasted, sendAllTexts } = page;
+const { notePasted, sendAllTexts, inFront } = page;
 
 let folder = '';
 let folders = 0;
@@ -57,7 +58,11 @@ beforeEach(() => {
     offer: () => {},
   };
 });
-const build = (prompt: string, more: Partial<ContextRun> = {}) => buildContext(prompt, { ...run, ...more });
+/** As the person asks now. */
+function build(prompt: string, more: Partial<ContextRun> = {}) {
+  run = { ...run, audit: createAudit(inFront()) };
+  return buildContext(prompt, { ...run, ...more });
+}
 const pathsFor = async (prompt: string) => (await build(prompt)).files.map((file) => file.path);
 
 test('the agent sees open files with their unsaved text, each once, and never a secret', async () => {
@@ -98,11 +103,35 @@ test('only code goes along by itself, all else where it is in front or named', a
   await documents.openFileByPath(at('patients.csv'), 'secondary');
   expect(await pathsFor('How do I sort a list?')).toContain('patients.csv');
   documents.setSplitMode(false);
-  expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.js', 'patients.csv']);
+  expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.csv', 'patients.js']);
   expect(run.audit.keptBack.has('patients.csv')).toBe(false);
   const { files: wanted } = await build('Go on', { wanted: ['schema.sql', 'Cargo.toml', 'gone.txt'] });
   expect(wanted.map(({ path }) => path)).toEqual(['patients.js', 'Cargo.toml']);
   expect(run.audit.keptBack.get('schema.sql')).toBe('unasked');
+});
+
+test.each([
+  ['Why can baker/exports/orders.json not be read?', ['baker/exports/orders.json']],
+  [
+    'Compare "Shop 2/orders.json" with ./baker/exports/orders.json.',
+    ['baker/exports/orders.json', 'Shop 2/orders.json'],
+  ],
+  // Nobody knows whose.
+  ['Why can orders.json not be read?', []],
+  ['Write release-notes.md and notes.md.bak from metadata.csv', ['release-notes.md']],
+  ['Put what notes.md says into config.yml', ['config.yml', 'private/notes.md']],
+  ['What is in @todo', ['todo']],
+  ['What is to do in todo?', []],
+])('%s', async (prompt, paths) => {
+  const names = ['baker/exports/orders.json', 'Shop 2/orders.json', 'release-notes.md', 'private/notes.md'];
+  await openFolder(
+    Object.fromEntries(
+      [...names, 'private/data.csv', 'config.yml', 'a/config.yml', 'todo'].map((name) => [name, 'x']),
+    ),
+  );
+  home.write(`w${folders}/a.js`, '');
+  await refreshTree();
+  expect((await pathsFor(prompt)).filter((path) => path !== 'a.js').sort()).toEqual([...paths].sort());
 });
 
 test('what a person pastes names no file in their place', async () => {

@@ -21,6 +21,7 @@ const MOST_ENTRIES = 2_000;
 const EXAMPLES = 3;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
+const MOST_NAMED = 12;
 const MOST_MEANT = 3;
 const MOST_TABS_CHECKED = 20;
 
@@ -57,7 +58,7 @@ export async function buildContext(
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    await draft.addFiles([targetOf(order)].filter(Boolean));
+    await draft.addFiles([...draft.named, targetOf(order)].filter(Boolean), undefined, MOST_NAMED);
     // What the search index has found in the texts is no guess.
     if (!context.rag_hits) await addLikelyFiles(draft);
     await draft.addFiles(textsMeantBy(order), undefined, MOST_MEANT);
@@ -94,8 +95,7 @@ async function addProblems(draft: Draft): Promise<void> {
   const { context, run } = draft;
   await draft.ask('lint fixes');
   if (context.lint_diagnostics || (run.mode !== 'agent' && run.mode !== 'debug')) return;
-  const problems = collectWorkspaceLintDiagnostics(
-    await sendable(documentsInView().slice(0, MOST_TABS_CHECKED)),
-  );
+  const seen = await sendable(documentsInView().slice(0, MOST_TABS_CHECKED), undefined, run.audit.shown);
+  const problems = collectWorkspaceLintDiagnostics(seen);
   if (problems.length) context.lint_diagnostics = problems;
 }

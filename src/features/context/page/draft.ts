@@ -4,8 +4,10 @@ import type { AttachedImage } from '../../composer/images.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
+import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isNamedIn, relativePath } from '../../workspace/paths.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
+import { relativePath } from '../../workspace/paths.ts';
 import { type FileText, noteKeptBack, type RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
@@ -57,10 +59,12 @@ export interface Draft {
   readonly order: string;
   readonly run: ContextRun;
   readonly context: AiContextPayload;
+  /** The files that the person names, by absolute path. */
+  readonly named: ReadonlySet<string>;
   /**
    * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
    * already, must not leave the machine or cannot be read are passed over, and so is all but code, unless the person has
-   * asked for it or names it.
+   * asked for it, shows or names it.
    */
   addFiles(paths: readonly string[], limit?: number, most?: number, isAskedFor?: boolean): Promise<void>;
   /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
@@ -80,7 +84,10 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
-  const said = withoutPasted(order);
+  const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  const named = filesNamedIn(withoutPasted(order), folder.peek(), known);
+  for (const path of named) run.audit.shown.add(path);
+
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);
     if (isBlockedPath(name)) noteKeptBack(run.audit, name);
@@ -93,13 +100,12 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
     order,
     run,
     context,
+    named,
     async addFiles(paths, limit = MOST_OF_FILE, most = paths.length, isAskedFor = false) {
       if (run.signal.aborted) return;
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
       const texts = await Promise.all(
-        missing.map((path) =>
-          textToSend(path, limit, run.audit, isAskedFor || isNamedIn(said, path)).catch(() => undefined),
-        ),
+        missing.map((path) => textToSend(path, limit, run.audit, isAskedFor).catch(() => undefined)),
       );
       for (const [at, path] of missing.entries()) {
         const content = texts[at];

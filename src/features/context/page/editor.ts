@@ -22,12 +22,13 @@ const MOST_RANGES = 6;
 
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
 
-export async function addEditor({ context, run }: Draft): Promise<void> {
-  for (const document of await sendable(documents.peek().slice(0, MOST_OPEN_FILES), run.audit, false)) {
+/** What the person has opened since they asked, while the agent was at work, they have not shown it. */
+export async function addEditor({ context, run: { audit } }: Draft): Promise<void> {
+  for (const document of await sendable(documents.peek().slice(0, MOST_OPEN_FILES), audit, audit.shown)) {
     context.files.push({ path: nameOf(document), content: document.read().slice(0, MOST_OF_OPEN_FILE) });
   }
   const current = currentDocument.peek();
-  const [active] = await sendable(current ? [current] : [], run.audit);
+  const [active] = await sendable(current ? [current] : [], audit, audit.shown);
   context.active_file = active
     ? {
         path: nameOf(active),
@@ -36,7 +37,7 @@ export async function addEditor({ context, run }: Draft): Promise<void> {
       }
     : null;
   const editor = resolveFocusedMonacoEditor();
-  context.current_selection = editor ? await selectionIn(editor) : null;
+  context.current_selection = editor ? await selectionIn(editor, audit.shown) : null;
   const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];
   context.visible_ranges = ranges.length
     ? ranges.map((range) => ({
@@ -49,11 +50,11 @@ export async function addEditor({ context, run }: Draft): Promise<void> {
 }
 
 /** Null without a file, and in a file whose text never leaves the machine. */
-async function selectionIn(editor: CodeEditor) {
+async function selectionIn(editor: CodeEditor, shown: ReadonlySet<string>) {
   const model = editor.getModel();
   const selection = editor.getSelection();
   const document = documentOf(model);
-  if (!model || !selection || !document || (await whyNotSent(document))) return null;
+  if (!model || !selection || !document || (await whyNotSent(document, shown))) return null;
   return {
     start_line: selection.startLineNumber,
     start_col: selection.startColumn,
@@ -69,9 +70,9 @@ async function selectionIn(editor: CodeEditor) {
 }
 
 /** The selection that the prompt speaks of: where the person works, also in the split editor. */
-export async function addMentionedSelection({ context }: Draft): Promise<void> {
+export async function addMentionedSelection({ context, run }: Draft): Promise<void> {
   const editor = resolveFocusedMonacoEditor();
-  const selection = editor && (await selectionIn(editor));
+  const selection = editor && (await selectionIn(editor, run.audit.shown));
   if (selection?.text.trim()) context.current_selection = { ...selection, mentioned: true };
   else context.selection_mention_note = 'User mentioned @selection but no text is selected in the editor.';
 }

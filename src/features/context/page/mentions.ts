@@ -3,6 +3,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
+import { withoutPasted } from '../../composer/page/pasted.ts';
 import { documents } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
@@ -40,7 +41,7 @@ export function searchesFor(order: string, isTask: boolean): ContextPlace[] {
 
 export async function addMentions(draft: Draft): Promise<void> {
   const { context, order } = draft;
-  const { reserved, files, folders, symbols } = mentionsOf(order);
+  const { reserved, files, folders, symbols } = mentionsOf(withoutPasted(order));
   const labels: string[] = [];
   /** Whether the prompt has this mention; it then counts among those that were used. */
   const has = (word: string) => reserved.has(word) && labels.push(`@${word}`) > 0;
@@ -72,7 +73,7 @@ export async function addMentions(draft: Draft): Promise<void> {
     const exact = joinWorkspacePath(folder.peek(), whole);
     // Not every file is in the list of names.
     const { mtimeMs: isThere } = await desktopIDE.getFileTime(exact);
-    await draft.addFiles([isThere ? exact : targetOf(`@${path}`)]);
+    await draft.addFiles([isThere ? exact : targetOf(`@${path}`)], undefined, 1, isThere !== undefined);
   }
   if (has('symbol')) await addSymbols(draft, symbols);
   if (has('memories')) {

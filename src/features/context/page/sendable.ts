@@ -18,6 +18,9 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
+/** What the person has in front of them now, by path. */
+export const inFront = (): Set<string> => new Set(shownDocuments.peek().map(({ path }) => path));
+
 /** All but programs the person has to show or name first, and what git leaves out, too. */
 async function staysUnasked(path: string): Promise<boolean> {
   const answer = await desktopIDE.goesUnasked({ path });
@@ -35,8 +38,8 @@ export async function textToSend(
   isAskedFor = false,
 ): Promise<string | undefined> {
   const open = documentAt(path);
-  if (open)
-    return (await sendable([open], audit, isAskedFor)).length ? open.read().slice(0, limit) : undefined;
+  const shown = isAskedFor ? undefined : (audit?.shown ?? inFront());
+  if (open) return (await sendable([open], audit, shown)).length ? open.read().slice(0, limit) : undefined;
   const file = await desktopIDE.readForAgent({ path, most: limit });
   const keptBack = whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack);
   if (keptBack) {
@@ -46,7 +49,7 @@ export async function textToSend(
   const draft = await unsavedElsewhere(path);
   const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
   if (text === undefined) return undefined;
-  if (!isAskedFor && (await staysUnasked(path))) {
+  if (shown && !shown.has(path) && (await staysUnasked(path))) {
     noteKeptBack(audit, nameOf(path), 'unasked');
     return undefined;
   }
@@ -54,13 +57,13 @@ export async function textToSend(
   return text.slice(0, limit);
 }
 
-/** Those of the documents whose text may be sent. With an audit, it is read at once. */
+/** Those of the documents whose text may be sent; all but code only if it is among what is `shown`. With an audit, it is read at once. */
 export async function sendable(
   documents: readonly OpenDocument[],
   audit?: RedactionAudit,
-  isAskedFor = true,
+  shown?: ReadonlySet<string>,
 ): Promise<OpenDocument[]> {
-  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, isAskedFor)));
+  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, shown)));
   for (const [at, why] of reasons.entries()) {
     const name = nameFor(documents[at]!);
     if (why) noteKeptBack(audit, name, why);
@@ -72,13 +75,15 @@ export async function sendable(
   return open;
 }
 
-export async function whyNotSent(document: OpenDocument, isAskedFor = true): Promise<KeptBack | undefined> {
+/** Without `shown` the person has asked for this very text. */
+export async function whyNotSent(
+  document: OpenDocument,
+  shown?: ReadonlySet<string>,
+): Promise<KeptBack | undefined> {
   const { isUntitled, path, realPath } = document;
   const byName = whyBlocked(nameFor(document));
   if (byName) return byName;
-  // What is in front the person shows.
-  const isShown = isAskedFor || shownDocuments.peek().includes(document);
-  if (!isShown && (await staysUnasked(path))) return 'unasked';
+  if (shown && !shown.has(path) && (await staysUnasked(path))) return 'unasked';
   if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has saved it elsewhere themselves.

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { holdsRows } from '../../workspace/language.ts';
+import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
@@ -13,6 +13,8 @@ import { repository } from './working-tree.ts';
 
 const MOST_DIFF = 14_000;
 const MOST_SUBJECTS = 8;
+/** Of more the text would be cut anyway. */
+const MOST_FILES = 500;
 
 export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
@@ -27,18 +29,19 @@ export function registerCommitContext(bridge: Bridge): void {
         !isBlockedPath(path) && (!inFolder || isWithin(openFolder(), join(root, path)));
       const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([
-        differences(root, within, ['--cached']),
+        differences({ within, isSent }, '--cached'),
         readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
       const usedUnstaged = !staged.names;
-      const { diff, diffStat } = usedUnstaged ? await differences(root, within, [], unfiltered) : staged;
+      const isRead = (path: string) => isSent(path) && !unfiltered.has(path);
+      const { diff, diffStat } = usedUnstaged ? await differences({ within, isSent: isRead }) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {
         branch: branch || 'HEAD',
         status: shortStatus(sent),
         diffStat,
         diff: diff.length > MOST_DIFF ? `${diff.slice(0, MOST_DIFF)}\n\n…(diff truncated)` : diff,
-        usedUnstaged: usedUnstaged && diff !== '',
+        usedUnstaged: usedUnstaged && diffStat !== '',
         recentMessages: scrubText(log)
           .split('\0')
           .map((line) => line.trim())
@@ -49,21 +52,26 @@ export function registerCommitContext(bridge: Bridge): void {
   );
 }
 
-/** Without the files that never leave the machine, without tables, and without secrets in the others. */
-async function differences(
-  root: string,
-  within: string,
-  staged: readonly '--cached'[],
-  unfiltered: ReadonlySet<string> = new Set(),
-) {
+interface Told {
+  readonly within: string;
+  readonly isSent: (path: string) => boolean;
+}
+
+/** Without the files that never leave the machine; of all but code only how much has changed. */
+async function differences({ within, isSent }: Told, ...staged: readonly '--cached'[]) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
-  const isKept = (path: string) => isBlockedPath(path) || unfiltered.has(path) || holdsRows(path);
-  const kept = names.split('\0').filter((path) => path && isKept(path));
-  const places = ['--', within, ...kept.map((path) => `:(top,literal,exclude)${path}`)];
+  const all = names.split('\0').filter(Boolean);
+  const kept = all.filter((path) => !isSent(path)).map((path) => `:(top,literal,exclude)${path}`);
+  const code = goingAlong(all.filter(isSent)).slice(0, MOST_FILES);
   const [diff, diffStat] = await Promise.all([
     // Of a file that was deleted its name says enough.
-    readAny(['diff', ...staged, '--no-color', '--irreversible-delete', ...places]),
-    readAny(['diff', ...staged, '--no-color', '--stat', ...places]),
+    code.length
+      ? readAny([
+          ...['diff', ...staged, '--no-color', '--irreversible-delete', '--'],
+          ...code.map((path) => `:(top,literal)${path}`),
+        ])
+      : '',
+    readAny(['diff', ...staged, '--no-color', '--stat', '--', within, ...kept]),
   ]);
   return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
 }

@@ -363,33 +363,36 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   expect(text()).toBe('one');
 });
 
-test('what is told of the work at hand holds no secret, and nobody of a table', async () => {
-  const dump = (name: string) => `COPY people (id, name) FROM stdin;\n${`1\t${name}\n`.repeat(60)}`;
-  const old = { 'people.sql': dump('Emil'), 'left.json': '[{"name":"Emil"}]' };
-  const files = { 'a.txt': 'one\n', '.env': 'A=1\n', 'patients.csv': 'name\n', ...old };
+test('what is told of the work at hand holds no secret, and of all but code only how much has changed', async () => {
+  const old = {
+    'orders.json': '[{"name":"Emil"}]\n',
+    'left.json': '[{"name":"Emil"}]',
+    'notes.md': 'Emil\n',
+  };
+  const files = { 'a.js': 'one\n', '.env': 'A=1\n', 'patients.csv': 'name\n', ...old };
   const { ide, write, root } = await openRepository(files);
   expect(await ide.gitCommitContext({})).toMatchObject({
     message: 'No changes to summarize. Stage files first.',
   });
-  write('.env', 'TOKEN=abcdefgh\n');
-  write('a.txt', 'password = "hunter22"\n');
-  write('patients.csv', 'name\nHilde\n');
-  write('people.sql', dump('Hilde'));
+  for (const name of ['orders.json', 'patients.csv', 'notes.md']) write(name, 'Hilde\n');
   rmSync(join(root, 'left.json'));
+  expect(await ide.gitCommitContext({})).toMatchObject({ diff: '', usedUnstaged: true });
+  write('.env', 'TOKEN=abcdefgh\n');
+  write('a.js', 'password = "hunter22"\n');
   const context = await ide.gitCommitContext({});
   expect(context).toMatchObject({ ok: true, branch: 'main', usedUnstaged: true, recentMessages: ['Begin'] });
   expect(context.diff).toContain('password = "[REDACTED]"');
-  expect(context.status).toContain('patients.csv');
+  expect(context.diffStat).toMatch(/orders\.json +\| 2/);
   expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env|Hilde|Emil/);
 });
 
 test('the agent is told of the open folder alone, wherever its repository begins', async () => {
-  const files = { 'notes.txt': 'old diary\n', 'lib/a.txt': 'one\n' };
+  const files = { 'notes.js': 'old diary\n', 'lib/a.js': 'one\n' };
   const { ide, write, git } = await openRepository(files, { open: 'lib' });
   git('commit', '-qm', 'Keep a diary', '--allow-empty');
-  write('notes.txt', 'new diary\n');
-  write('lib/a.txt', 'two\n');
+  write('notes.js', 'new diary\n');
+  write('lib/a.js', 'two\n');
   const told = [await ide.gitCommitContext({}), await ide.gitCommitContext({ inFolder: true })];
   expect(told.map((all) => JSON.stringify(all).match(/diary|notes|\+two/g)?.length)).toEqual([10, 1]);
-  expect(told[1]).toMatchObject({ status: ' M lib/a.txt', recentMessages: ['Begin'] });
+  expect(told[1]).toMatchObject({ status: ' M lib/a.js', recentMessages: ['Begin'] });
 });

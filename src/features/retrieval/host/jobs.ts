@@ -154,21 +154,29 @@ export const jobs = {
 
   /**
    * The chunks nearest to a query, also among `others`. The first vector is the query's, then come theirs. There are
-   * none when these are of another kind than those of the index.
+   * none when these are of another kind than those of the index. That may still hold what must no longer leave: of it
+   * only the files at `paths` count.
    */
-  search(home: Home, { size, numbers }: Vectors, others: readonly Chunk[], most: number): RagSearchResult {
+  search(
+    home: Home,
+    { size, numbers }: Vectors,
+    { others, paths, most }: { others: readonly Chunk[]; paths: readonly string[]; most: number },
+  ): RagSearchResult {
     const { chunks, vectors } = open(home) ?? { chunks: [], vectors: { size, numbers: new Float32Array() } };
     if (vectors.size !== size) {
       forget(home.file);
       return { hits: [], symbolMap: '' };
     }
     const query = numbers.subarray(0, size);
+    const free = new Set(placesIn(home.workspace, paths));
     const hitsIn = (of: readonly Chunk[], near: Vectors) =>
-      nearest(near, query, most).map(({ at, score }) => hitOf(of[at]!, score));
+      nearest(near, query, most, (at) => free.has(of[at]!.path)).map(({ at, score }) =>
+        hitOf(of[at]!, score),
+      );
     const hits = [...hitsIn(chunks, vectors), ...hitsIn(others, { size, numbers: numbers.slice(size) })];
     return {
       hits: hits.sort((a, b) => b.score - a.score).slice(0, most),
-      symbolMap: buildSymbolMapText(chunks),
+      symbolMap: buildSymbolMapText(chunks.filter(({ path }) => free.has(path))),
     };
   },
 

@@ -18,6 +18,7 @@ import { scrubText } from '../../secrets/texts.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
+import { sendsAllTexts } from '../../workspace/host/unasked.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { collectShownFiles } from './shown-files.ts';
@@ -60,6 +61,8 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   const begun = new Map<string, Float32Array>();
   /** Files may have changed since it was built. */
   let isBehind = true;
+  /** Whether it was built from all texts. */
+  let hasAll = false;
 
   const homeOf = (workspace: string) => {
     const key = createHash('sha256').update(workspace).digest('hex').slice(0, 16);
@@ -99,6 +102,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     next ??= inTurn(() => {
       next = undefined;
       isBehind = false;
+      hasAll = sendsAllTexts();
       return build(activeWorkspace());
     });
     return next;
@@ -164,13 +168,14 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
         show({ ...NOTHING, workspace, needsClick: true });
         return nothing;
       }
-      if (!isNew && isBehind) await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
-      const paths = isNew ? await collectShownFiles(workspace) : undefined;
-      if (paths?.length === 0) return nothing;
-      const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, paths);
+      if (!isNew && (isBehind || hasAll !== sendsAllTexts()))
+        await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
+      const paths = await collectShownFiles(workspace);
+      if (!paths.length) return nothing;
+      const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, isNew ? paths : undefined);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = joined(await vectorsFor([text, ...others.texts], signal));
-      const found = await work('search', home, vectors, others.chunks, most);
+      const found = await work('search', home, vectors, { others: others.chunks, paths, most });
       if (found.symbolMap || status.building) return found;
       rebuildBeside();
       return { ...found, begun: others.begun };

@@ -12,13 +12,18 @@ export interface Near {
   readonly score: number;
 }
 
-/** The `most` vectors nearest to one of the same size, the nearest first; of equally near ones the first. */
-export function nearest({ size, numbers }: Vectors, wanted: Float32Array, most: number): Near[] {
+/** The `most` vectors that count and are nearest to one of the same size, the nearest first; of equally near ones the first. */
+export function nearest(
+  { size, numbers }: Vectors,
+  wanted: Float32Array,
+  most: number,
+  counts: (at: number) => boolean = () => true,
+): Near[] {
   const best: Near[] = [];
   for (let at = 0, start = 0; start < numbers.length; at++, start += size) {
     let score = 0;
     for (let place = 0; place < size; place++) score += numbers[start + place]! * wanted[place]!;
-    if (best.length === most && score <= best[most - 1]!.score) continue;
+    if ((best.length === most && score <= best[most - 1]!.score) || !counts(at)) continue;
     let rank = best.length;
     while (rank > 0 && best[rank - 1]!.score < score) rank -= 1;
     best.splice(rank, 0, { at, score });

@@ -6,7 +6,7 @@ import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
 import { isCode } from '../language.ts';
-import { isNamedIn } from '../paths.ts';
+import { filesNamedIn } from '../named.ts';
 import { activeWorkspace } from './active.ts';
 import { isForEverything } from './projects.ts';
 
@@ -21,12 +21,14 @@ export function registerUnasked({ bridge, userData }: { bridge: Bridge; userData
   });
 }
 
-const sendsAllTexts = (): boolean =>
+export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
 
 /** Those of the files that go unasked, or because `said` names them. */
 export function goingAlong(paths: readonly string[], said = ''): readonly string[] {
-  return sendsAllTexts() ? paths : paths.filter((path) => isCode(path) || isNamedIn(said, path));
+  if (sendsAllTexts()) return paths;
+  const named = filesNamedIn(said, activeWorkspace(), paths);
+  return paths.filter((path) => isCode(path) || named.has(path));
 }
 
 /** Whether no program lies in the open folder, but a person's own files: their names say a lot, too. */

@@ -1,0 +1,43 @@
+/** What a person looks at while the agent is at work on their prompt is not for the agent, whatever that still asks by itself. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+let platform: Platform;
+let app: Workbench;
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({ platform });
+  await app.openProject('shop', {
+    'a.js': 'export const a = 1;\n',
+    'plan.md': 'Build the shop\n',
+    'payroll.csv': 'Hilde;41000\n',
+  });
+  await button('Toggle AI panel').click();
+});
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+test('a file that was opened since the prompt stays here, and one that was on show goes along again', async () => {
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  const open = (name: string) => openFileByPath(join(app.home.folder, 'shop', name));
+  await open('plan.md');
+  platform.script(TURN, stream({ type: 'status' }, { pause: 600 }, final('I will write b.js for you.')));
+  platform.script('sorvik/ai-chat', json({ success: true, actions: [] }));
+  await ask('Write b.js by that plan');
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  // It waits for the first.
+  await ask('And what comes next?');
+  await open('payroll.csv');
+  await expect.poll(() => platform.requests(TURN).length, { timeout: 10_000 }).toBe(2);
+  const sent = [...platform.requests('sorvik/ai-chat'), ...platform.requests(TURN)];
+  expect(sent).toHaveLength(3);
+  for (const { body } of sent) {
+    expect(JSON.stringify(body)).toContain('Build the shop');
+    expect(JSON.stringify(body)).not.toContain('41000');
+  }
+});

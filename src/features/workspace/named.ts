@@ -1,0 +1,50 @@
+/** Which files a text names, so that they may leave with it. */
+import { basename, relativePath } from './paths.ts';
+
+/** What may belong to the name or to the folders before it. */
+const BEFORE = /[^\s"'`“”„«»<>()[\]{},;:=|@]*$/;
+const GOES_ON = /^(?:[\p{L}\p{N}_-]|\.[\p{L}\p{N}])/u;
+
+/**
+ * Those of a folder's files that a text names: by their whole name and by as many of their folders as stand there. Where several
+ * are called alike, the bare name means the one that lies in the folder itself, or none. A name without an ending, as of a note
+ * called "todo", is a word like any other.
+ */
+export function filesNamedIn(said: string, folder: string, paths: readonly string[]): ReadonlySet<string> {
+  const text = said
+    .replaceAll('\\', '/')
+    .replaceAll(`${folder.replaceAll('\\', '/')}/`, '')
+    .toLowerCase();
+  const alike = new Map<string, string[]>();
+  for (const path of text ? paths : []) {
+    const name = basename(path).toLowerCase();
+    if (!/\../.test(name) || !text.includes(name)) continue;
+    const others = alike.get(name);
+    if (others) others.push(path);
+    else alike.set(name, [path]);
+  }
+  const named = [...alike].flatMap(([name, those]) =>
+    foldersBefore(name, text).flatMap((folders) => {
+      const end = folders + name;
+      const placeOf = (path: string) => relativePath(folder, path).toLowerCase();
+      const exact = those.filter((path) => placeOf(path) === end);
+      if (exact.length) return exact;
+      // Of a folder "Shop 2" only the last word may have been found.
+      const meant = those.filter((path) => /[/ ]$/.test(placeOf(path).slice(0, -end.length)));
+      return folders || meant.length === 1 ? meant.filter((path) => placeOf(path).endsWith(end)) : [];
+    }),
+  );
+  return new Set(named);
+}
+
+/** For each place where the name stands as a whole; "release-notes.md" is another than "notes.md". */
+function foldersBefore(name: string, text: string): string[] {
+  const found: string[] = [];
+  for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
+    const [before = ''] = BEFORE.exec(text.slice(Math.max(0, at - 300), at)) ?? [];
+    const folders = before.replace(/^(?:\.{0,2}\/)+/, '');
+    if ((!folders || folders.endsWith('/')) && !GOES_ON.test(text.slice(at + name.length)))
+      found.push(folders);
+  }
+  return found;
+}
