@@ -69,9 +69,10 @@ test('what is typed right after goes into the file that was chosen, not into the
   expect(await shown()).not.toMatch(/at.once/);
 });
 
-test('what people type in other editors leads to the same file, line and command', async () => {
-  app.home.write('shop/src/ExpenseList.test.tsx', 'a');
-  app.home.write('shop/src/ExpenseList.tsx', 'one\ntwo');
+test('what people type in other editors leads to the same file, line, command and preview', async () => {
+  app.home.write('shop/README.md', '# Shop');
+  app.home.write('shop/ExpenseList.test.tsx', 'a');
+  app.home.write('shop/ExpenseList.tsx', 'one\ntwo');
   await app.page.getByRole('treeitem', { name: 'ExpenseList.tsx' }).waitFor();
   // No time passes between the keys.
   await press('Control+p');
@@ -80,7 +81,10 @@ test('what people type in other editors leads to the same file, line and command
   await type('x');
   await expect.poll(shown).toMatch(/xone/);
   await open('b/ind');
-  await press('Control+Tab', 'F1');
+  await expect.poll(shown).toContain('b/index.js');
+  await press('Control+Tab');
+  await expect.poll(shown).toContain('xone');
+  await press('F1');
   await type('settings');
   await press('Escape', 'Control+p');
   await type(':2');
@@ -92,6 +96,11 @@ test('what people type in other editors leads to the same file, line and command
   await press('Enter');
   await app.page.getByRole('dialog', { name: 'Settings' }).waitFor();
   await press('Escape');
+  await open('readme');
+  await press('Control+Shift+v');
+  await app.page.getByRole('heading', { name: 'Shop' }).waitFor();
+  await press('Control+Shift+v');
+  await expect.poll(shown).toContain('Shop');
 });
 
 test('so does the key that saves, however soon it comes', async () => {

@@ -57,6 +57,10 @@ const shouldHandleAssistantChatTabShortcuts: Where = (event) =>
 const shouldHandleGlobalAssistantShortcut: Where = (event) =>
   outside(TERMINAL)(event) && !isInPlainField(event);
 
+/** The live preview has nothing to show of such a file; one that is open already is the one that is meant. */
+const isMarkdownAlone: Where = () =>
+  document.querySelector('.markdown-mode') !== null && !document.querySelector('.preview');
+
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(FULL_SCREEN) } as const;
 
@@ -171,6 +175,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'editor-replace', isOfFile: true, chord: 'Ctrl+H' },
   // What the editor leaves of it would open the engine's developer tools.
   { command: 'go-to-definition', chord: 'F12', where: inside(EDITOR) },
+  { command: 'toggle-markdown-preview', isOfFile: true, chord: 'Ctrl+Shift+V', where: isMarkdownAlone },
   { command: 'toggle-live-preview', isOfFile: true, chord: 'Ctrl+Shift+V' },
   { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
