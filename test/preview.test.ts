@@ -176,6 +176,11 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   expect(await page.evaluate(() => 'isSame' in window)).toBe(true);
   expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
 
+  // So does "View page source".
+  const opened = page.context().waitForEvent('page', (one) => one.url().endsWith('/index.html'));
+  await engine.send('Target.createTarget', { url: `view-source:${page.url()}`, newWindow: true });
+  await (await opened).close();
+
   // So does "Print…", and what comes on paper is the page alone, all of it.
   await heading.dispatchEvent('contextmenu');
   await page.evaluate(() => dispatchEvent(new Event('beforeprint')));

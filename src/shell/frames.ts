@@ -44,6 +44,7 @@ interface Frame extends FrameWatcher {
   session?: string | undefined;
   /** The engine's id of that page; none for one that has ended for want of memory, and hears nothing. */
   page?: string | undefined;
+  address?: string;
   /** What has brought that page was sent, as a form is. */
   isSent?: boolean;
   /** That page holds a line to a server, over which it hears of changes. */
@@ -54,6 +55,8 @@ export interface Frames {
   /** Tells about the frame of this name in the page that `session` drives. */
   watch(session: string, name: string, watcher: FrameWatcher): Promise<void>;
   load(session: string, name: string, address: string): void;
+  /** Of the page that it shows. */
+  addressOf(session: string, name: string): string | undefined;
   /** False while it shows no page from elsewhere. */
   reload(session: string, name: string, unasked?: boolean): Promise<boolean>;
 }
@@ -157,6 +160,7 @@ export function watchFrames(pipe: Pipe): Frames {
     known.page = frame.loaderId;
     known.isOnLine = false;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
+    known.address = address;
     tell(frame.id, { kind: 'moved', address });
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
     if (signIns.arrive(frame, address, session) && known.session) {
@@ -216,6 +220,7 @@ export function watchFrames(pipe: Pipe): Frames {
       await Promise.all([follow(session), judge(session, ['Document']), forgetWorkers(pipe, session)]);
       watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
+    addressOf: (session, name) => find(session, name)?.[1].address,
     load(session, name, url) {
       const [frameId, frame] = find(session, name) ?? fail();
       signIns.leave(frameId);

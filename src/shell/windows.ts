@@ -103,9 +103,22 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       if (type !== 'page' || !/^(chrome|edge):\/\/new-?tab/.test(url)) return;
       void pipe.send('Target.closeTarget', { targetId }).catch(() => {});
     };
+    /** In the engine's menu over a page in a frame "View page source" means the window: whoever is there means that page. */
+    const sources = new Set<string>();
+    const showSource = async ({ targetInfo: { targetId, url } }: Protocol.Target.TargetCreatedEvent) => {
+      const [, name = ''] =
+        new RegExp(`^view-source:http://${WORKBENCH_HOST}/\\?window=(\\w+)`).exec(url) ?? [];
+      const window = open.get(name);
+      if (!window || sources.has(targetId)) return;
+      sources.add(targetId);
+      await pipe.send('Target.closeTarget', { targetId });
+      const address = frames?.addressOf(window.session, await frameInUse(window, pipe));
+      if (address) await pipe.send('Target.createTarget', { url: `view-source:${address}`, newWindow: true });
+    };
     for (const event of ['Target.targetCreated', 'Target.targetInfoChanged'] as const) {
       pipe.on(event, arrive);
       pipe.on(event, closeOrdinary);
+      pipe.on(event, (told) => void showSource(told).catch(() => {}));
     }
     pipe.on('Target.targetDestroyed', ({ targetId }) => {
       const gone = [...open.values()].find((window) => window.target === targetId);
@@ -129,10 +142,14 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
   }
 
   /** The engine's menu over a page in a frame says "Reload" and means the window: whoever is in that page means it alone. */
-  async function reloadFrame({ session }: OpenWindow, pipe: Browser['pipe']): Promise<boolean> {
+  async function reloadFrame(window: OpenWindow, pipe: Browser['pipe']): Promise<boolean> {
+    return (await frames?.reload(window.session, await frameInUse(window, pipe))) ?? false;
+  }
+
+  /** The name of the frame with the keyboard. */
+  async function frameInUse({ session }: OpenWindow, pipe: Browser['pipe']): Promise<string> {
     const wanted = { expression: 'document.activeElement?.name', returnByValue: true };
-    const { result } = await pipe.send('Runtime.evaluate', wanted, session);
-    return (await frames?.reload(session, String(result.value))) ?? false;
+    return String((await pipe.send('Runtime.evaluate', wanted, session)).result.value);
   }
 
   async function withWindow<T>(
