@@ -38,6 +38,7 @@ import {
   askAboutDebugging,
   canPause,
   isActive,
+  lineNow,
   profile,
   removeWatch,
   shown,
@@ -273,19 +274,22 @@ function Standing() {
   );
 }
 
-const Frame = ({ of: { name, path, line }, isHere }: { of: StackFrame; isHere: boolean }) => (
-  <button
-    type="button"
-    class="debug-row debug-frame"
-    aria-current={isHere}
-    disabled={!path}
-    data-tip={path && `${path}:${line}`}
-    onClick={() => revealLine(path, line)}
-  >
-    <span>{name}</span>
-    <FolderName path={path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'} />
-  </button>
-);
+function Frame({ of: { name, path, ...of }, isHere }: { of: StackFrame; isHere: boolean }) {
+  const line = lineNow(path, of.line);
+  return (
+    <button
+      type="button"
+      class="debug-row debug-frame"
+      aria-current={isHere}
+      disabled={!path}
+      data-tip={path && `${path}:${line}`}
+      onClick={() => revealLine(path, line)}
+    >
+      <span>{name}</span>
+      <FolderName path={path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'} />
+    </button>
+  );
+}
 
 const Shown = ({ of: { name, value, isError } }: { of: Value }) => (
   <code class="debug-value" data-tip={value.length > 24 ? value.slice(0, 600) : undefined}>

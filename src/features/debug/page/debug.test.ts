@@ -191,6 +191,23 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   await expect.poll(() => debug.shown.output.text()).toMatch(/^12\n/m);
 });
 
+test('lines keep to the text of the program, whatever is typed while it runs', async () => {
+  const { debug, documents, breakpoints, folder } = await open({
+    'a.py': 'x = 1\nx = 2\nx = 3\nx = 4\nprint(x)',
+  });
+  const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
+  breakpoints.toggleBreakpoint(file, 2);
+  breakpoints.toggleBreakpoint(file, 4);
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(2);
+  file.replace('# new\n# and new\nx = 1\nx = 2\nx = 3\nx = 4\nprint(x)');
+  expect(debug.lineNow(file.path, 2)).toBe(4);
+  expect(breakpoints.linesIn(file.path)).toEqual([4, 6]);
+  breakpoints.toggleBreakpoint(file, 1);
+  await debug.act('cont');
+  await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(4);
+});
+
 test('a password that the program asks for does not show in the console, which prompts take along', async () => {
   const { debug, documents, folder } = await open({
     'a.py': 'word = input("Password of the shop: ")\nname = input("Name: ")\nprint(len(word), name)',

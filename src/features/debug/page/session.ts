@@ -20,8 +20,9 @@ import { showSection } from '../../workbench/page/layout.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
-import type { DebugAction, DebugEvent, Stop } from '../channels.ts';
+import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
+import { followLines } from '../follow-lines.ts';
 import { allBreakpoints } from './breakpoints.ts';
 
 // ---- the form
@@ -116,7 +117,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   home = folder.peek();
   typed = '';
   isOnItsWay = true;
-  edited.clear();
+  edited.value = new Map();
   stood.clear();
   isAtStart = true;
   isActive.value = true;
@@ -169,9 +170,30 @@ let isOnItsWay = false;
 let isFree = freeFromNow();
 let leaving: ReturnType<typeof setTimeout> | undefined;
 
-/** What runs has another text of these files. */
-const edited = new Set<string>();
-onEdited(({ path }) => isActive.peek() && edited.add(path));
+/** What runs has these texts of files that have changed since. */
+const edited = signal<ReadonlyMap<string, string>>(new Map());
+onEdited(({ path, savedText }) => {
+  if (isActive.peek() && !edited.peek().has(path))
+    edited.value = new Map([...edited.peek(), [path, savedText]]);
+});
+
+/** Where a line of the program stands in its file by now. */
+export function lineNow(path: string, line: number): number {
+  const before = edited.value.get(path);
+  const document = documentAt(path);
+  if (before === undefined || !document) return line;
+  void document.edits.value;
+  return followLines([line], before, document.read())[0] ?? line;
+}
+
+/** Breakpoints by the lines of the program; it has none that were typed since. */
+const inProgram = (all: readonly Breakpoint[]): Breakpoint[] =>
+  all.flatMap(({ filePath, line }) => {
+    const before = edited.value.get(filePath);
+    const now = before === undefined ? undefined : documentAt(filePath)?.read();
+    const lines = now === undefined ? [line] : followLines([line], now, before!);
+    return lines.map((line) => ({ filePath, line }));
+  });
 
 function setStop(to: Stop | undefined): void {
   clearTimeout(leaving);
@@ -235,11 +257,11 @@ async function showPause({ frames: [top] }: Stop): Promise<void> {
   const { path, line } = top!;
   if (!path) return showStatus('Paused while it waits: none of your code runs — Cont available');
   // Who asks a server something from a terminal looks for where it has stopped.
-  const isShown = await showLine(path, line, () => isFree() || !isInEditors());
+  const isShown = await showLine(path, lineNow(path, line), () => isFree() || !isInEditors());
   const name = basename(path);
-  if (edited.has(path)) {
+  if (edited.peek().has(path)) {
     showStatus(
-      `${name} has changed since the program began: start it again to stop at the right lines`,
+      `${name} has changed since the program began: start it again to run it as it stands now`,
       8_000,
     );
   } else if (isShown) showStatus('Paused at breakpoint — Cont / Step available');
@@ -249,7 +271,7 @@ async function showPause({ frames: [top] }: Stop): Promise<void> {
 addLineMarks(({ path }) => {
   const top = stop.value?.frames[0];
   if (!top || !isSamePath(path, top.path)) return [];
-  return [{ line: top.line, behind: 'debug-paused-line', number: 'debug-paused-number' }];
+  return [{ line: lineNow(path, top.line), behind: 'debug-paused-line', number: 'debug-paused-number' }];
 });
 
 // ---- watches
@@ -267,7 +289,7 @@ export function addWatch(text: string): void {
 export const removeWatch = (expression: string): void =>
   void (watches.value = watches.peek().filter((one) => one !== expression));
 
-const followed = () => ({ breakpoints: allBreakpoints(), watches: watches.value });
+const followed = () => ({ breakpoints: inProgram(allBreakpoints()), watches: watches.value });
 effect(() => {
   const now = followed();
   if (isActive.peek()) desktopIDE.debugFollow(now);
@@ -278,7 +300,7 @@ effect(() => {
 /** While the program runs there is nothing to continue: who has changed it while it waits for an answer means it as it is now. */
 async function goOn(): Promise<void> {
   if (stop.peek()) return act('cont');
-  if (edited.size && output.asks()) {
+  if (edited.peek().size && output.asks()) {
     await stopDebugging();
     return startDebugging();
   }
