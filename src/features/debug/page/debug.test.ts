@@ -19,6 +19,7 @@ async function open(files: Record<string, string>) {
     run: await import('../../run/page/run.ts'),
     ...(await import('../../context/page/draft.ts')),
     ...(await import('../../context/redact.ts')),
+    ...(await import('../../workbench/page/commands.ts')),
     ...(await import('../../workbench/page/places.ts')),
     ...(await import('../../workbench/page/panel.ts')),
     ...(await import('../../workbench/page/commands.ts')),
@@ -242,6 +243,21 @@ test('what starts again is the program, whatever file of it the debugger has sho
   expect(target()).toBe(join(folder, 'main.py'));
   await documents.openFileByPath(join(folder, 'c.py'));
   expect(target()).toBe(join(folder, 'c.py'));
+});
+
+test('"Continue" starts a program anew that was changed while it waits for an answer', async () => {
+  const { debug, documents, folder, findCommand } = await open({ 'a.py': 'input("Old? ")' });
+  const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value).toBeDefined();
+  await findCommand('debug-continue')!.run();
+  await expect.poll(() => debug.shown.output.text()).toMatch(/^Old\?/m);
+  await expect.poll(() => debug.stop.value).toBeUndefined();
+  file.replace('input("New? ")');
+  await findCommand('debug-continue')!.run();
+  await expect.poll(() => debug.stop.value).toBeDefined();
+  await findCommand('debug-continue')!.run();
+  await expect.poll(() => debug.shown.output.text()).toMatch(/^New\?/m);
 });
 
 test('debugs a program with the arguments that were typed to run it', async () => {

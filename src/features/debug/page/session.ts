@@ -11,7 +11,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { mayStartAlong, NOT_STARTED } from '../../run/page/along.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
-import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { addSession, answerWhenAsked, type Badge, endForNext, showOutput } from '../../run/page/sessions.ts';
 import { hasMain } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -297,12 +297,12 @@ effect(() => {
 
 // ---- commands, and the agent
 
-/** While the program runs there is nothing to continue: who has changed it while it waits for an answer means it as it is now. */
+/** While the program runs there is nothing to continue: who has changed it since means it as it is now. */
 async function goOn(): Promise<void> {
   if (stop.peek()) return act('cont');
-  if (edited.peek().size && output.asks()) {
-    await stopDebugging();
-    return startDebugging();
+  if (edited.peek().size) {
+    const saving = saveForProgram(folder.peek());
+    return (await endForNext(shown)) ? startDebugging(saving) : undefined;
   }
   const name = basename(session.peek().targetPath);
   showStatus(`${name} is still being debugged — Shift+F5 ends it`, 5_000);

@@ -3,7 +3,6 @@ import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
@@ -23,6 +22,7 @@ import {
   answerProgram,
   answerWhenAsked,
   type Badge,
+  endForNext,
   type Session,
   showOutput,
 } from './sessions.ts';
@@ -119,8 +119,8 @@ let isOutdated = false;
 onEdited(() => void (isOutdated = true));
 
 /**
- * Whether another program may begin. Who has changed something, or looks at another file, means that: a program that only
- * waits for an answer ends for it, and of one that may be at work the person decides. Else they mean the one that runs.
+ * Whether another program may begin. Who has changed something, or looks at another file, means that; else they mean the
+ * one that runs.
  */
 export async function makeRoom(path = ''): Promise<boolean> {
   if (!isActive.peek()) return true;
@@ -132,12 +132,7 @@ export async function makeRoom(path = ''): Promise<boolean> {
     else answerWhenAsked(run);
     return false;
   }
-  const message = `${basename(targetPath)} is still running and would end first.`;
-  const mayEnd =
-    output.asks() ||
-    (await confirm({ title: 'End the running program?', message, confirmLabel: 'End and Run' }));
-  if (mayEnd && isActive.peek()) await stopRun();
-  return mayEnd;
+  return endForNext(run);
 }
 
 /** Node.js stands for all files that name no language: of those, pages are there to be looked at. */

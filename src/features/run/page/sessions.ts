@@ -75,6 +75,19 @@ holdWindow({
   },
 });
 
+/**
+ * Ends a program for one that is to run in its place. One that only waits for an answer has nothing to lose; of any other, which
+ * may be at work, the person decides.
+ */
+export async function endForNext({ output, program }: Session): Promise<boolean> {
+  const message = `${program!.title()} is still running and would end first.`;
+  const mayEnd =
+    output.asks() ||
+    (await confirm({ title: 'End the running program?', message, confirmLabel: 'End and Run' }));
+  if (mayEnd && program!.isActive.peek()) await program!.stop();
+  return mayEnd;
+}
+
 export function showOutput(session: Session): void {
   chooseOutput(session);
   showPanel(session.tab ?? 'output');
