@@ -156,22 +156,21 @@ export function Remote() {
           </option>
         ))}
       </select>
+      <input
+        id="gitRemoteUrlInput"
+        aria-label="Remote URL"
+        placeholder="https://github.com/you/project.git"
+        value={remoteUrl.value}
+        onInput={({ currentTarget }) => (typed.url.value = currentTarget.value)}
+      />
       <div class="git-row">
         <input
           id="gitRemoteNameInput"
-          class="git-short"
+          class="git-wide"
           aria-label="Remote name"
           placeholder="remote name (origin)"
           value={remoteName.value}
           onInput={({ currentTarget }) => (typed.name.value = currentTarget.value)}
-        />
-        <input
-          id="gitRemoteUrlInput"
-          class="git-wide"
-          aria-label="Remote URL"
-          placeholder="https://github.com/you/project.git"
-          value={remoteUrl.value}
-          onInput={({ currentTarget }) => (typed.url.value = currentTarget.value)}
         />
         <button type="submit" id="gitSetRemoteBtn" data-tip="Add or update the named remote">
           Set Remote
