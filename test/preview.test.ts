@@ -199,13 +199,14 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     });
   await expect.poll(zooms).toBe(false);
 
-  // What leads back in a browser would show what was there before: the mouse's own button, and two fingers to the side.
-  const mayGoBack = () => dispatchEvent(new MouseEvent('mouseup', { button: 3, cancelable: true }));
-  expect(await heading.evaluate(mayGoBack)).toBe(false);
-  expect(await page.evaluate(mayGoBack)).toBe(false);
+  // What leads back in a browser leaves the page there: the mouse's own button, and two fingers to the side.
+  const back = () => dispatchEvent(new MouseEvent('mouseup', { button: 3, cancelable: true }));
+  expect(await page.evaluate(back)).toBe(false);
   await page.locator('#editorArea').hover();
   await page.mouse.wheel(-500, 0);
   await page.locator('.sidebar').hover();
+  // In the page itself it leads to what its links have left, and to nothing before that.
+  expect((await engine.send('Page.getNavigationHistory')).entries).toHaveLength(1);
 
   const tabs = await page.locator('.editor-tab').allTextContents();
   await heading.click();

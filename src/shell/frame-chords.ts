@@ -3,9 +3,8 @@
 /**
  * A script that passes on each chord, once the page's own listeners have seen it: the browser would reload or close the
  * whole workbench. What edits text, and the developer tools, stay with the page. Ctrl and the wheel would shrink or enlarge
- * the workbench, too, and the mouse's own button for "back" would lead on from the first page to another project's. It runs
- * beside the page, which never learns the `sign`, and tells the workbench at once: what is typed until that has the keyboard
- * goes to the page.
+ * the workbench, too. It runs beside the page, which never learns the `sign`, and tells the workbench at once: what is typed
+ * until that has the keyboard goes to the page.
  *
  * "Print…" in the engine's menu over the page means the workbench, which shows it alone then and has to know how long it is.
  */
@@ -31,8 +30,4 @@ export const passChords = (sign: string): string => `(() => {
   addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
   for (const name of ['focus', 'pointerdown']) addEventListener(name, stay, { capture: true });
   addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
-  addEventListener('mouseup', (event) => {
-    const mayGo = { 3: navigation.canGoBack, 4: navigation.canGoForward }[event.button] ?? true;
-    if (!mayGo) event.preventDefault();
-  });
 })()`;

@@ -45,6 +45,8 @@ interface Frame extends FrameWatcher {
   /** The engine's id of that page; none for one that has ended for want of memory, and hears nothing. */
   page?: string | undefined;
   address?: string;
+  /** Its next page is one that the workbench has asked for. */
+  isLed?: boolean;
   /** What has brought that page was sent, as a form is. */
   isSent?: boolean;
   /** That page holds a line to a server, over which it hears of changes. */
@@ -158,6 +160,9 @@ export function watchFrames(pipe: Pipe): Frames {
     const known = watched.get(frame.id);
     if (!session || !known || !isOf(frame.id, session)) return;
     known.page = frame.loaderId;
+    // "Back" leads no further: to what was shown before, maybe of another project.
+    if (known.isLed) void pipe.send('Page.resetNavigationHistory', undefined, known.around).catch(() => {});
+    known.isLed = false;
     known.isOnLine = false;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     known.address = address;
@@ -224,6 +229,7 @@ export function watchFrames(pipe: Pipe): Frames {
     load(session, name, url) {
       const [frameId, frame] = find(session, name) ?? fail();
       signIns.leave(frameId);
+      frame.isLed = true;
       void endLoop(pipe, frame);
       // It answers once the page does.
       void pipe.send('Page.navigate', { frameId, url }, session).catch(() => {});
