@@ -15,6 +15,7 @@ import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts
 import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
 import { indentAs, modelOf, movedScripts } from './models.ts';
 import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
+import { colourTags } from './script-tags.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
 import { typeOverSelection } from './type-over.ts';
@@ -117,6 +118,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
   bindKeys(monaco);
   keepLongTexts(monaco, both.primary);
   indentPages(monaco);
+  colourTags(monaco);
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);
   return both;

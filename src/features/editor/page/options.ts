@@ -21,6 +21,7 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   renderFinalNewline: 'on',
   scrollBeyondLastColumn: 6,
   inlineSuggest: { enabled: true },
+  'semanticHighlighting.enabled': true,
   suggestOnTriggerCharacters: true,
   // 'on' would also take the Enter behind a word that stands there already
   acceptSuggestionOnEnter: 'smart',

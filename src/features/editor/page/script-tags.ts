@@ -1,5 +1,9 @@
-/** Tags between the lines of a script: the component knows neither how they are indented nor how they are commented out. */
+/**
+ * Tags between the lines of a script: the component knows neither their colours, nor how they are indented, nor how they are
+ * commented out.
+ */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { scriptWorkerOf } from './scripts.ts';
 
 type Model = Monaco.editor.ITextModel;
 
@@ -64,5 +68,26 @@ export function commentAsTags(
   if (!isLike(model, around, OPENS)) return;
   return languages.setLanguageConfiguration(model.getLanguageId(), {
     comments: { blockComment: ['{/*', '*/}'] },
+  });
+}
+
+/** Names of the theme, by the compiler's number for a kind of word. */
+const COLOURS = [
+  'text comment text keyword number operator string regexp text text delimiter type type type text',
+  'type type text comment tag tag tag attribute.name text string number',
+].flatMap((names) => names.split(' '));
+
+/** The component takes what stands between tags for code: "Save" for a type, and all behind an apostrophe for a string. */
+export function colourTags({ languages }: typeof Monaco): void {
+  languages.registerDocumentRangeSemanticTokensProvider(['javascript', 'typescript'], {
+    getLegend: () => ({ tokenTypes: COLOURS, tokenModifiers: [] }),
+    async provideDocumentRangeSemanticTokens(model, range) {
+      const worker = await scriptWorkerOf(model);
+      if (!worker || model.isDisposed()) return null;
+      const [begin, end] = [range.getStartPosition(), range.getEndPosition()].map((at) =>
+        model.getOffsetAt(at),
+      );
+      return { data: new Uint32Array(await worker.wordsInTags(model.uri.toString(), begin!, end!)) };
+    },
   });
 }

@@ -26,6 +26,8 @@ interface Questions {
 interface ScriptWorker extends Questions {
   /** `isAnew`: where no file was, there may be one by now. */
   imports(options: { readonly isAnew: boolean }): Promise<Imports>;
+  /** Those of a part that stand in tags, as the component wants them; what they are, the compiler's numbers tell. */
+  wordsInTags(address: string, begin: number, end: number): Promise<readonly number[]>;
   /** By address; without a text there is no such file. */
   takeTexts(texts: readonly (readonly [string, string?])[]): Promise<void>;
 }

@@ -241,6 +241,49 @@ TypeScriptWorker.prototype.textKindAt = async function (address: string, at: num
   return /\s/.test(this._getScriptText(address).slice(node.getStart(), at)) ? 'sentence' : 'string';
 };
 
+const { JsxElement, JsxSelfClosingElement, JsxFragment } = SyntaxKind;
+const NAMES = [
+  typescript.ClassificationType.identifier,
+  typescript.ClassificationType.jsxOpenTagName,
+  typescript.ClassificationType.jsxCloseTagName,
+  typescript.ClassificationType.jsxSelfClosingTagName,
+];
+
+TypeScriptWorker.prototype.wordsInTags = async function (
+  address: string,
+  begin: number,
+  end: number,
+): Promise<number[]> {
+  const service = this._languageService;
+  const file: SourceFile | undefined = service.getProgram().getSourceFile(address);
+  if (!file) return [];
+  const words: number[] = [];
+  let last = { line: 0, character: 0 };
+  const add = (from: number, length: number, kind: number) => {
+    // None of them goes on in the next line.
+    for (const { index, 0: word } of file.text.slice(from, from + length).matchAll(/\S.*/g)) {
+      const place = file.getLineAndCharacterOfPosition(from + index);
+      const down = place.line - last.line;
+      const isType = NAMES.includes(kind) && /^[A-Z]/.test(word);
+      const colour = isType ? typescript.ClassificationType.className : kind;
+      words.push(down, place.character - (down ? 0 : last.character), word.length, colour, 0);
+      last = place;
+    }
+  };
+  const visit = (node: SyntaxNode): void => {
+    if (node.end < begin || node.pos > end) return;
+    if (![JsxElement, JsxSelfClosingElement, JsxFragment].includes(node.kind))
+      return node.forEachChild(visit);
+    const [from, to] = [Math.max(node.getStart(), begin), Math.min(node.end, end)];
+    const { spans } = service.getEncodedSyntacticClassifications(address, { start: from, length: to - from });
+    // Some words around them come along.
+    for (let at = 0; at < spans.length; at += 3)
+      if (spans[at] >= from && spans[at] < to) add(spans[at], spans[at + 1], spans[at + 2]);
+  };
+  visit(file);
+  return words;
+};
+
 interface Mark {
   readonly code: number;
   readonly start: number;
@@ -264,6 +307,7 @@ interface Program {
 }
 
 interface SourceFile extends SyntaxNode {
+  readonly text: string;
   readonly imports?: readonly SyntaxNode[];
   getLineAndCharacterOfPosition(at: number): { readonly line: number; readonly character: number };
 }

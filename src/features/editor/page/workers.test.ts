@@ -243,6 +243,39 @@ test('a fix takes away the unused name that is marked, wherever beside it the cu
   expect(await reader.getCodeFixesAtPosition(address('a.ts'), 7, 7, [UNUSED], {})).toEqual([]);
 });
 
+test('what stands between tags is told from code', async () => {
+  const text = [
+    "const Save = 'a';",
+    'export const page = (',
+    '  <Modal title="b">',
+    "    <b>Don't Save {Save + 1}",
+    '      So</b>',
+    '  </Modal>',
+    ');',
+  ];
+  const reader = await readerOf({ 'a.tsx': text.join('\n') }, {});
+  const words: number[] = await reader.wordsInTags(address('a.tsx'), 0, 1000);
+  const found: string[] = [];
+  let [line, column] = [0, 0];
+  for (let at = 0; at < words.length; at += 5) {
+    const [down, along, length, kind] = words.slice(at, at + 4) as [number, number, number, number];
+    [line, column] = [line + down, down ? along : column + along];
+    found.push(`${text[line]!.slice(column, column + length).trim()} ${kind}`);
+  }
+  const [TYPE, TAG, ATTRIBUTE, TEXT] = [11, 19, 22, 23];
+  expect(found.filter((word) => /^\w/.test(word))).toEqual([
+    `Modal ${TYPE}`,
+    `title ${ATTRIBUTE}`,
+    `b ${TAG}`,
+    `Don't Save ${TEXT}`,
+    `Save ${TYPE}`,
+    '1 4',
+    `So ${TEXT}`,
+    `b ${TAG + 1}`,
+    `Modal ${TYPE}`,
+  ]);
+});
+
 test('a parameter whose type only a package knows is not marked, a name that nobody uses is', async () => {
   const page =
     "import { useMemo } from 'preact/hooks';\nconst unused = 1;\nexport const sort = useMemo((a, b) => a - b);";
