@@ -160,15 +160,15 @@ export function watchFrames(pipe: Pipe): Frames {
     const known = watched.get(frame.id);
     if (!session || !known || !isOf(frame.id, session)) return;
     known.page = frame.loaderId;
-    // "Back" leads no further: to what was shown before, maybe of another project.
-    if (known.isLed) void pipe.send('Page.resetNavigationHistory', undefined, known.around).catch(() => {});
-    known.isLed = false;
     known.isOnLine = false;
     const address = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
     known.address = address;
     tell(frame.id, { kind: 'moved', address });
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
     if (signIns.arrive(frame, address, session) && known.session) {
+      // "Back" leads no further: to what was shown before, maybe of another project.
+      if (known.isLed) void pipe.send('Page.resetNavigationHistory', undefined, known.around).catch(() => {});
+      known.isLed = false;
       void hearPerson(frame.id, session).catch(() => {});
       // While a page is on its way, the engine takes this too late for what that loads first.
       const cacheDisabled = IN_TURNS.test(new URL(address).hostname);
