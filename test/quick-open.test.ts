@@ -85,12 +85,14 @@ test('what people type in other editors leads to the same file, line, command an
   await press('Control+Tab');
   await expect.poll(shown).toContain('xone');
   await press('F1');
-  await type('settings');
-  await press('Escape', 'Control+p');
+  await type('uppercase');
+  await press('Enter');
+  await expect.poll(shown).toContain('XONE');
+  await press('Control+p');
   await type(':2');
   await press('Enter');
   await type('y');
-  await expect.poll(shown).toMatch(/xone\s*ytwo/);
+  await expect.poll(shown).toMatch(/XONE\s*ytwo/);
   await press('Control+e');
   await type('>open settings');
   await press('Enter');

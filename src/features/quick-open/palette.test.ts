@@ -17,6 +17,13 @@ test.each([
   expect(labels(query)).toEqual(found);
 });
 
+test('what else the editor can do with the text is found by its name', () => {
+  const sort = { group: 'Text', label: 'Sort Lines Ascending', command: 'edit-text', argument: 'sort' };
+  const rows = (query: string) => filterPalette(query, (command) => command, [sort]);
+  expect(rows('sort')).toEqual([sort]);
+  expect(rows('git')).not.toContain(sort);
+});
+
 test('what no feature can run yet does not show', () => {
   expect(labels('', (command) => command === 'open-settings')).toEqual(['Open Settings']);
 });

@@ -44,17 +44,21 @@ const ROWS: readonly PaletteRow[] = [
 export const titleOf = ({ group, label }: PaletteRow): string => `${group}: ${label}`;
 
 /**
- * The rows that hold what was typed in their group or label. Where there are none, those of the menus do: nobody remembers
- * what stands where. `nameOf` gives a command's own label, and nothing for one that cannot run.
+ * The rows that hold what was typed in their group or label. Where there are none, those of the menus do, and what else can be
+ * done with the text: nobody remembers what stands where. `nameOf` gives a command's own label, and nothing for one that cannot
+ * run.
  */
-export function filterPalette(query: string, nameOf: (command: string) => string | undefined): PaletteRow[] {
+export function filterPalette(
+  query: string,
+  nameOf: (command: string) => string | undefined,
+  ofText: readonly PaletteRow[] = [],
+): PaletteRow[] {
   const canRun = ({ command }: PaletteRow) => nameOf(command) !== undefined;
   const wanted = query.trim().toLowerCase();
   const found = ROWS.filter(({ group, label }) => `${group} ${label}`.toLowerCase().includes(wanted)).filter(
     canRun,
   );
   if (found.length) return found;
-  const words = wanted.split(/\s+/);
   const inMenus = COMMAND_ROWS.map(
     ({ id, menu, label = nameOf(id) ?? '', hint, argument }): PaletteRow => ({
       group: menu,
@@ -63,9 +67,13 @@ export function filterPalette(query: string, nameOf: (command: string) => string
       argument,
       hint: argument ? '' : hint,
     }),
-  ).filter((row) => words.every((word) => plain(row.group + row.label).includes(word)) && canRun(row));
+  ).filter(canRun);
+  const words = wanted.split(/\s+/);
+  const all = [...inMenus, ...ofText].filter(({ group, label }) =>
+    words.every((word) => plain(group + label).includes(word)),
+  );
   // Some are in two menus.
-  return inMenus.filter(({ label }, at) => inMenus.findIndex((row) => row.label === label) === at);
+  return all.filter(({ label }, at) => all.findIndex((row) => row.label === label) === at);
 }
 
 /** "Side Bar" is a sidebar for many. */

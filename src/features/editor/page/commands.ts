@@ -60,6 +60,7 @@ export function installEditorCommands(): void {
     },
     { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
     { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
+    { id: 'edit-text', label: 'Edit Text', run: (action) => act(String(action)) },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },

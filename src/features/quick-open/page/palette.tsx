@@ -1,6 +1,7 @@
 /** The command palette: runs a command by a part of its name. */
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
+import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { chordText, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { filterPalette, type PaletteRow, titleOf } from '../palette.ts';
 import { Picker, pick, typed } from './picker.tsx';
@@ -10,9 +11,15 @@ const nameOf = (id: string): string | undefined => {
   return command && isEnabled(command) ? labelOf(command) : undefined;
 };
 
+/** What the editor can do with the text that one works in, and no menu has. */
+const ofText = (): PaletteRow[] =>
+  (resolveFocusedMonacoEditor()?.getSupportedActions() ?? []).flatMap(({ id, label }) =>
+    label ? { group: 'Text', label, command: 'edit-text', argument: id } : [],
+  );
+
 const wanted = () => typed.value.replace(/^>/, '');
 export const commands = createList({
-  rows: () => filterPalette(wanted(), nameOf),
+  rows: () => filterPalette(wanted(), nameOf, ofText()),
   keyOf: titleOf,
   rowHeight: 28,
 });
