@@ -534,6 +534,13 @@ describe('a turn', { retry: 1 }, () => {
     await prompt().fill('');
   });
 
+  test('offers to sign in anew where the platform no longer knows who asks', async () => {
+    platform.script(TURN, json({ message: 'Your session has ended.', requires_login: true }, 401));
+    await ask('fix check.js');
+    await says('Your session has ended.');
+    await button('Login').waitFor();
+  });
+
   test('keeps a prompt when the platform is lost, and sends it when asked', async () => {
     platform.script(TURN, stream({ type: 'status', kind: 'read', path: 'check.js' }, { end: 'silent' }));
     await ask('create kept.txt');

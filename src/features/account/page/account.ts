@@ -22,12 +22,15 @@ export async function readAccount(): Promise<void> {
   takeAccount(await desktopIDE.getAuthState().catch(() => ({ ok: false }) as const));
 }
 
+/** Whether somebody is signed in; starts a sign-in when not. */
+export const requireSignIn = async (reason: string): Promise<boolean> =>
+  current.peek().authenticated || signIn(reason);
+
 /**
- * Whether somebody is signed in; starts a sign-in in the browser when not. `reason` is shown meanwhile. False
- * also when the browser finishes later: `account` then follows by itself.
+ * Signs in in the browser, also anew. `reason` is shown meanwhile. False also when the browser finishes later: `account`
+ * then follows by itself.
  */
-export async function requireSignIn(reason: string): Promise<boolean> {
-  if (current.peek().authenticated) return true;
+export async function signIn(reason: string): Promise<boolean> {
   showStatus(reason, 0);
   try {
     const answer = await desktopIDE.startLoginFlow();

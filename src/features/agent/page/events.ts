@@ -20,6 +20,7 @@ import {
 import { giveUpBusy, isTransientAgentNetworkEvent, letGo, loseNetwork, retryWhenFree } from './attempts.ts';
 import { endWithoutWord, finishTurn } from './finish.ts';
 import { showLatencyNotice } from './latency.ts';
+import { offerSignIn } from './local-answers.ts';
 import { answerPause } from './pauses.ts';
 import { currentRun, type Run } from './run.ts';
 import { showPictures } from './tool-call.ts';
@@ -101,5 +102,6 @@ function fail(run: Run, event: AgentErrorEvent): void {
   }
   letGo();
   run.fail(friendly);
+  if (event.requires_login || event.status === 401) offerSignIn(run.turn);
   showStatus(friendly);
 }

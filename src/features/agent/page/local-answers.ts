@@ -1,6 +1,6 @@
 /** Replies that the page gives itself, without the agent. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
-import { requireSignIn } from '../../account/page/account.ts';
+import { requireSignIn, signIn } from '../../account/page/account.ts';
 import { addTurn, removeTurn } from '../../chat/page/chats.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
@@ -28,24 +28,31 @@ Click **Login** below. When you finish in the browser, come back and send your m
 /** The sign-in takes this page's place for a while. */
 const SIGN_IN_HERE = 'Sign in to ask the agent. Your prompt stays here: send it once you are back.';
 
+const OPENING = 'Opening browser for sign-in…';
+
 /** Asks for an account first; the prompt stays where it was written. `title` is what the chat shows of it. */
 export function answerWithSignIn(title: string, sendAgain: () => unknown): void {
   const turn = addTurn(title, hasDesktop ? SIGN_IN : SIGN_IN_HERE);
-  const signIn = async () => {
-    const isSignedIn = await requireSignIn('Opening browser for sign-in…');
+  const signInFirst = async () => {
+    const isSignedIn = await requireSignIn(OPENING);
     if (isSignedIn) turn.offers.value = [];
     return isSignedIn;
   };
   const hint = 'Opens your browser for account sign-in.';
   const signInAndSend = async () => {
-    if (!(await signIn())) return;
+    if (!(await signInFirst())) return;
     removeTurn(turn);
     await sendAgain();
   };
   turn.offers.value = [
-    { label: 'Login', run: signIn },
+    { label: 'Login', run: signInFirst },
     ...(hasDesktop ? [{ label: 'Login & run', hint, run: signInAndSend }] : []),
   ];
+}
+
+/** The platform no longer knows who asks. */
+export function offerSignIn(turn: Turn): void {
+  addOffer(turn, { label: 'Login', run: () => signIn(OPENING) });
 }
 
 /** `prompt` is the one to send again; it comes back unless another one is being written. */
