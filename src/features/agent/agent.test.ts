@@ -555,6 +555,16 @@ describe('a turn', { retry: 1 }, () => {
     await says('I created after.txt.');
   });
 
+  test('sends what waits with an empty prompt', async () => {
+    platform.script(TURN, stream({ end: 'silent' }), stream(final('Now the second.')));
+    await ask('the first');
+    await ask('the second');
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
+    await button('Stop agent').click();
+    await prompt().press('Enter');
+    await says('Now the second.');
+  });
+
   test('gives a prompt back with Undo that was sent too early or thrown away', async () => {
     const undo = () =>
       prompt().evaluate((box) => {

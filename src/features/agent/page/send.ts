@@ -6,6 +6,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
+import { isAsking } from '../../chat/page/question.tsx';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import {
@@ -56,7 +57,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   const text = prompt.trim();
   const listed = options.fromQueue ? (options.images ?? []) : attachedImages.peek();
   const images = options.fromQueue ? listed : collectAiAttachedImagesForContext();
-  if (!text && !listed.length) return showStatus('AI prompt or an image is required');
+  if (!text && !listed.length) return sendNothing();
   const emptyComposer = () => {
     // after a sign-in another prompt may stand there
     if (options.fromQueue) return;
@@ -113,6 +114,13 @@ export function sendNext(): void {
   const next = takeQueuedPrompt();
   if (!next) return;
   void send(next.text, { ...next, fromQueue: true });
+}
+
+/** Who sends an empty prompt means what waits. */
+function sendNothing(): void {
+  if (isAsking.peek()) showStatus('The agent waits for your answer above (Shift+Tab)');
+  else if (queuedPrompts.peek().length && !currentRun.peek()) sendNext();
+  else showStatus('AI prompt or an image is required');
 }
 
 // ---- while another run is active
