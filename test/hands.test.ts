@@ -102,7 +102,10 @@ test('the work of the agent comes to the front only where nobody has touched the
   await tab('old.txt').waitFor();
   expect(await shownTab('next.txt').count()).toBe(1);
 
-  await ask('change list.txt', [create('mine.txt', 'changed\n'), create('z.txt', 'z\n')]);
+  await ask('change list.txt', [
+    create('mine.txt', `${read('mine.txt')}\nchanged\n`),
+    create('z.txt', 'z\n'),
+  ]);
   await button('Review & Apply').click();
   await button('Apply').click();
   await openFile('other.txt');

@@ -53,6 +53,8 @@ export interface FileActionMeta {
   readonly base?: string | undefined;
   /** There was no such file yet. */
   readonly isNew?: boolean;
+  /** It would take lines away that the agent has not seen. */
+  readonly isBlind?: boolean;
   /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */
   readonly moved?: string;
   /** Counted from 1, when an `apply_edit` was split into one action an edit. */
@@ -294,3 +296,6 @@ function readEdit(raw: Json): FileActionEdit | [] {
   if (!Number.isFinite(start) || !Number.isFinite(end) || start < 1 || end < 1) return [];
   return { range: { start_line: Math.trunc(start), end_line: Math.trunc(Math.max(start, end)) }, new_text };
 }
+
+export const writesWhole = ({ type }: FileActionRecord): boolean =>
+  /^(?:create_file|write_full_file)$/.test(type);

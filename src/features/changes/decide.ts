@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
-import { type FileActionRecord, isAiFileMutationAction } from './actions.ts';
+import { type FileActionRecord, isAiFileMutationAction, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { linesOf, newTextIfItFits } from './new-text.ts';
@@ -124,6 +124,9 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     if (isNew) return undefined;
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };
+    // What counts in lists of what is left out is judged above.
+    if (action.meta?.isBlind && !LEAVES_OUT.test(place))
+      return { why: 'would take away lines that the agent has not seen', isDoubt: true };
     if (isSpokenOf(place)) return undefined;
     const isDeletion = action.type === 'delete_file' && deleted.length > 1;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
@@ -206,8 +209,6 @@ export function refusalsIn(decisions: readonly Decision[]): string[] {
     return `${[...new Set(files)].join(', ')} left alone: ${reason}`;
   });
 }
-
-const writesWhole = ({ type }: FileActionRecord): boolean => /^(?:create_file|write_full_file)$/.test(type);
 
 /** Agents may send one change in two forms: an edit says nothing more beside the whole text that has it. */
 function withoutOvertaken(actions: readonly FileActionRecord[]): FileActionRecord[] {

@@ -1,9 +1,10 @@
 /** What a person looks at while the agent is at work on their prompt is not for the agent, whatever that still asks by itself. */
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 let platform: Platform;
 let app: Workbench;
@@ -40,4 +41,32 @@ test('a file that was opened since the prompt stays here, and one that was on sh
     expect(JSON.stringify(body)).toContain('Build the shop');
     expect(JSON.stringify(body)).not.toContain('41000');
   }
+  await button('Send').waitFor();
+});
+
+test('the agent rewrites nothing that it has not seen, and gets what it names with a click', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: true });
+  const compose = 'services:\n  db:\n    image: postgres\n';
+  await app.openProject('site', {
+    'a.js': 'a()\n',
+    'docker-compose.yml': compose,
+    'letter.txt': 'Dear Hilde',
+  });
+  const read = () => readFileSync(join(app.home.folder, 'site/docker-compose.yml'), 'utf8');
+  const write = (content: string) =>
+    stream(final('Redis is there.', { type: 'write_full_file', path: 'docker-compose.yml', content }));
+  platform.reset();
+  platform.script(TURN, write('services:\n  redis:\n    image: redis\n'));
+  await ask('Add redis to the containers');
+  await says('would take away lines that the agent has not seen');
+  expect(read()).toBe(compose);
+
+  platform.script(TURN, write(`${compose}  redis:\n    image: redis\n`));
+  await button('Ask again with docker-compose.yml').click();
+  await expect.poll(read).toContain('redis');
+  const [first, second] = platform.requests(TURN).map(({ body }) => JSON.stringify(body));
+  expect(first).not.toContain('postgres');
+  expect(second).toContain('postgres');
+  expect(second).not.toContain('Dear Hilde');
 });

@@ -15,6 +15,7 @@ import { NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges, offerToAsk } from './changes.ts';
+import { offerKeptTexts } from './kept-texts.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { askWithMissingFiles, type Finding, findChanges } from './recover.ts';
@@ -78,6 +79,7 @@ async function complete(
     run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.actions));
   } else if (isUnfit) offerToAsk(run, 'Ask again');
   else if (end !== 'there' && speaksOfWork) offerToAsk(run, 'Ask for the changes');
+  if (!run.followUp && hasDesktop) await offerKeptTexts(run, words);
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));

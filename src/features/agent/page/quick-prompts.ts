@@ -3,8 +3,10 @@
  * being written in the composer stays there.
  */
 import { activeChat } from '../../chat/page/chats.ts';
+import type { Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
 import { promptText } from '../../composer/page/composer.ts';
+import { inFront } from '../../context/page/sendable.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildQuickPrompt, type QuickPrompt } from '../../suggestions/suggestions.ts';
@@ -18,9 +20,17 @@ function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
   return send(buildQuickPrompt(mode, currentDocument.peek()?.name ?? 'current file'), { fromQueue: true });
 }
 
-async function regenerate(): Promise<void> {
+interface Again {
+  readonly turn: Turn;
+  /** What goes along with it this time, by absolute path. */
+  readonly shown: readonly string[];
+}
+
+/** The last prompt, if nothing else is said. */
+async function regenerate(again?: Again): Promise<void> {
   const bubbles = activeChat.peek().bubbles.peek();
-  const at = bubbles.findLastIndex(({ kind }) => kind === 'user');
+  const end = bubbles.findIndex((bubble) => bubble.kind === 'agent' && bubble.turn === again?.turn);
+  const at = bubbles.slice(0, end < 0 ? undefined : end).findLastIndex(({ kind }) => kind === 'user');
   const [asked, answer] = bubbles.slice(at);
   if (asked?.kind !== 'user') {
     if (promptText.peek().trim()) return send(promptText.peek());
@@ -30,7 +40,8 @@ async function regenerate(): Promise<void> {
   // What is shown of a prompt may be shorter than what was sent.
   const prompt = turn?.prompt || asked.text;
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
-  return send(prompt, { fromQueue: true, images, subject: turn?.subject });
+  const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
+  return send(prompt, { fromQueue: true, images, subject: turn?.subject, shown });
 }
 
 export const addQuickPrompts = (): void =>
@@ -38,5 +49,10 @@ export const addQuickPrompts = (): void =>
     { id: 'ai-explain', label: 'AI Explain', run: () => sendQuickPrompt('explain') },
     { id: 'ai-refactor', label: 'AI Refactor', run: () => sendQuickPrompt('refactor') },
     { id: 'ai-generate-tests', label: 'AI Generate Tests', run: () => sendQuickPrompt('tests') },
-    { id: 'regenerate', label: 'Regenerate', enabled: () => !isRunning.value, run: regenerate },
+    {
+      id: 'regenerate',
+      label: 'Regenerate',
+      enabled: () => !isRunning.value,
+      run: (again) => regenerate(again as Again),
+    },
   );

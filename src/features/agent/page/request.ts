@@ -21,7 +21,7 @@ import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
-import { refreshTree } from '../../workspace/page/tree.ts';
+import { isPersonal, refreshTree } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
@@ -123,7 +123,9 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const lines = news.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
   if (news.length > MOST_NAMED) lines.push(`${counted(news.length - MOST_NAMED, 'other file')} not sent`);
   for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
-  if (news.some(([, why]) => why === 'unasked')) offerAllTexts(run.turn, () => runCommand('regenerate'));
+  // Where no code lies, the agent has seen nothing.
+  if (isPersonal && news.some(([, why]) => why === 'unasked'))
+    offerAllTexts(run.turn, () => runCommand('regenerate'));
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 

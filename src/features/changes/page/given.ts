@@ -8,8 +8,8 @@ import { onEdited } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import type { FileActionRecord } from '../actions.ts';
-import { newTextIfItFits } from '../new-text.ts';
+import { type FileActionRecord, writesWhole } from '../actions.ts';
+import { linesOf, newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
 /** What was in a file at each of the last prompts, where it was not saved then or is edited since. */
@@ -26,11 +26,18 @@ onEdited((document) => keep(document, document.savedText));
 
 const keyOf = (path: string): string => documentAt(path)?.path ?? path;
 
+function losesLines(before: string, after: string): boolean {
+  const left = new Set(linesOf(after));
+  return linesOf(before).some((line) => line.trim() && !left.has(line));
+}
+
 export class GivenTexts {
   readonly #prompt = ++prompts;
   #texts: ReadonlyMap<string, string> = new Map();
   /** Files that it has changed itself since the prompt. */
   readonly #written = new Set<string>();
+  /** What it has seen is known. */
+  #isTold = false;
 
   constructor() {
     for (const texts of earlier.values()) texts.delete(prompts - MOST_PROMPTS);
@@ -40,6 +47,7 @@ export class GivenTexts {
   /** The agent is shown these, by absolute path. */
   show(texts: ReadonlyMap<string, string>): void {
     this.#texts = new Map([...this.#texts, ...texts]);
+    this.#isTold = true;
   }
 
   /** What it has written itself it knows. */
@@ -61,13 +69,16 @@ export class GivenTexts {
     for (const sent of actions) {
       const path = placeOf(sent);
       const seen = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
+      const isSeen = texts.has(path) || this.#texts.has(keyOf(path)) || !this.#isTold;
+      const isWhole = writesWhole(sent) || sent.full_file === true;
+      const isBlind = isWhole && !isSeen && losesLines(seen ?? '', sent.content ?? '');
       const { action, text } = texts.has(path)
         ? { action: sent, text: seen }
         : this.#withoutTyped(sent, seen);
       const next = newTextIfItFits(text ?? '', action);
       // An edit that does not fit what it was made from may fit what stands there by now.
       const base = next === undefined ? undefined : text;
-      rooted.push({ ...action, meta: { ...action.meta, base, isNew: text === undefined } });
+      rooted.push({ ...action, meta: { ...action.meta, base, isNew: text === undefined, isBlind } });
       if (!bases.has(path)) bases.set(path, text);
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
     }

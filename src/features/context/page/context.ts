@@ -1,8 +1,10 @@
 /** What the agent is shown of the workspace beside a prompt. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
+import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isPersonal, latestTree } from '../../workspace/page/tree.ts';
+import { isPersonal, latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { noteKeptBack, sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
@@ -21,7 +23,7 @@ const MOST_ENTRIES = 2_000;
 const EXAMPLES = 3;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
-const MOST_NAMED = 12;
+const MOST_SHOWN = 12;
 const MOST_MEANT = 3;
 const MOST_TABS_CHECKED = 20;
 
@@ -58,12 +60,13 @@ export async function buildContext(
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    await draft.addFiles([...draft.named, targetOf(order)].filter(Boolean), undefined, MOST_NAMED);
+    await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), undefined, MOST_SHOWN);
     // What the search index has found in the texts is no guess.
     if (!context.rag_hits) await addLikelyFiles(draft);
     await draft.addFiles(textsMeantBy(order), undefined, MOST_MEANT);
   }
   await draft.ask('debug session');
+  if (isTask) await addNote(draft);
   if (isTask) await addProblems(draft);
   if (isTask && !context.files.length && isPersonal) {
     noteKeptBack(run.audit, 'What lies in this folder', 'unasked');
@@ -71,6 +74,16 @@ export async function buildContext(
 
   context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
   return sanitizeContext(context, run.audit);
+}
+
+/** Else it guesses what stands in them, or writes over it. */
+const NAMES_ALONE =
+  'Of files that are no code you see the names alone, unless their text is here. Do not guess what they hold: answer with the path of the one that you need, and the user can send it with a click.';
+
+/** The agent names what it would need, where not all texts go along. */
+async function addNote({ context }: Draft): Promise<void> {
+  const hasOthers = workspaceFiles.peek().some(({ name }) => !isCode(name));
+  if (hasOthers && !(await desktopIDE.sendAllTexts({})).isOn) context.files_note = NAMES_ALONE;
 }
 
 function addFrame({ context, run }: Draft): void {

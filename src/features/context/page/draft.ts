@@ -59,8 +59,6 @@ export interface Draft {
   readonly order: string;
   readonly run: ContextRun;
   readonly context: AiContextPayload;
-  /** The files that the person names, by absolute path. */
-  readonly named: ReadonlySet<string>;
   /**
    * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
    * already, must not leave the machine or cannot be read are passed over, and so is all but code, unless the person has
@@ -85,8 +83,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const named = filesNamedIn(withoutPasted(order), folder.peek(), known);
-  for (const path of named) run.audit.shown.add(path);
+  for (const path of filesNamedIn(withoutPasted(order), folder.peek(), known)) run.audit.shown.add(path);
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);
@@ -100,7 +97,6 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
     order,
     run,
     context,
-    named,
     async addFiles(paths, limit = MOST_OF_FILE, most = paths.length, isAskedFor = false) {
       if (run.signal.aborted) return;
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);

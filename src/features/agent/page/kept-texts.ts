@@ -1,0 +1,43 @@
+/**
+ * What stayed here and would have helped: the agent knows files by name, of all but code no more, and names those that it
+ * would need. Whether it gets them the person decides with a click.
+ */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { asName, counted } from '../../../text.ts';
+import { addOffer } from '../../chat/page/turn.ts';
+import { textsMeantBy } from '../../context/page/targets.ts';
+import { isBlockedPath } from '../../secrets/files.ts';
+import { runCommand } from '../../workbench/page/commands.ts';
+import { filesNamedIn } from '../../workspace/named.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import type { Run } from './run.ts';
+
+const MOST_OFFERED = 5;
+
+export async function offerKeptTexts({ turn, order, errand, actions }: Run, reply: string): Promise<void> {
+  const root = folder.peek();
+  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  const said = [reply, ...actions.map(({ path }) => path)].join('\n');
+  const wanted = new Set([...filesNamedIn(said, root, files), ...textsMeantBy(order)]);
+  const missed = [...wanted].filter(
+    (path) => !errand.shown.has(path) && !isBlockedPath(relativePath(root, path)),
+  );
+  const answers = await Promise.all(missed.map((path) => desktopIDE.goesUnasked({ path })));
+  const kept = missed.filter((_, at) => answers[at]!.ok && !answers[at]!.isFree).slice(0, MOST_OFFERED);
+  if (!kept.length) return;
+  const names = kept.map((path) => asName(relativePath(root, path)));
+  const isOne = names.length === 1;
+  const which = isOne ? '' : `These are ${names.join(', ')}. `;
+  const label = `Ask again with ${isOne ? names[0] : counted(names.length, 'more file')}`;
+  addOffer(turn, {
+    label,
+    hint: `${which}Only code goes along by itself. The settings of the agent let all texts of this folder go.`,
+    isAside: true,
+    run() {
+      turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
+      return runCommand('regenerate', { turn, shown: kept });
+    },
+  });
+}
