@@ -34,10 +34,10 @@ const folder = openOwnFolder('pdb');
 const laterFile = () => join(folder(), 'breakpoints.json');
 
 export const pythonPdb: Debugger = {
-  launch(target, args) {
+  async launch(target, args) {
     const start = join(folder(), 'start.py');
     writeFileSync(start, scriptNamed('pdb-start.py'));
-    const file = pythonTarget(target, realPath(activeWorkspace()));
+    const file = await pythonTarget(target, realPath(activeWorkspace()));
     return { command: ['python3', '-u', start, ...file, ...args] };
   },
   prompt: '(Pdb) ',

@@ -36,7 +36,7 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const classes = isThere && runtime.id === 'java' && (await launchWithClasses(target, signal));
     if (classes) return classes;
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
-    const file = runtime.id === 'python' ? pythonTarget(path, folder) : [path];
+    const file = runtime.id === 'python' ? await pythonTarget(path, folder) : [path];
     return { command: [tool, ...first, ...file, ...args], folder, problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));

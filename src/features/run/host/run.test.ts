@@ -320,14 +320,15 @@ test('python: a file that imports from the open folder is a part of that, and an
     'tools/show.py': 'import sys\nfrom shop import price\nprint(price.price, sys.argv[1:])',
     'tools/near.py': 'near = 1',
     'tools/alone.py': 'import json, sys\nimport near\nprint(near.near, __file__[-15:])',
-    'json.py': '',
+    'tools/plain.py': 'import json\nprint(json.dumps(2))',
+    'json.py': 'print("started")',
   });
-  for (const name of ['shop/main.py', 'tools/show.py', 'tools/alone.py']) {
+  for (const name of ['shop/main.py', 'tools/show.py', 'tools/alone.py', 'tools/plain.py']) {
     const count = ends.length;
     await run(name, 'python', 'x');
     await expect.poll(() => ends.length).toBe(count + 1);
   }
-  expect(output()).toBe("shop.price 5\n5 ['x']\n1 /tools/alone.py\n");
+  expect(output()).toBe("shop.price 5\n5 ['x']\n1 /tools/alone.py\n2\n");
 });
 
 test('a program is asked for its version where others can leave it no settings', async () => {
