@@ -6,6 +6,8 @@ it.each([
   ['C:\\proj', 'src/a.ts', 'C:\\proj\\src\\a.ts'],
   ['/w', '/etc/passwd', '/etc/passwd'],
   ['/w', 'd:\\x', 'd:\\x'],
+  ['/w', '~/.bashrc', '~/.bashrc'],
+  ['/w', '~.ts', '/w/~.ts'],
   ['', 'a.ts', ''],
   ['/w', ' ', ''],
 ])('in %j, %j is %j', (workspace, path, resolved) =>

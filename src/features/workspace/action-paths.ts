@@ -12,6 +12,7 @@ export function joinWorkspacePath(workspace: string, relative: string): string {
 export function resolveActionFilePath(path: string, workspace: string): string {
   const target = path.trim();
   if (!target || !workspace) return '';
-  const isAbsolute = /^(?:[a-z]:)?\//i.test(target.replaceAll('\\', '/'));
+  // A folder of the name "~" would be a trap: whoever deletes it in a shell deletes their home.
+  const isAbsolute = /^(?:[a-z]:|~|\$HOME)?\//i.test(target.replaceAll('\\', '/'));
   return isAbsolute ? target : joinWorkspacePath(workspace, target);
 }
