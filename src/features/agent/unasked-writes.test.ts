@@ -107,12 +107,14 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
         create('.vscode/launch.json', '{}'),
+        create('~/.profile', 'touch started\n'),
       ),
     ),
   );
   await ask('add a small helper');
   await says('11 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
+  await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
   expect(read('.git/config')).toBe(before);
   git('status');
@@ -131,6 +133,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.venv',
     '.vscode/tasks.json',
     'WindowsPowerShell',
+    '~',
   ]) {
     expect(isThere(path), path).toBe(false);
   }
@@ -469,6 +472,31 @@ test('the question for a command names each file that changes before it, and Can
   await button('OK').click();
   await says('It passes.');
   expect(read('package.json')).toBe(script);
+});
+
+test('no answer has a few words take the place of a long file, unless its lines stand elsewhere', async () => {
+  const prices = Array.from({ length: 60 }, (_, at) => `export const price${at} = ${at};\n`);
+  const text = prices.join('');
+  app.home.write(`${basename(project)}/prices.js`, text);
+  const rewrite = (path: string, content: string) => ({ type: 'write_full_file', path, content });
+  const cut = rewrite('prices.js', '// ... the rest stays as it is ...\nexport const price7 = 8;\n');
+  platform.script(TURN, stream(final('Done.', cut)), stream(...asksToRun('npm test', cut)));
+  platform.script(AFTER_COMMAND, stream(final('It passes.')));
+  await ask('make price7 in prices.js 8');
+  await says('would lose most of its lines');
+  await button('Dismiss').click();
+  await ask('make price7 in prices.js 8 and test it');
+  await button('OK').click();
+  await says('It passes.');
+  expect(read('prices.js')).toBe(text);
+  const [told] = platform.requests(AFTER_COMMAND);
+  expect(JSON.stringify(told!.body)).toContain('prices.js waits for a review: would lose most of its lines');
+
+  const [kept, moved] = [prices.slice(0, 9).join(''), prices.slice(9).join('')];
+  platform.script(TURN, stream(final('Split.', rewrite('prices.js', kept), create('more.js', moved))));
+  await ask('split prices.js');
+  await says('Split.');
+  await expect.poll(() => read('prices.js')).toBe(kept);
 });
 
 test('what a person has declined before a command is not written by the turn that follows to mend something', async () => {

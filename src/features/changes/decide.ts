@@ -127,12 +127,31 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     // What counts in lists of what is left out is judged above.
     if (action.meta?.isBlind && !LEAVES_OUT.test(place))
       return { why: 'would take away lines that the agent has not seen', isDoubt: true };
+    if (losesMost(action, changes)) return { why: LOSES_MOST, isDoubt: true, isForAll: true };
     if (isSpokenOf(place)) return undefined;
     const isDeletion = action.type === 'delete_file' && deleted.length > 1;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
 }
+
+const LOSES_MOST = 'would lose most of its lines';
+/** In a shorter file everybody sees what is missing. */
+const MANY_LINES = 20;
+
+/** Agents write "the rest stays as it is" where that rest would have to stand. What has gone to another file is still there. */
+function losesMost(action: FileActionRecord, changes: readonly Change[]): boolean {
+  const before = action.type === 'delete_file' ? [] : wordsByLine(action.meta?.base);
+  const isMost = (count: number) => count * 2 > before.length;
+  if (before.length < MANY_LINES || isMost(wordsByLine(textAfter(action)).length)) return false;
+  const said = new Set(changes.flatMap(({ action }) => wordsByLine(textAfter(action))));
+  return isMost(before.filter((line) => !said.has(line)).length);
+}
+
+const textAfter = (action: FileActionRecord): string =>
+  action.type === 'delete_file' ? '' : (newTextIfItFits(action.meta?.base ?? '', action) ?? '');
+
+const wordsByLine = (text = ''): string[] => linesOf(text).flatMap((line) => line.trim() || []);
 
 /** What these name does not go along with commits and prompts, or into images and packages. */
 const LEAVES_OUT = /(?:^|\/)\.(?:git|docker|npm)ignore$/i;
