@@ -11,10 +11,13 @@ const nameOf = (id: string): string | undefined => {
   return command && isEnabled(command) ? labelOf(command) : undefined;
 };
 
+/** Of its makers' own tools, and of another look than the page has, nobody gets back. */
+const IS_OF_EDITOR = /^Developer|Theme$/;
+
 /** What the editor can do with the text that one works in, and no menu has. */
 const ofText = (): PaletteRow[] =>
   (resolveFocusedMonacoEditor()?.getSupportedActions() ?? []).flatMap(({ id, label }) =>
-    label ? { group: 'Text', label, command: 'edit-text', argument: id } : [],
+    label && !IS_OF_EDITOR.test(label) ? { group: 'Text', label, command: 'edit-text', argument: id } : [],
   );
 
 const wanted = () => typed.value.replace(/^>/, '');
