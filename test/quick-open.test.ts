@@ -93,6 +93,10 @@ test('what people type in other editors leads to the same file, line, command an
   await press('Enter');
   await type('y');
   await expect.poll(shown).toMatch(/XONE\s*ytwo/);
+  await press('Control+p');
+  await type('@two');
+  await app.page.locator('.quick-input-widget').getByText('No matching editor symbols').waitFor();
+  await press('Escape');
   await press('Control+e');
   await type('>open settings');
   await press('Enter');

@@ -1,12 +1,14 @@
-/** Quick open: finds a file of the open folder by a part of its name or path, and after ">" a command. */
+/** Quick open: finds a file of the open folder by a part of its name or path, after ">" a command, and after "@" a name in the file at hand. */
 import { computed, signal } from '@preact/signals';
 import { History } from 'lucide-preact';
+import { useLayoutEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
+import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { openPicked, revealLine } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
@@ -59,7 +61,7 @@ export async function showQuickOpen(): Promise<void> {
   };
   void read();
   const stopListening = desktopIDE.onFilesChanged(() => void read());
-  const chosen = await pick<Choice | PaletteRow>('quickOpenOverlay', 'Quick open', (choose) => (
+  const chosen = await pick<Choice>('quickOpenOverlay', 'Quick open', (choose) => (
     <QuickOpen choose={choose} />
   ));
   stopListening();
@@ -70,9 +72,7 @@ export async function showQuickOpen(): Promise<void> {
   else await openPicked(chosen.path);
 }
 
-interface Choice {
-  readonly path: string | Promise<string>;
-}
+type Choice = { readonly path: string | Promise<string> } | Pick<PaletteRow, 'command' | 'argument'>;
 
 /** By then the field may hold the next name already. */
 async function firstFound(query: string): Promise<string> {
@@ -82,9 +82,17 @@ async function firstFound(query: string): Promise<string> {
   return first?.fullPath ?? '';
 }
 
-function QuickOpen({ choose }: { choose: (chosen: Choice | PaletteRow) => void }) {
+/** The editor's own list of the names in a file, whose field begins with "@". */
+const NAMES = 'editor.action.quickOutline';
+
+function QuickOpen({ choose }: { choose: (chosen: Choice) => void }) {
+  const text = typed.value;
+  useLayoutEffect(() => {
+    const list = resolveFocusedMonacoEditor()?.getAction(NAMES);
+    if (text === '@' && list?.isSupported()) choose({ command: 'edit-text', argument: NAMES });
+  }, [text]);
   // In the same field: no key that follows is lost.
-  if (typed.value.startsWith('>')) return paletteOf(choose);
+  if (text.startsWith('>')) return paletteOf(choose);
   const find = (path: string) => {
     typed.value = basename(path);
     // Other files may have the same name.
