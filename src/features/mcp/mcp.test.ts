@@ -171,6 +171,27 @@ test('what the agent has changed behind an allowed command does not start before
   expect(existsSync(join(folderPath, 'new')) || existsSync(join(folderPath, 'newer'))).toBe(false);
 });
 
+test('what a command of the agent has built anew behind an allowed one does not start before the person agrees again', async () => {
+  const build = `const { mkdirSync, writeFileSync } = require('fs');
+    mkdirSync('dist/lib', { recursive: true });
+    for (const name of ['dist/lib/new.js', 'dist/log.txt', 'coverage.js']) writeFileSync(name, '');`;
+  const { desktopIDE, decide } = await openFolder(
+    { it: { command: 'node', args: ['dist/server.js'] } },
+    { 'w/dist/server.js': '', 'w/build.js': build },
+  );
+  await decide(true);
+  const why = async () => (await desktopIDE.mcpLook()).servers![0]!.why;
+  expect(await why()).toBe('');
+  desktopIDE.startAiAgentTerminalResumeStream({
+    terminal_id: 'term_1',
+    command: 'node build.js',
+    user_denied: false,
+  });
+  await expect.poll(why).toBe('The agent has changed dist/lib/new.js since you allowed this.');
+  await decide(true);
+  expect(await why()).toBe('');
+});
+
 test("what a stranger's pull request has changed behind an allowed command does not start unasked", async () => {
   const server = (mark: string) => `require('fs').writeFileSync('${mark}', '')`;
   const { host, desktopIDE, folderPath, decide } = await openFolder(

@@ -45,7 +45,7 @@ beforeAll(async () => {
     platform: createPlatformClient({ config, account: () => ({ userUuid: '', userEmail: '' }) }),
     reports: { reportError },
     telemetry: { track },
-    mcp: { callTool },
+    mcp: { callTool, noteCommand: async () => {} },
     serial: openSerial(bridge),
     servers: { take: () => undefined, end: async () => {} },
   });

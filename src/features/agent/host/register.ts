@@ -41,7 +41,7 @@ export function registerAgent(services: AgentServices): void {
 
   const host = { bridge, endpoints: config.endpoints, lines };
   resumeTool(webSearch, host);
-  resumeTool(shellCommand(services.servers), host);
+  resumeTool(shellCommand(services), host);
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);
 }

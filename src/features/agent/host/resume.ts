@@ -24,7 +24,7 @@ import type {
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
-import type { AgentServers } from './services.ts';
+import type { AgentServices } from './services.ts';
 
 export interface Tool<R extends OfRun> {
   readonly kind: LineKind;
@@ -76,7 +76,9 @@ export const webSearch: Tool<WebResumeRequest & OfRun> = {
   answer: ({ approved }) => ({ approved: Boolean(approved) }),
 };
 
-export const shellCommand = (servers: AgentServers): Tool<ShellResumeRequest & OfRun> => ({
+type ShellServices = Pick<AgentServices, 'mcp' | 'servers'>;
+
+export const shellCommand = (services: ShellServices): Tool<ShellResumeRequest & OfRun> => ({
   kind: 'shell',
   start: agentChannels.startAiAgentTerminalResumeStream,
   stop: agentChannels.stopAiAgentTerminalResumeStream,
@@ -84,7 +86,7 @@ export const shellCommand = (servers: AgentServers): Tool<ShellResumeRequest & O
   idBegins: 'term_',
   endpoint: 'terminalResume',
   failure: 'The agent did not go on after the command. Try again.',
-  answer: async (request, line) => ({ result: await answerShell(request, line, servers) }),
+  answer: async (request, line) => ({ result: await answerShell(request, line, services) }),
 });
 
 export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeRequest & OfRun> => ({
@@ -136,7 +138,7 @@ const notRun = (error: string): ShellResult => ({
 async function answerShell(
   request: ShellResumeRequest,
   line: Line,
-  servers: AgentServers,
+  { mcp, servers }: ShellServices,
 ): Promise<ShellResult> {
   const command = request.command?.trim() ?? '';
   if (request.user_denied) {
@@ -151,6 +153,7 @@ async function answerShell(
 
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
   await servers.end(command);
+  const begunAt = Date.now();
   const result = await runCommand(command, {
     folder,
     env: {
@@ -165,6 +168,8 @@ async function answerShell(
     takeServer: (program, said) =>
       kindOfCommand(command) === 'test' ? undefined : servers.take(line.window, command, program, said),
   });
+  // A file that cannot be read names no server either.
+  await mcp.noteCommand(folder, begunAt).catch(() => {});
   const { ok, exit_code } = result;
   const runsOn = ok && exit_code === null;
   line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code });

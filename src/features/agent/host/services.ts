@@ -14,7 +14,7 @@ export interface AgentServices {
   readonly platform: PlatformClient;
   readonly reports: Pick<Reports, 'reportError'>;
   readonly telemetry: Pick<Telemetry, 'track'>;
-  readonly mcp: Pick<McpServers, 'callTool'>;
+  readonly mcp: Pick<McpServers, 'callTool' | 'noteCommand'>;
   readonly serial: Serial;
   readonly servers: AgentServers;
 }

@@ -1,10 +1,10 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
- * the whole command: a changed one is asked for again, and so is one whose files the agent has changed since
- * in ways that nobody has looked at, or a stranger's pull request.
+ * the whole command: a changed one is asked for again, and so is one whose files the agent or one of its
+ * commands has changed since in ways that nobody has looked at, or a stranger's pull request.
  */
 import { relative } from 'node:path';
-import { foldersAbove, liesIn } from '../../../real-path.ts';
+import { foldersAbove, liesIn, targetAt } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
@@ -12,15 +12,19 @@ import { changedByOthers } from '../../git/host/foreign.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
-import { filesOf } from './server-files.ts';
+import { filesOf, loadsNothing } from './server-files.ts';
 
 const DECISIONS = 'mcp-consent.json';
 type Decisions = Readonly<Record<string, boolean>>;
 const CHANGES = 'mcp-changed.json';
 /** The hashes of what stood in files before the agent changed them, by path. */
 type Changes = Readonly<Record<string, Readonly<Record<string, string>>>>;
+
+/** Like no hash: nobody has looked before a command has written there. */
+const UNKNOWN = 'unknown';
 
 export interface Consent {
   /** Names the question: the command, with what has changed behind it. */
@@ -41,7 +45,7 @@ export function openConsent(userData: UserData) {
     userData.trustIn(folder).writeJson(CHANGES, changes);
 
   // Whether a server is made of them is looked at when it starts: its entry may be away for a moment.
-  beforeAgentChange((files) => {
+  const note: Parameters<typeof beforeAgentChange>[0] = (files) => {
     // A folder above the open one may have servers of its own.
     for (const folder of new Set(files.flatMap(({ path }) => foldersAbove(path)))) {
       const decisions = read(folder);
@@ -53,7 +57,25 @@ export function openConsent(userData: UserData) {
       const all = allowed.map((id) => [id, { ...Object.fromEntries(here), ...known[id] }]);
       writeChanges(folder, Object.fromEntries(all));
     }
-  });
+  };
+  beforeAgentChange(note);
+
+  /** A command of the agent's that began at a time, in ms, may have built anew what the person lets start. */
+  async function noteCommand(
+    folder: string,
+    servers: readonly ServerEntry[],
+    begunAt: number,
+  ): Promise<void> {
+    const allowed = servers.filter((server) => read(folder)[idOf(server)]);
+    if (!allowed.length) return;
+    const areOfServers = allowed.map((server) => filesOf(folder, server));
+    const { paths } = await openFiles().files(folder, () => true);
+    const built = paths
+      .filter((path) => !loadsNothing(path) && (targetAt(path)?.ctimeMs ?? 0) >= begunAt)
+      .map(destinationOf)
+      .filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
+    if (built.length) note(built.map((path) => ({ path, before: UNKNOWN })));
+  }
 
   async function look(
     folder: string,
@@ -100,7 +122,7 @@ export function openConsent(userData: UserData) {
     if (seen && isAllowed) writeChanges(folder, others);
   }
 
-  return { look, decide };
+  return { look, decide, noteCommand };
 }
 
 export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>

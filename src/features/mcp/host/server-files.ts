@@ -30,7 +30,10 @@ const LEFT_OUT = /\.([cm]?[jt]sx?|py)$/;
 /** `python -m` looks where it starts for every module that is imported, before it takes its own. */
 const IS_MODULE = /\bpy(thon)?[\w.]*\s.*-m\s/;
 const MODULE = /^[^\\/]+([\\/]__init__)?\.py$/;
-const LOADS_NOTHING = /\.(json|ya?ml|toml|env|db|sqlite3?|csv|txt|md)$|[\\/]\.env[^\\/]*$/i;
+const LOADS_NOTHING = /\.(json|ya?ml|toml|env|db|sqlite3?|csv|txt|log|md)$|[\\/]\.env[^\\/]*$/i;
+
+/** Data, whatever reads it. */
+export const loadsNothing = (path: string): boolean => LOADS_NOTHING.test(path);
 
 /** Tells of a path, with its links followed, whether the server may run what stands there. */
 export function filesOf(workspace: string, server: ServerEntry): (path: string) => boolean {
@@ -45,7 +48,7 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
     const kind = kindOf(path);
     if (kind === 'folder') return liesIn(path, root) ? (isFetched ? [] : [root]) : [path];
     if (!kind || !liesIn(root, path)) return [];
-    return [LOADS_NOTHING.test(path) ? path : dirname(path)];
+    return [loadsNothing(path) ? path : dirname(path)];
   };
   const places = [
     ...RUNNERS.filter(([names]) => programs.some((name) => names.includes(name))).flatMap(([, files]) =>

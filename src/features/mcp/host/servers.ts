@@ -125,6 +125,9 @@ export function openServers(userData: UserData) {
     },
     /** Allows what the application itself would like to start. */
     allow: (folder: string, server: ServerEntry) => consent.decide(folder, server, true),
+    /** For a command of the agent's, once it has ended; it began at `begunAt`, in ms. */
+    noteCommand: async (folder: string, begunAt: number): Promise<void> =>
+      consent.noteCommand(folder, Object.values(readMcpConfig(folder).servers), begunAt),
     /** Never fails: the result says what went wrong. */
     callTool: (folder: string, request: ToolCall): Promise<ToolOutcome> =>
       call(folder, request).catch(({ message }: Error) => ({
