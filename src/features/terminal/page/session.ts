@@ -104,8 +104,7 @@ export function createSession(sessionId: string, profile: string): Session {
   let startedIn: string | undefined;
   let enteredAt = Number.NEGATIVE_INFINITY;
   let isTypedInto = false;
-  const programs = signal<readonly string[]>([]);
-  let look: ReturnType<typeof setTimeout> | undefined;
+  const programs = watchPrograms(sessionId);
   /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
   const unsent: { data: string; isBinary?: boolean; isPasted?: boolean }[] = [];
   /** The shell has shown its prompt, or takes long to. */
@@ -158,16 +157,7 @@ export function createSession(sessionId: string, profile: string): Session {
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
     if (/[\r\x04]/.test(data)) enteredAt = performance.now();
-    if (data.includes('\r')) lookSoon();
-  }
-
-  function lookSoon(delay = UNTIL_IT_RUNS): void {
-    clearTimeout(look);
-    look = setTimeout(async () => {
-      programs.value = await runningPrograms(sessionId);
-      look = undefined;
-      if (programs.peek().length && delay === UNTIL_IT_RUNS) lookSoon(UNTIL_IT_IS_FOUND);
-    }, delay);
+    if (data.includes('\r')) programs.lookSoon();
   }
 
   function onInput(data: string, isBinary: boolean): void {
@@ -201,7 +191,7 @@ export function createSession(sessionId: string, profile: string): Session {
   const session: Session = {
     id: sessionId,
     profile,
-    label: computed(() => programs.value[0] ?? labelForProfile(profile)),
+    label: computed(() => programs.now.value[0] ?? labelForProfile(profile)),
     isRunning,
     enteredAt: () => enteredAt,
     run: () => run,
@@ -229,7 +219,7 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
     isUsed: () => isRunning.peek() && isTypedInto,
-    isBusy: () => programs.peek().length > 0 || look !== undefined,
+    isBusy: programs.mayRun,
     fitInto(element) {
       screen ??= create.peek()!({ onInput, onPaste, onSize });
       screen.fitInto(element);
@@ -240,28 +230,51 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     show(output) {
       // A prompt ends no line: what ran before it may be over.
-      if (programs.peek().length && !output.endsWith('\n')) lookSoon();
+      if (programs.now.peek().length && !output.endsWith('\n')) programs.lookSoon();
       const written = screen?.write(output);
       if (!isReading) void written?.then(readOnceMarked);
       return written;
     },
     onShellEnd() {
       isRunning.value = false;
-      programs.value = [];
-      clearTimeout(look);
-      look = undefined;
+      programs.forget();
       return { isMeant: performance.now() - enteredAt < UNTIL_IT_ENDS };
     },
     waitForEnter: () => void screen?.write('\r\nShell ended\r\nPress Enter to start a new one.\r\n'),
     close() {
       run = -1;
       releaseKeys?.();
-      clearTimeout(look);
+      programs.forget();
       desktopIDE.stopTerminal({ sessionId, silent: true });
       screen?.close();
     },
   };
   return session;
+}
+
+/** What runs in a terminal besides its shell, as one sees it when one looks a moment after each Enter. */
+function watchPrograms(sessionId: string) {
+  const now = signal<readonly string[]>([]);
+  let look: ReturnType<typeof setTimeout> | undefined;
+  const lookSoon = (delay = UNTIL_IT_RUNS): void => {
+    clearTimeout(look);
+    look = setTimeout(async () => {
+      now.value = await runningPrograms(sessionId);
+      look = undefined;
+      if (now.peek().length && delay === UNTIL_IT_RUNS) lookSoon(UNTIL_IT_IS_FOUND);
+    }, delay);
+  };
+  return {
+    now,
+    lookSoon: () => lookSoon(),
+    /** Also until one has looked. */
+    mayRun: () => now.peek().length > 0 || look !== undefined,
+    forget(): void {
+      clearTimeout(look);
+      look = undefined;
+      now.value = [];
+    },
+  };
 }
 
 /** Command lines of what runs in a terminal besides its shell. */
