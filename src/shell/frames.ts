@@ -75,35 +75,13 @@ export function watchFrames(pipe: Pipe): Frames {
   const files = holdFiles(pipe, tell);
   const signIns = keepSignIns(pipe, (frameId) => watched.has(frameId));
 
-  const follow = (session: string) =>
-    Promise.all([
-      pipe.send('Page.enable', undefined, session),
-      pipe.send(
-        'Target.setAutoAttach',
-        { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] },
-        session,
-      ),
-    ]);
-  /** `answers` are those that a page waits for. */
-  const judge = (session: string, answers: readonly Protocol.Network.ResourceType[]) =>
-    pipe.send(
-      'Fetch.enable',
-      {
-        patterns: [
-          { resourceType: 'Document', requestStage: 'Request' },
-          ...answers.map((resourceType) => ({ resourceType, requestStage: 'Response' as const })),
-        ],
-      },
-      session,
-    );
-
   pipe.on('Target.attachedToTarget', async ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (!waitingForDebugger) return;
-    const beginning: Promise<unknown>[] = [follow(sessionId), keepAddress(sessionId)];
+    const beginning: Promise<unknown>[] = [follow(pipe, sessionId), keepAddress(sessionId)];
     const frame = watched.get(targetInfo.targetId);
     if (frame) {
       frame.session = sessionId;
-      beginning.push(signIns.listen(sessionId), judge(sessionId, ['Document', 'Fetch', 'XHR']));
+      beginning.push(signIns.listen(sessionId), judge(pipe, sessionId, ['Document', 'Fetch', 'XHR']));
       beginning.push(pipe.send('Network.setCacheDisabled', { cacheDisabled: true }, sessionId));
     } else beginning.push(signIns.keepOut(sessionId));
     await Promise.all(beginning).catch(() => {});
@@ -169,7 +147,9 @@ export function watchFrames(pipe: Pipe): Frames {
       // "Back" leads no further: to what was shown before, maybe of another project.
       if (known.isLed) void pipe.send('Page.resetNavigationHistory', undefined, known.around).catch(() => {});
       known.isLed = false;
-      void hearPerson(frame.id, session).catch(() => {});
+      void besidePage(pipe, frame.id, session)
+        .then((evaluate) => Promise.all([files.hearPress(evaluate), evaluate(passChords(known.sign))]))
+        .catch(() => {});
       // While a page is on its way, the engine takes this too late for what that loads first.
       const cacheDisabled = IN_TURNS.test(new URL(address).hostname);
       void pipe.send('Network.setCacheDisabled', { cacheDisabled }, session).catch(() => {});
@@ -182,16 +162,6 @@ export function watchFrames(pipe: Pipe): Frames {
   pipe.on('Network.requestWillBeSent', ({ type }, session) => {
     if (type === 'EventSource') noteLine(session);
   });
-  /** Until the frame goes on. The scripts run in a world of their own, which the page does not see. */
-  async function hearPerson(frameId: string, session: string): Promise<void> {
-    const world = { frameId, worldName: 'workbench' };
-    const { executionContextId: contextId } = await pipe.send('Page.createIsolatedWorld', world, session);
-    const evaluate = async (expression: string): Promise<unknown> => {
-      const wanted = { expression, contextId, awaitPromise: true, returnByValue: true };
-      return (await pipe.send('Runtime.evaluate', wanted, session)).result.value;
-    };
-    await Promise.all([files.hearPress(evaluate), evaluate(passChords(watched.get(frameId)?.sign ?? ''))]);
-  }
   pipe.on('Page.frameStoppedLoading', async ({ frameId }, session) => {
     if (!isOf(frameId, session)) return;
     tell(frameId, { kind: 'stopped' });
@@ -222,7 +192,11 @@ export function watchFrames(pipe: Pipe): Frames {
     async watch(session, name, watcher) {
       const { frameTree } = await pipe.send('Page.getFrameTree', undefined, session);
       const found = frameTree.childFrames?.find(({ frame }) => frame.name === name) ?? fail();
-      await Promise.all([follow(session), judge(session, ['Document']), forgetWorkers(pipe, session)]);
+      await Promise.all([
+        follow(pipe, session),
+        judge(pipe, session, ['Document']),
+        forgetWorkers(pipe, session),
+      ]);
       watched.set(found.frame.id, { around: session, view: name, ...watcher });
     },
     addressOf: (session, name) => find(session, name)?.[1].address,
@@ -243,6 +217,39 @@ export function watchFrames(pipe: Pipe): Frames {
       await pipe.send('Runtime.evaluate', { expression }, frame.session);
       return true;
     },
+  };
+}
+
+const follow = (pipe: Pipe, session: string) =>
+  Promise.all([
+    pipe.send('Page.enable', undefined, session),
+    pipe.send(
+      'Target.setAutoAttach',
+      { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] },
+      session,
+    ),
+  ]);
+
+/** `answers` are those that a page waits for. */
+const judge = (pipe: Pipe, session: string, answers: readonly Protocol.Network.ResourceType[]) =>
+  pipe.send(
+    'Fetch.enable',
+    {
+      patterns: [
+        { resourceType: 'Document', requestStage: 'Request' },
+        ...answers.map((resourceType) => ({ resourceType, requestStage: 'Response' as const })),
+      ],
+    },
+    session,
+  );
+
+/** Runs scripts in a world of their own, which the page does not see, until the frame goes on. */
+async function besidePage(pipe: Pipe, frameId: string, session: string) {
+  const world = { frameId, worldName: 'workbench' };
+  const { executionContextId: contextId } = await pipe.send('Page.createIsolatedWorld', world, session);
+  return async (expression: string): Promise<unknown> => {
+    const wanted = { expression, contextId, awaitPromise: true, returnByValue: true };
+    return (await pipe.send('Runtime.evaluate', wanted, session)).result.value;
   };
 }
 
