@@ -21,7 +21,7 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi|store|key)(?:pass|psk|pw|pin)$/, 'any'],
   // In some languages it stands first: `senha_banco`, "Passwort eingeben".
   [new RegExp(`(?:${ELSEWHERE}|(?:^| )(?:mot ?de ?passe|mdp|clave|parola))(?: |$)`), 'mixed'],
-  [/(?:token|salt|session|cookie|(?:^| )auth|^authorization|session ?id)$/, 'random'],
+  [/(?:token|salt|session|cookie|totp|(?:^| )auth|^authorization|session ?id)$/, 'random'],
 ];
 /** `STRIPE_KEY`; a `cacheKey` is no secret. */
 export const SETTING = /^[A-Z][A-Z\d]*(?:_[A-Z\d]+)*$/;

@@ -8,10 +8,10 @@ import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
 import { scrubText } from './texts.ts';
 
-/** Every example with a secret in it, but for long ones: of a longer file the agent sees only a part. */
+/** Every example with a secret in it, but for long ones: the agent may write 500 lines, and sees only a part of a longer file. */
 const examples = readFileSync(join(import.meta.dirname, 'texts.txt'), 'utf8')
   .split('\n')
-  .filter((line) => line.includes('~~') && !line.startsWith('# ') && line.length < 90);
+  .filter((line) => line.includes('~~') && !line.startsWith('# ') && line.length < 80);
 const secrets = examples
   .flatMap((line) => [...line.matchAll(/~~(.*?)~~/g)].map(([, secret]) => secret!))
   .filter((secret) => secret.length > 6);

@@ -8,7 +8,7 @@ import { isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts
 
 /** What a name has in it that says so. */
 export const WORD =
-  /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|pin|key|session|cookie|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
+  /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|pin|key|session|cookie|totp|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
 
@@ -60,7 +60,7 @@ const WAYS: readonly Way[] = [
     isBare: () => true,
   },
   // `<key>Password</key><string>…`.
-  { glue: /<\/key>[\s+-]{0,40}<string>(?=[^<>\s]+<\/)/y, isBare: () => true },
+  { glue: /<\/key>[\s+-]{0,40}<(?:string|value)(?: [^<>\n]{1,60})?>(?=[^<>\s]+<\/)/iy, isBare: () => true },
   // `<entry key="password">…`.
   { glue: /["'][^<>\n]{0,60}>(?=[^<>\s]+<\/)/y, weight: 'mixed', isBare: () => true },
   {
@@ -254,9 +254,12 @@ const COMMANDS = [
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:\\.login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:(?:\\.|->)login|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
+
+/** A call's first argument, an object for example. */
+const ARGUMENT = '(?:[^(){},]|\\{(?:[^{}]|\\{[^{}]{0,200}\\}){0,300}\\}|\\([^()]{0,100}\\)){1,200}';
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
@@ -279,6 +282,16 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [callsWith(`["'][^"'\\n]{1,80}["']`), isOpen],
   // Behind a variable may stand anything: `smtp.login(sender, "…")`.
   [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
+  // What tokens and messages are signed with: `jwt.sign({ id }, "…")`, `createHmac("sha256", "…")`, `hmac.new(b"…", body)`.
+  [
+    new RegExp(
+      `(\\b(?:(?:jwt(?:\\.|::)(?:sign|verify|encode|decode)|createHmac|signWith)\\(${ARGUMENT},|hmac\\.new\\()[\\s+-]{0,40}b?["'\`])[^"'\`\\n]{4,200}`,
+      'gi',
+    ),
+    isOpen,
+  ],
+  // It stands behind the name of its owner, which has a form of its own.
+  [/(\b(?:AKIA|ASIA)[A-Z\d]{16}["'],[\s+-]{0,40}["'])[\w/+]{40}/g, () => true],
   // Whoever has the key of a wallet has what is in it: `new Wallet("0x…")`, `accounts: ["0x…"]`.
   [
     /((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\(|from_key\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi,
