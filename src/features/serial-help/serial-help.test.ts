@@ -58,15 +58,18 @@ test('the agent asks the device only what it may, with consent, and hears what i
   await page.getByText('[tx] SENSORS?').first().waitFor();
   expect(log()).toMatchObject({ connected: true, port: VIRTUAL_DEVICE });
 
-  // Meanwhile the device is quiet, and the platform gets its log.
-  expect(await ask('ask the device set x 1', 'Cancel')).toMatchObject({ ok: false, user_denied: true });
   expect(await ask('ask the device AT+RST')).toMatchObject({ ok: false, error: 'AT hard-reset (AT+RST).' });
+  // While the agent waits, the platform gets what the device goes on saying.
+  await send('ask the device set x 1');
   const synced = () => platform.requests('sorvik/iot-context');
-  await expect.poll(() => synced().length, { timeout: 5_000 }).toBeGreaterThan(0);
+  await expect.poll(() => synced().length, { timeout: 10_000 }).toBeGreaterThan(0);
   expect(synced()[0]!.body).toMatchObject({
     port: VIRTUAL_DEVICE,
     log_tail: expect.stringContaining('ESP32'),
   });
+  await button('Cancel').click();
+  await expect.poll(() => results().at(-1)).toMatchObject({ ok: false, user_denied: true });
+  await isDone();
   expect((await ask('ask the device set x 1', 'OK')).response_tail).toContain('ECHO: set x 1');
 
   const asked = prompts().length;

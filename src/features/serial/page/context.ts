@@ -1,5 +1,6 @@
-/** What the agent is told of the serial device: beside a prompt, and from then on while the device speaks. */
+/** What the agent is told of the serial device: beside a prompt, and what that says while the agent is at work on it. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { running } from '../../composer/page/composer.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -48,7 +49,7 @@ export function scheduleIotContextSync(): void {
 }
 
 async function syncIotContextToServer(): Promise<void> {
-  if (iotContextSyncInFlight) return;
+  if (iotContextSyncInFlight || !running.peek()) return;
   iotContextSyncInFlight = true;
   try {
     const context = await readSharedContext();

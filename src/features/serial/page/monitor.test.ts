@@ -20,6 +20,7 @@ async function open(env = {}) {
     state: await import('./state.ts'),
     createTextLog: (await import('./text-log.ts')).createTextLog,
     serialContext: (await import('./context.ts')).serialContext,
+    running: (await import('../../composer/page/composer.ts')).running,
   }));
   return { host, ...page };
 }
@@ -53,7 +54,11 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
 
 test('a password that the device asks for goes to the device alone, also where it repeats it', async () => {
   const platform = await startPlatform();
-  const { monitor, serialContext } = await open({ KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' });
+  const { monitor, serialContext, running } = await open({
+    KUV_IDE_APP_URL: platform.url,
+    KUV_IDE_USER_UUID: 'ada',
+  });
+  running.value = true;
   await monitor.connectIotVirtualDevice();
   await serialContext({ prompt: 'What does it say?' });
   for (const text of ['Password for "Plant hall" (8 to 63 signs): ', 'my old house', 'thanks']) {
@@ -70,9 +75,12 @@ test('a password that the device asks for goes to the device alone, also where i
   await platform.close();
 });
 
-test('what a device says stays here until a prompt takes it along', async () => {
+test('what a device says stays here, but for what a prompt takes along and what comes while the agent is at work on that', async () => {
   const platform = await startPlatform();
-  const { monitor, serialContext } = await open({ KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' });
+  const { monitor, serialContext, running } = await open({
+    KUV_IDE_APP_URL: platform.url,
+    KUV_IDE_USER_UUID: 'ada',
+  });
   const shared = () => platform.requests('sorvik/iot-context').length;
   await monitor.connectIotVirtualDevice();
   await expect.poll(() => textOf(monitor.textLog)).toContain('tick=1 ');
@@ -80,7 +88,14 @@ test('what a device says stays here until a prompt takes it along', async () => 
   await sleep(2_000);
   expect(shared()).toBe(0);
   expect(await serialContext({ prompt: 'Add a footer' })).toBeDefined();
+  running.value = true;
   await expect.poll(shared).toBeGreaterThan(0);
+  running.value = false;
+  // One may still be on its way.
+  await sleep(500);
+  const before = shared();
+  await sleep(2_500);
+  expect(shared()).toBe(before);
   await monitor.disconnectIotMonitor();
   await platform.close();
 });
