@@ -216,6 +216,10 @@ test('what a rebase, a cherry-pick or a stash leaves half done is settled, with 
   expect(await ide.gitMergeStatus()).toMatchObject({ underway: 'cherry-pick', canContinue: false });
   expect(await ide.gitMergeAbort()).toMatchObject({ ok: true });
   expect(await ide.gitMergeStatus()).toMatchObject({ mergeInProgress: false, conflicts: [] });
+  expect(() => git('cherry-pick', 'own')).toThrow();
+  await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  expect(await ide.gitMergeStatus()).toMatchObject({ mergeInProgress: false });
 
   write('a.txt', 'stashed');
   git('stash', '-q');

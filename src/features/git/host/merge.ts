@@ -55,7 +55,7 @@ export function registerMerge(bridge: Bridge): void {
     const output =
       underway === 'merge'
         ? await git(['merge', '--continue']).catch(() => git(['commit', '--no-edit']))
-        : await gitOnline([underway, '--continue']).catch(refuseWithConflicts).catch(tellOfNext);
+        : await goOn(underway).catch(refuseWithConflicts).catch(tellOfNext);
     return { output: output || 'Merge completed' };
   });
 
@@ -73,6 +73,13 @@ export function registerMerge(bridge: Bridge): void {
     return { conflicts: [...conflicts], message: `${done}: ${filePath}` };
   });
 }
+
+/** Of a commit whose changes are all there already nothing is left, as a rebase sees by itself. */
+const goOn = (underway: Underway) =>
+  gitOnline([underway, '--continue']).catch((error: Error) => {
+    if (!/is now empty/.test(error.message)) throw error;
+    return gitOnline([underway, '--skip']);
+  });
 
 /** It goes on from commit to commit. */
 const tellOfNext = reword((said) =>
