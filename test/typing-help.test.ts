@@ -264,7 +264,7 @@ test('signs in a sentence stand as they were typed', async () => {
 });
 
 test('a double click takes a word alone, and what is typed over a quotation takes its place', async () => {
-  await start({ 'a.json': '"Part 1"', 'b.txt': '„so“' });
+  await start({ 'a.json': '"Part 1"', 'b.txt': '„so“', 'c.html': '  <b>so</b>' });
   await open('a.json');
   const text = app.page.locator('#editorArea .view-line span span');
   const { width, height } = (await text.boundingBox())!;
@@ -284,6 +284,12 @@ test('a double click takes a word alone, and what is typed over a quotation take
   await app.page.locator('#editorArea .view-line span span').first().dblclick();
   await app.page.keyboard.type('auch');
   await expect.poll(() => line()).toBe('„auch“');
+
+  await open('c.html');
+  await click();
+  await app.page.keyboard.press('Control+A');
+  await app.page.keyboard.type('<i>auch</i>', { delay: 20 });
+  await expect.poll(() => line()).toBe('<i>auch</i>');
 });
 
 test('a bracket that begins what one writes in the place of a word closes with that', async () => {
