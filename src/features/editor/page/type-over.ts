@@ -11,9 +11,6 @@ interface Typed extends Monaco.editor.IStandaloneCodeEditor {
   onDidType(hear: (text: string) => void): void;
 }
 
-/** Where "<" has a pair. */
-const WITH_TAGS = /^(?:html|xml|markdown|plaintext)$/;
-
 export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): void {
   /** What has got signs around it with the last key: only that leaves a selection. */
   let surrounded: { readonly sign: string; readonly version: number } | undefined;
@@ -60,7 +57,6 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
         editor.setSelection({ ...start, endLineNumber: last, endColumn: model.getLineMaxColumn(last) });
       }
     } else if (/["'`]/.test(first)) autoSurround = 'brackets';
-    else if (typed === '<' && WITH_TAGS.test(model.getLanguageId())) autoSurround = 'quotes';
     editor.updateOptions({ autoSurround });
   });
 }
