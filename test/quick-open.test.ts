@@ -107,6 +107,13 @@ test('what people type in other editors leads to the same file, line, command an
   await app.page.getByRole('heading', { name: 'Shop' }).waitFor();
   await press('Control+Shift+v');
   await expect.poll(shown).toContain('Shop');
+  // In the half in which one works.
+  await press('Control+\\', 'Control+p');
+  await type('util.ts:1');
+  await press('Enter');
+  await app.page.locator('#editorAreaSecondary .view-line', { hasText: 'util' }).waitFor();
+  expect(await shown()).toContain('Shop');
+  await press('Control+\\');
 });
 
 test('so does the key that saves, however soon it comes', async () => {

@@ -4,7 +4,6 @@ import { oneByOne } from '../../../in-turn.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import {
-  activeDocument,
   focusedPane,
   latestTurn,
   type OpenDocument,
@@ -126,25 +125,27 @@ export function focusEditor(pane = focusedPane()): void {
 }
 
 /**
- * Opens a file and shows a line of it in the middle of the primary editor, with the cursor there; 1-based. It takes the
- * keyboard there unless told otherwise. Where `text` still stands there, it is marked, for the next key to replace.
+ * Opens a file and shows a line of it in the middle of the primary editor, or the one that is named, with the cursor there;
+ * 1-based. It takes the keyboard there unless told otherwise. Where `text` still stands there, it is marked, for the next key to
+ * replace.
  */
 export const revealLine = (
   path: string,
   line: number,
   column = 1,
-  { andFocus = true, text = '' } = {},
+  { andFocus = true, text = '', pane = 'primary' as Pane } = {},
 ): Promise<boolean> =>
-  revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook);
+  revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook, pane);
 
 const revealPlace = (
   path: string,
   place: TextPlace | undefined,
   open: typeof openToLook = openToType,
+  pane: Pane = 'primary',
 ): Promise<boolean> =>
-  open('primary', async () => {
-    const document = await openFileByPath(path);
-    if (document && document === activeDocument.peek()) await showPlace(place);
+  open(pane, async () => {
+    const document = await openFileByPath(path, pane);
+    if (document && document === shownIn[pane].peek()) await showPlace(place, pane);
     return document;
   });
 
@@ -152,10 +153,10 @@ type TextPosition = Monaco.IPosition & { readonly text?: string };
 type TextPlace = Monaco.IRange | TextPosition;
 
 /** In the file on show. */
-async function showPlace(place: TextPlace | undefined): Promise<void> {
-  showText();
+async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void> {
+  if (pane === 'primary') showText();
   if (!place || !(await initMonacoEditor())) return;
-  const { primary: editor } = editors.peek()!;
+  const editor = editors.peek()![pane];
   editor.setSelection('lineNumber' in place ? rangeOf(place, editor.getModel()!) : place);
   // With the first document the editor has only now got its size.
   editor.layout();

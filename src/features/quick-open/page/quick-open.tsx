@@ -7,7 +7,7 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
-import { currentDocument } from '../../editor/page/documents.ts';
+import { currentDocument, focusedPane } from '../../editor/page/documents.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { openPicked, revealLine } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -68,7 +68,7 @@ export async function showQuickOpen(): Promise<void> {
   if (!chosen) return;
   if ('command' in chosen) return void (await runCommand(chosen.command, chosen.argument));
   const line = Number(LINE.exec(typed.peek())?.[1]);
-  if (line) await revealLine(await chosen.path, line);
+  if (line) await revealLine(await chosen.path, line, 1, { pane: focusedPane() });
   else await openPicked(chosen.path);
 }
 
