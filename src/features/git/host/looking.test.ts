@@ -349,18 +349,18 @@ test.each([
   const { home, gitIn, ide } = person;
   home.write('.gitconfig', ADA + CAPITALS);
   makeRepository(person, 'shop', {
-    '.gitattributes': '*.txt filter=capitals',
-    'a.txt': 'one\n',
-    'b.txt': 'one\n',
+    '.gitattributes': '*.js filter=capitals',
+    'a.js': 'one\n',
+    'b.js': 'one\n',
   });
   home.write('.gitconfig', ADA + own);
   appendFileSync(join(home.folder, 'shop/.git/config'), theirs);
   await person.open('shop');
   expect((await person.askAll()).files).toEqual({});
-  if (own) touch(person, 'shop', 'b.txt');
-  home.write('shop/a.txt', 'two\n');
+  if (own) touch(person, 'shop', 'b.js');
+  home.write('shop/a.js', 'two\n');
   const { files, context } = await person.askAll();
-  expect(files).toEqual({ 'a.txt': ' M' });
+  expect(files).toEqual({ 'a.js': ' M' });
   expect(person.started()).toEqual([]);
   // Without its filter nobody knows what of it would be committed.
   expect(context.diff).toEqual(own ? expect.stringContaining('-ONE\n+TWO') : '');
@@ -369,8 +369,8 @@ test.each([
     await ide.gitAllowPrograms(asks);
     await ide.gitStageAll();
   }
-  expect((await person.askAll()).files).toEqual({ 'a.txt': 'M ' });
-  expect(gitIn('shop', 'show', ':a.txt')).toBe('TWO\n');
+  expect((await person.askAll()).files).toEqual({ 'a.js': 'M ' });
+  expect(gitIn('shop', 'show', ':a.js')).toBe('TWO\n');
 });
 
 test("the person's own Git LFS does not start what the folder adds to it", async () => {
