@@ -19,7 +19,7 @@ function enginesOf({ home }: App): string[] {
 }
 
 test('the window is called by the product and what is open in it, whatever the page wants', async () => {
-  app = await startApp({ window: true, files: { 'shop/cart.js': '' } });
+  app = await startApp({ window: true, files: { 'shop/cart.js': '', 'shop/old  cart.js': '' } });
   await app.page.evaluate(() => {
     document.title = 'Another name';
   });
@@ -27,8 +27,11 @@ test('the window is called by the product and what is open in it, whatever the p
   const folderPath = join(app.home.folder, 'shop');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   await expect.poll(() => app.page.title()).toBe('shop — Quorvia');
-  await app.page.getByRole('treeitem', { name: 'cart.js' }).click();
+  await app.page.getByRole('treeitem', { name: 'cart.js', exact: true }).click();
   await expect.poll(() => app.page.title()).toBe('cart.js — shop — Quorvia');
+  // Titles have no two spaces in a row.
+  await app.page.getByRole('treeitem', { name: 'old' }).click();
+  await expect.poll(() => app.page.title()).toBe('old cart.js — shop — Quorvia');
   const asked = await app.page.evaluate(async () => {
     const states = (['camera', 'notifications', 'geolocation'] as PermissionName[]).map((name) =>
       navigator.permissions.query({ name }),

@@ -113,10 +113,11 @@ function restoreTitle(): void {
   if (document.title !== title) document.title = title;
 }
 
-/** The window is called by the title of its page. */
+/** The window is called by the title of its page. A browser writes that in its own way: "a  b.txt" reads "a b.txt" there. */
 function holdTitle(): void {
   restoreTitle();
-  new MutationObserver(restoreTitle).observe(document.head, {
+  const restoreLost = () => document.title.endsWith(DISPLAY_NAME) || restoreTitle();
+  new MutationObserver(restoreLost).observe(document.head, {
     childList: true,
     characterData: true,
     subtree: true,
