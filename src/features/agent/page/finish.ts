@@ -73,13 +73,13 @@ async function complete(
   // In a browser the texts of the files follow, and say enough.
   if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
   const speaksOfWork = wantsWork(run) && showsWork(words);
+  const needsTexts = !run.followUp && hasDesktop && (await offerKeptTexts(run, words));
   if (!canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || speaksOfWork)) {
     offerAgentMode(turn, prompt);
     const said = turn.raw.peek();
     run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.actions));
-  } else if (isUnfit) offerToAsk(run, 'Ask again');
-  else if (end !== 'there' && speaksOfWork) offerToAsk(run, 'Ask for the changes');
-  if (!run.followUp && hasDesktop) await offerKeptTexts(run, words);
+  } else if (isUnfit && !needsTexts) offerToAsk(run, 'Ask again');
+  else if (end !== 'there' && speaksOfWork && !needsTexts) offerToAsk(run, 'Ask for the changes');
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));

@@ -10,13 +10,14 @@ import { isBlockedPath } from '../../secrets/files.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { workspaceFiles } from '../../workspace/page/tree.ts';
+import { isPersonal, workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Run } from './run.ts';
 
 const MOST_OFFERED = 5;
 
-export async function offerKeptTexts({ turn, order, errand, actions }: Run, reply: string): Promise<void> {
+/** Whether there are any. */
+export async function offerKeptTexts({ turn, order, errand, actions }: Run, reply: string): Promise<boolean> {
   const root = folder.peek();
   const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const said = [reply, ...actions.map(({ path }) => path)].join('\n');
@@ -26,18 +27,23 @@ export async function offerKeptTexts({ turn, order, errand, actions }: Run, repl
   );
   const answers = await Promise.all(missed.map((path) => desktopIDE.goesUnasked({ path })));
   const kept = missed.filter((_, at) => answers[at]!.ok && !answers[at]!.isFree).slice(0, MOST_OFFERED);
-  if (!kept.length) return;
+  if (!kept.length) return false;
   const names = kept.map((path) => asName(relativePath(root, path)));
   const isOne = names.length === 1;
-  const which = isOne ? '' : `These are ${names.join(', ')}. `;
+  const which = isOne ? '' : `These are ${names.join(', ')}.`;
+  // Where no code lies, all texts are offered beside it.
+  const why = isPersonal
+    ? ''
+    : 'Only code goes along by itself. The settings of the agent let all texts of this folder go.';
   const label = `Ask again with ${isOne ? names[0] : counted(names.length, 'more file')}`;
   addOffer(turn, {
     label,
-    hint: `${which}Only code goes along by itself. The settings of the agent let all texts of this folder go.`,
+    hint: [which, why].filter(Boolean).join(' '),
     isAside: true,
     run() {
       turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
       return runCommand('regenerate', { turn, shown: kept });
     },
   });
+  return true;
 }
