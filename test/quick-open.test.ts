@@ -97,7 +97,7 @@ test('what people type in other editors leads to the same file, line, command an
   await type('@two');
   await app.page.locator('.quick-input-widget').getByText('No matching editor symbols').waitFor();
   await press('Escape');
-  await press('Control+e');
+  await press('Control+p');
   await type('>open settings');
   await press('Enter');
   await app.page.getByRole('dialog', { name: 'Settings' }).waitFor();

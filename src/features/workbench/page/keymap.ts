@@ -142,7 +142,6 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
   { command: 'focus-search', binding: 'search' },
   // What somebody types after these, as they do in other editors, would land in the text.
-  { command: 'quick-open', chord: 'Ctrl+E', where: outside(TERMINAL) },
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
   {
