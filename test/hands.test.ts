@@ -538,6 +538,22 @@ test('who goes to the explorer when a project opens stays there, not in the text
   await shownTab('other.txt').waitFor();
 });
 
+test('the Edit menu cuts and pastes where the keyboard is', async () => {
+  const choose = async (name: string) => {
+    await app.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+    await app.page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click();
+  };
+  await openFile('old.txt');
+  await prompt().fill('moved here ');
+  await choose('Select All');
+  await choose('Cut');
+  await expect.poll(() => prompt().inputValue()).toBe('');
+  await editor().click();
+  await press('Control+Home');
+  await choose('Paste');
+  await expect.poll(() => editor().innerText()).toMatch(/^moved\shere\s/);
+});
+
 test('a text that one types at a question answers nothing', async () => {
   await openFile('other.txt');
   await type('x');

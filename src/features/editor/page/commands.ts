@@ -1,4 +1,5 @@
 /** What menus, keys and the palette can do with documents and editors. */
+import { readClipboard } from '../../../ui/clipboard.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
@@ -60,6 +61,10 @@ export function installEditorCommands(): void {
     },
     { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
     { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
+    { id: 'cut', label: 'Cut', run: () => editInPlace('cut') },
+    { id: 'copy', label: 'Copy', run: () => editInPlace('copy') },
+    { id: 'paste', label: 'Paste', run: paste },
+    { id: 'select-all', label: 'Select All', run: () => editInPlace('selectAll') },
     { id: 'edit-text', label: 'Edit Text', run: (action) => act(String(action)) },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
@@ -152,6 +157,28 @@ function goThrough(steps: 'undo' | 'redo'): void {
   // It had none left, and the browser went on in another one.
   document.execCommand(steps === 'undo' ? 'redo' : 'undo');
   field.focus();
+}
+
+const IN_EDITORS = {
+  cut: 'editor.action.clipboardCutAction',
+  copy: 'editor.action.clipboardCopyAction',
+  selectAll: 'editor.action.selectAll',
+};
+
+/** Wherever the keyboard is. */
+function editInPlace(step: keyof typeof IN_EDITORS): void {
+  if (isInEditors()) resolveFocusedMonacoEditor()?.trigger('menu', IN_EDITORS[step], null);
+  else document.execCommand(step);
+}
+
+/** Editors and terminals hear a paste as they do from the keyboard; a field leaves it to the browser, which heeds no page. */
+async function paste(): Promise<void> {
+  const place = document.activeElement;
+  const text = await readClipboard();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', text);
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  if (place?.dispatchEvent(event)) document.execCommand('insertText', false, text);
 }
 
 /** Without a file, what one looks for may stand in any of them. */
