@@ -177,6 +177,8 @@ test('nothing is sent because a folder opens; the first prompt finds what it spe
   const { found } = await search('where do we round prices?');
   expect([found.length, found[0]]).toEqual([4, 'src/money.js roundPrice']);
   await eventually(async () => (await desktopIDE.ragGetStatus()).chunkCount === 4, 'the index');
+  // Each text once, and the query.
+  expect(embedded()).toHaveLength(5);
   write({ 'src/later.js': 'function later() {}' });
   await new Promise((resolve) => setTimeout(resolve, 2_500));
   expect(embedded().join()).not.toContain('later');

@@ -174,8 +174,10 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       if (!paths.length) return nothing;
       const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, isNew ? paths : undefined);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
-      const vectors = joined(await vectorsFor([text, ...others.texts], signal));
-      const found = await work('search', home, vectors, { others: others.chunks, paths, most });
+      const vectors = await vectorsFor([text, ...others.texts], signal);
+      // The index begins with them.
+      if (isNew) for (const [at, each] of others.texts.entries()) begun.set(each, vectors[at + 1]!);
+      const found = await work('search', home, joined(vectors), { others: others.chunks, paths, most });
       if (found.symbolMap || status.building) return found;
       rebuildBeside();
       return { ...found, begun: others.begun };
