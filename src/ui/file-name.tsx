@@ -1,17 +1,21 @@
 /** Names of files and folders. The end tells long ones apart: it stays where there is too little room. */
 import './file-name.css';
+import { withNumbers } from '../unseen.ts';
 
 const KEPT_END = 12;
 
-export const FileName = ({ name }: { name: string }) =>
-  name.length < 2 * KEPT_END ? (
-    <span class="file-name">{name}</span>
+export function FileName({ name }: { name: string }) {
+  // A sign that turns the writing direction has a program pass for a picture.
+  const shown = withNumbers(name).replace(/[\n\t]/g, ' ');
+  return shown.length < 2 * KEPT_END ? (
+    <span class="file-name">{shown}</span>
   ) : (
     <span class="file-name file-name-long">
-      <span>{name.slice(0, -KEPT_END)}</span>
-      <span>{name.slice(-KEPT_END)}</span>
+      <span>{shown.slice(0, -KEPT_END)}</span>
+      <span>{shown.slice(-KEPT_END)}</span>
     </span>
   );
+}
 
 /** The folder beside a name: many have the beginning in common, which is cut. */
 export const FolderName = ({ path }: { path: string }) => (

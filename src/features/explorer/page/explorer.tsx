@@ -227,7 +227,7 @@ const TREE_KEYS = /^(?:Arrow.*|Page.*|Home|End|Enter|F2|Delete|.)$/;
 
 function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
   const isCommand = event.ctrlKey || event.metaKey;
-  if (event.altKey || (isCommand && !CLIPBOARD_KEYS.test(event.key))) return;
+  if (event.altKey || (isCommand && (event.shiftKey || !CLIPBOARD_KEYS.test(event.key)))) return;
   if (opening && TREE_KEYS.test(event.key)) {
     // Keys that are quicker than the disk wait for the rows that they are meant for.
     const { currentTarget } = event;
