@@ -5,6 +5,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import { AFTER_COMMAND, asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
+import { LEAVE } from '../../shell/questions.ts';
 
 let platform: Platform;
 let app: Workbench;
@@ -553,6 +554,17 @@ describe('a turn', { retry: 1 }, () => {
     await button('Retry').click();
     await says('I created kept.txt.');
     await says('I created after.txt.');
+  });
+
+  test('keeps what the agent has ready when the window closes', async () => {
+    const change = { type: 'create_file', path: 'new.js', content: 'new\n' };
+    platform.script(TURN, stream(...asksToRun('node check.js', change)));
+    await ask('create new.js');
+    await says('The coding agent wants to run this');
+    const mayLeave = app.bridge.ask(app.bridge.newest()!, LEAVE, undefined);
+    await button('Close Window').click();
+    expect(await mayLeave).toBe(true);
+    await says('1 proposed file change');
   });
 
   test('sends what waits with an empty prompt', async () => {

@@ -49,6 +49,7 @@ export function installAgent(): void {
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(leaveFolder);
   holdWindow({ withoutFolder: whatWouldStop });
+  holdWindow({ leave: stopInTime });
   addComposerItem({
     id: 'connection-hold',
     label: 'Connection',
@@ -76,11 +77,17 @@ function whatWouldStop(): string[] {
   return run && !isPickingFolder() ? [`The agent would stop its work on “${shortTitle(run.prompt)}”.`] : [];
 }
 
+/** What the agent has ready stays with its chat. */
+async function stopInTime(): Promise<true> {
+  endWork();
+  await earlierTurnsAreDone();
+  return true;
+}
+
 /** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */
 async function leaveFolder(): Promise<void> {
   if (isPickingFolder()) return;
-  endWork();
   letGo();
   takeBack();
-  await earlierTurnsAreDone();
+  await stopInTime();
 }
