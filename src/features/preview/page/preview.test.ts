@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
@@ -117,6 +117,12 @@ test('the server of this folder shows as soon as it answers, also in place of an
       .poll(() => preview.order.value.address, { timeout: 20_000 })
       .toBe(`http://localhost:${port()}/`);
     expect(preview.problem.value).toBeUndefined();
+    // Whoever has started it means it, and not a page that lies there too.
+    writeFileSync(join(folder, 'index.html'), 'static');
+    preview.hide();
+    await preview.toggle();
+    expect(preview.typed.value).toBe(`http://localhost:${port()}/`);
+    rmSync(join(folder, 'index.html'));
     await desktopIDE.taskStop();
     // Its place is kept.
     await expect.poll(async () => (await desktopIDE.findDevServer()).url).toBe(`http://localhost:${port()}/`);

@@ -129,18 +129,22 @@ async function openProject(turn: number, { starting, start }: KnownProject): Pro
   }
 }
 
-/** What the project's own server shows; else the HTML file at `page`, else the folder's own page, else the development server where one runs. */
+/**
+ * What the project's own server shows; else the HTML file at `page`, else a server that somebody has started in the folder, else
+ * the folder's own page, else the development server where one runs.
+ */
 export async function openBestPreview(page = pageInEditor()): Promise<void> {
   show();
   const turn = begin();
   const project = await findProject(folder.peek());
   if (turn !== lastTurn) return;
   if (project) return openProject(turn, project);
+  const { url, isOwn } = await findDevServer();
+  const isStarted = !page && isOwn && (await isThere(url));
   const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
-  if (own.ok && !own.needsServer) return navigate(own.url);
-  const { url } = await findDevServer();
-  const isRunning = await isThere(url);
+  if (own.ok && !own.needsServer && !isStarted) return navigate(own.url);
+  const isRunning = isStarted || (await isThere(url));
   if (turn !== lastTurn) return;
   if (isRunning) return navigate(url, { isSilent: true, isFollowed: true });
   if (!isBeingTyped) field.value = '';
