@@ -114,13 +114,12 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       `--translate-script-url=${NOWHERE}`,
       // Servers that one writes have a certificate of their own making.
       '--allow-insecure-localhost',
-      // Who moves a text to the side with two fingers would lead the preview back with it.
-      '--overscroll-history-navigation=0',
       '--disable-breakpad',
       // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them; with
       // BackForwardCache it keeps the splash, with a process of its own, in case that somebody goes back to it; with RenderDocument
-      // the address of a link that was followed in the preview stays over the status line.
-      '--disable-features=BackgroundResourceFetch,BackForwardCache,RenderDocument,Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
+      // the address of a link that was followed in the preview stays over the status line. With OverscrollHistoryNavigation who
+      // moves a text to the side with two fingers leads the preview back.
+      '--disable-features=OverscrollHistoryNavigation,BackgroundResourceFetch,BackForwardCache,RenderDocument,Translate,MediaRouter,OptimizationHints,OptimizationGuideModelDownloading,NetworkTimeServiceQuerying',
       // Without it the engine does not know what keeps a frame from taking the keyboard (`page/web-view.ts`).
       '--enable-features=BlockingFocusWithoutUserActivation',
       // The pages keep no passwords: a keychain that asks to be unlocked would ask for nothing.
