@@ -176,11 +176,6 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   expect(await page.evaluate(() => 'isSame' in window)).toBe(true);
   expect(existsSync(join(home.folder, 'w/started'))).toBe(false);
 
-  // So does "View page source".
-  const opened = page.context().waitForEvent('page', (one) => one.url().endsWith('/index.html'));
-  await engine.send('Target.createTarget', { url: `view-source:${page.url()}`, newWindow: true });
-  await (await opened).close();
-
   // So does "Print…", and what comes on paper is the page alone, all of it.
   await heading.dispatchEvent('contextmenu');
   await page.evaluate(() => dispatchEvent(new Event('beforeprint')));
@@ -207,6 +202,7 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await page.locator('.sidebar').hover();
   // In the page itself it leads to what its links have left, and to nothing before that.
   expect((await engine.send('Page.getNavigationHistory')).entries).toHaveLength(1);
+  await pointAtFrame();
 
   const tabs = await page.locator('.editor-tab').allTextContents();
   await heading.click();
@@ -247,7 +243,7 @@ test("a page of the project's server loads again once a file was saved, where no
         : '';
     response.setHeader('content-type', 'text/html');
     response.end(
-      `<h1>${sent.length}</h1><form method="post" action="/sent"><button>Send</button></form>${line}`,
+      `<h1>${sent.length}</h1><form method="post" action="/sent"><input autofocus><button>Send</button></form>${line}`,
     );
   });
   const at = `http://localhost:${await listen(own)}`;
@@ -280,8 +276,14 @@ test("a page of the project's server loads again once a file was saved, where no
       expect(sent.slice(known)).toEqual([]);
     };
     await stays();
+    await pointAtFrame();
     await frame.getByRole('button').click();
     await expect.poll(() => sent.at(-1)).toBe('POST /sent');
+    // Who has pressed something there writes on where the next page wants it.
+    const isReady = () => frame.getByRole('textbox').evaluate((field) => field === document.activeElement);
+    await expect.poll(isReady).toBe(true);
+    await page.keyboard.type('more');
+    expect(await frame.getByRole('textbox').inputValue()).toBe('more');
     await stays();
   } finally {
     own.closeAllConnections();
@@ -469,6 +471,18 @@ test('a page there begins no mail and no call before one of its addresses is pre
   const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n').sort();
   await expect.poll(told).toEqual(addresses);
   expect(await frame.getByRole('link').count()).toBe(2);
+});
+
+test('"View page source" over a page there shows the source of that page', async () => {
+  const { page } = app;
+  await show('source.html', '<h1>Source</h1>');
+  await pointAtFrame();
+  await page.frameLocator('iframe').getByRole('heading', { name: 'Source' }).click();
+  const engine = await page.context().newCDPSession(page);
+  const opened = page.context().waitForEvent('page', (one) => one.url().endsWith('/source.html'));
+  // In the engine's menu it stands for the window.
+  await engine.send('Target.createTarget', { url: `view-source:${page.url()}`, newWindow: true });
+  await (await opened).close();
 });
 
 test('a page there asks nobody to open the application, in whatever frame', async () => {

@@ -26,6 +26,10 @@ export const passChords = (sign: string): string => `(() => {
     leftAt = event.timeStamp;
     tell({ chord: { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } });
   };
+  // The engine leaves that out in a frame, also where the page before had the keyboard.
+  const begin = () => document.hasFocus() && document.querySelector('[autofocus]')?.focus();
+  if (document.readyState === 'loading') addEventListener('DOMContentLoaded', begin);
+  else begin();
   addEventListener('contextmenu', () => tell({ height: document.documentElement.scrollHeight }), { capture: true });
   addEventListener('keydown', () => addEventListener('keydown', take, { once: true }), { capture: true });
   for (const name of ['focus', 'pointerdown']) addEventListener(name, stay, { capture: true });

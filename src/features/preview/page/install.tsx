@@ -14,11 +14,11 @@ import {
   forget,
   hearFiles,
   hearOfServer,
-  hearSaved,
   isOpen,
   openDevServer,
   openDevServerInBrowser,
   openOutside,
+  refreshSoon,
   reloadCurrent,
   toggle,
   width,
@@ -67,10 +67,11 @@ export function installPreview(): void {
   });
   followWidth();
   desktopIDE.onServedFilesChanged(hearFiles);
-  onSaved(hearSaved);
-  onRewritten(hearSaved);
+  onSaved(refreshSoon);
+  onRewritten(refreshSoon);
   onMoved(followMoved);
   desktopIDE.onServerNamed(hearOfServer);
+  desktopIDE.onServerNamed(refreshSoon);
   folder.subscribe(forget);
   openLinksOutside();
 }

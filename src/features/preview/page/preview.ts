@@ -402,8 +402,11 @@ const OF_THIS_MACHINE = /^https?:\/\/(?:localhost|127\.[\d.]+|\[::1\])(?:[:/]|$)
 const RESTART_MS = 1_200;
 let refreshing: ReturnType<typeof setTimeout> | undefined;
 
-/** Files were saved. What a server writes by itself does not count: a page that loads again may be why it does. */
-export function hearSaved(): void {
+/**
+ * Files were saved, or a server has begun anew. What a server writes by itself does not count: a page that loads again may be
+ * why it does.
+ */
+export function refreshSoon(): void {
   clearTimeout(refreshing);
   refreshing = setTimeout(() => {
     if (!isShowingPage() || !OF_THIS_MACHINE.test(currentUrl.peek())) return;
