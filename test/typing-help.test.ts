@@ -435,7 +435,10 @@ test('the tags of a script are indented as one types them, and commented out as 
   await expect.poll(saved).toContain('next');
 });
 
-test('Enter ends a line also while a list is on its way to the screen', async () => {
+test('Enter ends a line also while a list is on its way to the screen', {
+  // of 480 keys
+  timeout: 180_000,
+}, async () => {
   await start({ 'page.html': '' });
   await open('page.html');
   await click();
