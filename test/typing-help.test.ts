@@ -301,6 +301,14 @@ test('a bracket that begins what one writes in the place of a word closes with t
     .dblclick({ position: { x: 50, y: 8 } });
   await app.page.keyboard.type('(page - 1)', { delay: 20 });
   await expect.poll(() => line()).toBe('at = (page - 1) * size');
+
+  // Who goes on to another word means that alone.
+  await app.page.keyboard.press('Control+Shift+ArrowLeft');
+  await app.page.keyboard.type('[');
+  await app.page.keyboard.press('End');
+  await app.page.keyboard.press('Control+Shift+ArrowLeft');
+  await app.page.keyboard.type('n');
+  await expect.poll(() => line()).toBe('at = (page - [1]) * n');
 });
 
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {

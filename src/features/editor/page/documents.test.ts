@@ -159,6 +159,19 @@ test('a save keeps what another program wrote elsewhere in the file, and asks wh
   expect(world.files.get('/w/m.txt')).toBe('new\nb\nc mine\ntheirs\nmore\n');
 });
 
+test('what another program wrote comes in once, however often one saves and whatever it writes later', async () => {
+  world.files.set('/w/n.txt', 'a\nb\nc\nd\n');
+  const n = await open('/w/n.txt');
+  n.replace('a mine\nb\nc\nd mine\n');
+  world.files.set('/w/n.txt', 'new\na\nb\nc\nd theirs\n');
+  for (const _ of [1, 2, 3]) expect(await store.saveDocument(n)).toBe(false);
+  expect(n.read()).toBe('new\na mine\nb\nc\nd mine\n');
+  store.chooseText(n, 'mine');
+  world.files.set('/w/n.txt', 'new\na\nb\nc later\nd theirs\n');
+  expect(await store.saveDocument(n)).toBe(true);
+  expect(world.files.get('/w/n.txt')).toBe('new\na mine\nb\nc later\nd mine\n');
+});
+
 /** Stands in for the editor's model: each text is a step, and undo goes back by one. */
 function showInEditor(document: OpenDocument): { undo(): void } {
   let made = 0;

@@ -17,7 +17,7 @@ import {
   openWritten,
   readFromDisk,
 } from './documents.ts';
-import { discarded, edited, saved, savedAs } from './events.ts';
+import { discarded, saved, savedAs } from './events.ts';
 
 const underWay = new Map<OpenDocument, Promise<boolean>>();
 /** Undefined while none is. */
@@ -133,9 +133,9 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
         answer = await write(now.hash);
         merged.add(document);
       } else {
-        // What they have changed elsewhere is in no question.
+        // What they have changed elsewhere is in no question, and comes in once.
         const mine = document.read();
-        const { text } = mergeTexts(document.savedText, now.text, mine);
+        const { text } = mergeTexts(document.rival?.text ?? document.savedText, now.text, mine);
         if (text !== mine) document.joinWith(text);
         document.rival = now;
       }
@@ -153,11 +153,7 @@ export function chooseText(document: OpenDocument, choice: 'mine' | 'theirs'): v
   if (choice === 'theirs') {
     document.takeFromDisk(rival);
     discarded.tell(document);
-  } else {
-    document.base = rival.hash;
-    document.rival = undefined;
-    edited.tell(document);
-  }
+  } else document.takeUnder(rival, document.read());
 }
 
 async function saveUntitled(document: OpenDocument): Promise<boolean> {

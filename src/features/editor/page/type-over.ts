@@ -12,13 +12,11 @@ interface Typed extends Monaco.editor.IStandaloneCodeEditor {
 }
 
 export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): void {
-  /** What has got signs around it with the last key: only that leaves a selection. */
-  let surrounded: { readonly sign: string; readonly version: number } | undefined;
+  /** The first of the signs that the last key has put around what is still selected: only that leaves a selection. */
+  let surrounded = '';
   let isWrittenAnew = false;
-  (editor as Typed).onDidType((sign) => {
-    const isLeft = !editor.getSelection()?.isEmpty();
-    surrounded = isLeft ? { sign, version: editor.getModel()!.getVersionId() } : undefined;
-  });
+  (editor as Typed).onDidType((sign) => (surrounded = editor.getSelection()?.isEmpty() ? '' : sign));
+  editor.onDidChangeCursorSelection(() => (surrounded = ''));
 
   /** Types the first sign again, over all of it: the second one then gives way to the person's own. */
   function writeAnew(sign: string): void {
@@ -39,9 +37,7 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
     const [selection, ...others] = editor.getSelections() ?? [];
     if (!model || !selection || selection.isEmpty()) return;
     if (isWrittenAnew) return editor.updateOptions({ autoSurround: 'never' });
-    if (surrounded?.version === model.getVersionId() && !others.length && !/^["'`([{<]$/.test(typed)) {
-      return writeAnew(surrounded.sign);
-    }
+    if (surrounded && !others.length && !/^["'`([{<]$/.test(typed)) return writeAnew(surrounded);
     const { startLineNumber, startColumn, endLineNumber, endColumn } = selection;
     const start = { startLineNumber, startColumn };
     const first = model.getValueInRange({
