@@ -305,10 +305,10 @@ test('a bracket that begins what one writes in the place of a word closes with t
   // Who goes on to another word means that alone.
   await app.page.keyboard.press('Control+Shift+ArrowLeft');
   await app.page.keyboard.type('[');
-  await app.page.keyboard.press('End');
-  await app.page.keyboard.press('Control+Shift+ArrowLeft');
-  await app.page.keyboard.type('n');
-  await expect.poll(() => line()).toBe('at = (page - [1]) * n');
+  await app.page.keyboard.press('Home');
+  await app.page.keyboard.press('Control+Shift+ArrowRight');
+  await app.page.keyboard.type('to');
+  await expect.poll(() => line()).toBe('to = (page - [1)] * size');
 });
 
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
