@@ -21,3 +21,7 @@ test.each([
   expect(place?.path).toBe(path);
   if (place) expect([place.line, place.column]).toEqual([row, column]);
 });
+
+test('a word of many thousand letters is soon read', () => {
+  expect(placesIn(`${'0a'.repeat(50_000)} a.js:3`, '/w/My Shop')).toMatchObject([{ path: 'a.js', line: 3 }]);
+});

@@ -13,7 +13,9 @@ const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 /** Within `folder`, the open one, names may hold spaces. */
 export function placesIn(line: string, folder: string): NamedPlace[] {
-  const name = String.raw`(?:${escaped(folder) || '/'}[^"'\x60<>:]*?|[A-Za-z]:\\)?[^\s"'\x60<>()[\]:,]+\.[A-Za-z]\w{0,7}`;
+  const sign = String.raw`[^\s"'\x60<>()[\]:,]`;
+  // Others begin with a word: to look from each of its letters on would keep the page in a line of thousands.
+  const name = String.raw`(?:${escaped(folder)}[^"'\x60<>:]*?|[A-Za-z]:\\|(?<!${sign}))${sign}+\.[A-Za-z]\w{0,7}`;
   const forms = [
     // a.js:3:5, a.ts(3,5)
     String.raw`(?<path>${name})(?::(?<line>\d+)(?::(?<column>\d+))?|\((?<line2>\d+),(?<column2>\d+)\))`,

@@ -11,7 +11,7 @@ import { placesIn } from '../links.ts';
 import type { ScreenLink } from './screen.ts';
 
 export const fileLinksIn = (line: string, near = currentDocument.peek()?.path): ScreenLink[] =>
-  placesIn(line, folder.peek()).flatMap(({ index, length, path, line, column }) => {
+  (folder.peek() ? placesIn(line, folder.peek()) : []).flatMap(({ index, length, path, line, column }) => {
     const file = fileNamed(path, near);
     const open = (andFocus: boolean) => revealLine(file!, line, column, { andFocus });
     return file ? { index, length, open } : [];
