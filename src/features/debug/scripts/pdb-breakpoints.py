@@ -19,10 +19,10 @@ class Debugger(pdb.Pdb):
 
     # A line that goes through a list stops once, and not for each of its items.
     def break_here(self, frame):
-        line = frame.f_back
-        while line and frame.f_code not in line.f_code.co_consts: line = line.f_back
         is_item = frame.f_code.co_name in ('<genexpr>', '<listcomp>', '<setcomp>', '<dictcomp>')
-        return not (is_item and line and line.f_lineno == frame.f_lineno) and super().break_here(frame)
+        line = frame.f_back if is_item else None
+        while line and frame.f_code not in line.f_code.co_consts: line = line.f_back
+        return not (line and line.f_lineno == frame.f_lineno) and super().break_here(frame)
 
     # A line without code hands its breakpoint to the next one that has some.
     def take(self, places):
