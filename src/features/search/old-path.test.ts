@@ -31,6 +31,14 @@ test.each([
 });
 
 test.each([
+  ["config({ path: '.env' })", true],
+  ['const { PORT } = process.env;', false],
+])('%s', (line, isMeant) => {
+  const words = wordsFor('.env', false);
+  expect(words.some((word) => namesOldPath(line, word, 'server.js', addressesOf(files)))).toBe(isMeant);
+});
+
+test.each([
   ['from shop.tax import due', true],
   ['from .tax import due', true],
   ['import tax', true],

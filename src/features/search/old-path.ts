@@ -28,7 +28,8 @@ export function namesOldPath(
   from: string,
   addresses: ReadonlySet<string>,
 ): boolean {
-  const start = /^[\p{L}\p{N}_]/u.test(word) ? '(?<![\\p{L}\\p{N}_-])' : '';
+  // "/money" and ".tax import" follow what stands before them; ".env" is a name, and no part of "process.env".
+  const start = /^\/|^\..* import$/.test(word) ? '' : '(?<![\\p{L}\\p{N}_-])';
   const end = word.endsWith('/') ? '' : '(?![\\p{L}\\p{N}_/-]|\\.\\p{L})';
   if (!new RegExp(start + escapePattern(word) + end, 'u').test(line)) return false;
   const path = line.match(/[^\s'"`()<>]+/g)?.find((one) => one.includes(word));

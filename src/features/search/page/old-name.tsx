@@ -94,8 +94,11 @@ export async function tellOfMoved(
     addEventListener(type, goOn, { capture: true, signal: hasGoneOn.signal });
   await refreshTree();
   const inFolder = (path: string) => relativePath(folder.peek(), path);
-  // The host may tell of the move later.
-  const others = workspaceFiles.peek().filter((file) => !isWithin(from, file.fullPath));
+  const stem = withoutEnding(basename(from));
+  // The host may tell of the move later. A line with the old name leads to no file without it.
+  const others = workspaceFiles
+    .peek()
+    .filter(({ fullPath: path }) => path.includes(stem) && !isWithin(from, path));
   const addresses = addressesOf(others.map((file) => inFolder(file.fullPath)));
   const found = new Map<string, readonly string[]>();
   for (const word of wordsFor(basename(from), isDirectory)) {
@@ -107,7 +110,7 @@ export async function tellOfMoved(
   const row = rowOf();
   if (hasGoneOn.signal.aborted) return;
   if (!found.size || !row) return hasGoneOn.abort();
-  const [word = ''] = found.size === 1 ? found.keys() : [withoutEnding(basename(from))];
+  const [word = ''] = found.size === 1 ? found.keys() : [stem];
   const files = [...new Set([...found.values()].flat())];
   element.className = 'old-name';
   element.popover = 'manual';
