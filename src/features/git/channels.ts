@@ -62,6 +62,8 @@ export interface GitMergeStatus {
   /** Any of them. */
   readonly mergeInProgress: boolean;
   readonly underway?: Underway;
+  /** Git calls "theirs" what the person has written. */
+  readonly areSidesTurned: boolean;
   /** Files that nobody has settled yet; a stash can leave some without a merge. */
   readonly conflicts: readonly string[];
   readonly canContinue: boolean;

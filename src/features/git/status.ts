@@ -73,12 +73,5 @@ export function statusWord({ status }: GitChangedFile): string {
 /** As a sentence begins. */
 export const nameOf = (what: Underway): string => what[0]!.toUpperCase() + what.slice(1);
 
-/**
- * Whether git calls "theirs" what the person has written: a rebase puts their commits on top of the others', and a stash, after
- * which nothing is left half done, their changes.
- */
-export const areSidesTurned = (underway: Underway | undefined): boolean =>
-  underway === undefined || underway === 'rebase';
-
 /** Both sides changed the file, added it or deleted it. */
 export const isConflict = (status: string): boolean => /U|AA|DD/.test(status);

@@ -227,6 +227,11 @@ test('what a rebase, a cherry-pick or a stash leaves half done is settled, with 
   expect(() => git('stash', 'pop')).toThrow();
   await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
   expect(git('show', ':a.txt')).toBe('stashed');
+
+  git('reset', '-q', '--hard');
+  expect(() => git('merge', '--squash', 'own')).toThrow();
+  await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  expect(git('show', ':a.txt')).toBe('newest');
 });
 
 test('commits go to another repository and come from there, with what is in the way told', async () => {

@@ -4,23 +4,24 @@
  */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
-import { areSidesTurned } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { exactly, git, gitOnline, openFolder, read, reword } from './git.ts';
 import { withSubmodules } from './submodules.ts';
-import { repository } from './working-tree.ts';
+import { type Repository, repository } from './working-tree.ts';
 
 const STRATEGIES: readonly ResolveStrategy[] = ['ours', 'theirs', 'mark-resolved'];
 
 export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
-    const { underway, conflicts } = await repository();
+    const now = await repository();
+    const { underway, areSidesTurned, conflicts } = now;
     return {
       mergeInProgress: underway !== undefined,
       underway,
+      areSidesTurned,
       conflicts: [...conflicts],
       canContinue: underway !== undefined && !conflicts.length,
-      summary: summaryOf(underway, conflicts.length),
+      summary: summaryOf(now),
     };
   });
 
@@ -89,15 +90,15 @@ const tellOfNext = reword((said) =>
 export const stillUnderway = (what: Underway): string =>
   `A ${what} is already in progress. Continue or Abort first.`;
 
-function summaryOf(underway: Underway | undefined, conflicts: number): string {
+function summaryOf({ underway, areSidesTurned, conflicts }: Repository): string {
   if (!underway) return 'No merge in progress';
-  if (!conflicts) {
+  if (!conflicts.length) {
     return underway === 'merge'
       ? 'Conflicts resolved — click Continue Merge'
       : 'No conflicts — click Continue';
   }
-  const own = areSidesTurned(underway) ? 'Mine' : 'Ours';
-  return `${conflicts} conflict file(s) — pick ${own}/Theirs or edit, then Continue`;
+  const own = areSidesTurned ? 'Mine' : 'Ours';
+  return `${conflicts.length} conflict file(s) — pick ${own}/Theirs or edit, then Continue`;
 }
 
 /** How the index numbers the texts of the two sides. */
@@ -107,7 +108,7 @@ const TURNED = { ours: 'theirs', theirs: 'ours' } as const;
 async function settle(path: string, way: ResolveStrategy): Promise<void> {
   const place = exactly(path);
   if (way !== 'mark-resolved') {
-    const side = areSidesTurned((await repository()).underway) ? TURNED[way] : way;
+    const side = (await repository()).areSidesTurned ? TURNED[way] : way;
     const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
     const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[side]}`));
     // Git would take it as it is staged, and what has been written since would be gone.

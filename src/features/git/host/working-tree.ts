@@ -108,6 +108,11 @@ export interface Repository extends GitStatus {
   /** Absolute; the open folder may lie deeper. */
   readonly root: string;
   readonly underway?: Underway;
+  /**
+   * Whether git calls "theirs" what the person has written: a rebase puts their commits on top of the others', and a stash their
+   * changes. All else that has conflicts, like a merge with "--squash", has words ready for its commit.
+   */
+  readonly areSidesTurned: boolean;
   /** Changed files whose filter does not run for a look: how they differ is not known. */
   readonly unfiltered: ReadonlySet<string>;
 }
@@ -139,14 +144,16 @@ async function look(): Promise<Repository> {
       'rev-parse',
       '--show-cdup',
       '--show-toplevel',
+      ...['--git-path', 'MERGE_MSG'],
       ...TRACES.flatMap(([file]) => ['--git-path', file]),
     ]),
     read(['status', '--porcelain=v2', '--branch', '-z']),
   ]);
-  const [wayUp, top = '', ...traces] = places.split('\n');
+  const [wayUp, top = '', message = '', ...traces] = places.split('\n');
   const root = wayUp ? resolve(top) : folder;
   const found = readGitStatus(status);
   const unfiltered = await findUnfiltered(found.files, root);
+  const underway = TRACES.find((_, at) => existsSync(resolve(folder, traces[at]!)))?.[1];
   return {
     ...found,
     files: found.files
@@ -154,7 +161,8 @@ async function look(): Promise<Repository> {
       .filter(({ status, filePath }) => status.trim() && basename(filePath) !== HEALTH_PROBE),
     root,
     unfiltered: new Set(unfiltered.keys()),
-    underway: TRACES.find((_, at) => existsSync(resolve(folder, traces[at]!)))?.[1],
+    underway,
+    areSidesTurned: underway ? underway === 'rebase' : !existsSync(resolve(folder, message)),
   };
 }
 

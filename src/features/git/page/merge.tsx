@@ -10,7 +10,7 @@ import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy, Underway } from '../channels.ts';
-import { areSidesTurned, isConflict, nameOf } from '../status.ts';
+import { isConflict, nameOf } from '../status.ts';
 import { act, saveTyped, untilDone } from './actions.ts';
 import { Path } from './files.tsx';
 import { changedFiles, repository } from './state.ts';
@@ -176,7 +176,7 @@ export function Merge() {
 
 /** What git leaves to the person, while there is something. */
 export function Waiting() {
-  const { underway, conflicts, canContinue, summary } = repository.value!.merge;
+  const { underway, areSidesTurned, conflicts, canContinue, summary } = repository.value!.merge;
   if (!underway && !conflicts.length) return null;
   return (
     <section class="git-waiting" aria-label="Merge & conflicts">
@@ -204,9 +204,7 @@ export function Waiting() {
           </div>
         </>
       )}
-      {conflicts.length > 0 && (
-        <Conflicts paths={conflicts} ways={areSidesTurned(underway) ? PLAIN_WAYS : WAYS} />
-      )}
+      {conflicts.length > 0 && <Conflicts paths={conflicts} ways={areSidesTurned ? PLAIN_WAYS : WAYS} />}
     </section>
   );
 }

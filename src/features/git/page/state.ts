@@ -50,6 +50,7 @@ export const lookAgain = (): void => void refreshGitStatus().catch(() => {});
 
 const NO_MERGE = {
   mergeInProgress: false,
+  areSidesTurned: false,
   conflicts: [],
   canContinue: false,
   summary: 'No merge in progress',
