@@ -35,6 +35,8 @@ test.each([
   [wrapped(chat('Done')), false],
   ['```js\nconst a = {\n```', false],
   ['Like this:\n\n```js\nconst a = 1;\nconst b', true],
+  ['1. ```sh\n   npm test\n   ```\n2. Done', false],
+  ['Run this:\n```npm test```', false],
 ])('%j breaks off: %j', (text, isSo) => {
   expect(breaksOff(text)).toBe(isSo);
 });

@@ -77,7 +77,7 @@ const PROTOCOL =
 
 /** Whether the reply ends in the middle of its protocol, or of some code. */
 export function breaksOff(reply: string): boolean {
-  if ((reply.match(/^[^\S\n]*```/gm) ?? []).length % 2) return true;
+  if (/^[^\S\n]*```/m.test(reply.replace(/```[\s\S]*?```/g, ''))) return true;
   const start = reply.search(PROTOCOL);
   return start >= 0 && firstBalancedObject(reply.slice(start)) === null;
 }
