@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
@@ -16,6 +16,8 @@ beforeAll(async () => {
     'plan.md': 'Build the shop\n',
     'payroll.csv': 'Hilde;41000\n',
   });
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: true });
   await button('Toggle AI panel').click();
 });
 afterAll(async () => {
@@ -45,8 +47,6 @@ test('a file that was opened since the prompt stays here, and one that was on sh
 });
 
 test('the agent rewrites nothing that it has not seen, and gets what it names with a click', async () => {
-  const { changeSettings } = await import('../preferences/page/settings.ts');
-  changeSettings({ aiAutoApplyActions: true });
   const compose = 'services:\n  db:\n    image: postgres\n';
   await app.openProject('site', {
     'a.js': 'a()\n',
@@ -69,4 +69,18 @@ test('the agent rewrites nothing that it has not seen, and gets what it names wi
   expect(first).not.toContain('postgres');
   expect(second).toContain('postgres');
   expect(second).not.toContain('Dear Hilde');
+});
+
+test('what a command has shown to the agent it has seen', async () => {
+  await app.openProject('second', { 'a.js': 'a()\n', 'deploy.yml': 'image: one\n' });
+  const content = 'image: two\n';
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun('cat deploy.yml')));
+  platform.script(
+    'sorvik/ai-chat-terminal-resume',
+    stream(final('Done.', { type: 'write_full_file', path: 'deploy.yml', content })),
+  );
+  await ask('Deploy the next image');
+  await button('OK').click();
+  await expect.poll(() => readFileSync(join(app.home.folder, 'second/deploy.yml'), 'utf8')).toBe(content);
 });

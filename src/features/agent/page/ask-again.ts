@@ -47,5 +47,5 @@ export async function askForActions(
   const answer = await desktopIDE.aiChat(request, signal);
   if (!answer.ok) throw new Error(answer.message);
   if (answer.latency_notice) showLatencyNotice(answer.latency_notice);
-  return run.given.root(readActions(answer.actions).filter(isAiFileMutationAction));
+  return run.rooted(readActions(answer.actions).filter(isAiFileMutationAction));
 }

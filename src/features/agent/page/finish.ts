@@ -35,7 +35,7 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   const words = wordsOf(event, run.turn.raw.peek());
   run.stopListening();
   run.actions = event.actions.filter(isAiFileMutationAction);
-  run.actions = await run.given.root(run.actions);
+  run.actions = await run.rooted(run.actions);
   const finding = await findChanges(run, words).catch(
     (): Finding => ({ changes: run.openActions, isUnfit: false, end: 'there' }),
   );

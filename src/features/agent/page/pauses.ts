@@ -39,7 +39,7 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
   const request = { terminal_id: id, command };
   run.pending = pendingActions;
-  run.pending = await run.given.root(pendingActions);
+  run.pending = await run.rooted(pendingActions);
   const shown = command.trim() || '(command not shown)';
   const resume = (answer: object) => {
     if (!run.isActive) return;

@@ -241,6 +241,11 @@ export class Run {
     return this.turn.batches.peek().some(({ actions }) => holds(actions, action));
   }
 
+  /** Its changes, each with the text that it was made from. */
+  rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
+    return this.given.root(actions, this.log.map(({ output }) => output ?? '').join('\n'));
+  }
+
   /** What it would still like to change: what it has sent at its end, and what was held back before a command. */
   get openActions(): FileActionRecord[] {
     const heldBack = this.pending.filter((action) => !holds(this.actions, action));

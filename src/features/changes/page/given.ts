@@ -26,9 +26,9 @@ onEdited((document) => keep(document, document.savedText));
 
 const keyOf = (path: string): string => documentAt(path)?.path ?? path;
 
-function losesLines(before: string, after: string): boolean {
+function losesLines(before: string, after: string, seen: string): boolean {
   const left = new Set(linesOf(after));
-  return linesOf(before).some((line) => line.trim() && !left.has(line));
+  return linesOf(before).some((line) => line.trim() && !left.has(line) && !seen.includes(line.trim()));
 }
 
 export class GivenTexts {
@@ -61,8 +61,8 @@ export class GivenTexts {
     this.show(texts);
   }
 
-  /** Its changes, each with the text that it was made from. */
-  async root(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
+  /** Its changes, each with the text that it was made from. It has also read what its commands have `printed`. */
+  async root(actions: readonly FileActionRecord[], printed = ''): Promise<FileActionRecord[]> {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
@@ -71,7 +71,7 @@ export class GivenTexts {
       const seen = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
       const isSeen = texts.has(path) || this.#texts.has(keyOf(path)) || !this.#isTold;
       const isWhole = writesWhole(sent) || sent.full_file === true;
-      const isBlind = isWhole && !isSeen && losesLines(seen ?? '', sent.content ?? '');
+      const isBlind = isWhole && !isSeen && losesLines(seen ?? '', sent.content ?? '', printed);
       const { action, text } = texts.has(path)
         ? { action: sent, text: seen }
         : this.#withoutTyped(sent, seen);
