@@ -23,28 +23,32 @@ export function filesNamedIn(said: string, folder: string, paths: readonly strin
     if (others) others.push(path);
     else alike.set(name, [path]);
   }
-  const named = [...alike].flatMap(([name, those]) =>
-    foldersBefore(name, text).flatMap((folders) => {
+  const named = [...alike].flatMap(([name, paths]) => {
+    const found = foldersBefore(name, text);
+    if (!found.size) return [];
+    const those = paths.map((path) => ({ path, place: relativePath(folder, path).toLowerCase() }));
+    return [...found].flatMap((folders) => {
       const end = folders + name;
-      const placeOf = (path: string) => relativePath(folder, path).toLowerCase();
-      const exact = those.filter((path) => placeOf(path) === end);
+      const exact = those.filter(({ place }) => place === end);
       if (exact.length) return exact;
       // Of a folder "Shop 2" only the last word may have been found.
-      const meant = those.filter((path) => /[/ ]$/.test(placeOf(path).slice(0, -end.length)));
-      return folders || meant.length === 1 ? meant.filter((path) => placeOf(path).endsWith(end)) : [];
-    }),
-  );
-  return new Set(named);
+      const meant = those.filter(
+        ({ place }) => place.endsWith(end) && /[/ ]$/.test(place.slice(0, -end.length)),
+      );
+      return folders || meant.length === 1 ? meant : [];
+    });
+  });
+  return new Set(named.map(({ path }) => path));
 }
 
-/** For each place where the name stands as a whole; "release-notes.md" is another than "notes.md". */
-function foldersBefore(name: string, text: string): string[] {
-  const found: string[] = [];
+/** What stands before the name, wherever that stands as a whole; "release-notes.md" is another than "notes.md". */
+function foldersBefore(name: string, text: string): ReadonlySet<string> {
+  const found = new Set<string>();
   for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
     const [before = ''] = BEFORE.exec(text.slice(Math.max(0, at - 300), at)) ?? [];
     const folders = before.replace(/^(?:\.{0,2}\/)+/, '');
     if ((!folders || folders.endsWith('/')) && !GOES_ON.test(text.slice(at + name.length)))
-      found.push(folders);
+      found.add(folders);
   }
   return found;
 }
