@@ -144,7 +144,8 @@ test('what somebody has taken back is found no more, also while the index still 
   // It cannot follow.
   platform.script(EMBED, json({ error: 'Busy' }, 503));
   write({ 'late.py': 'late()' });
-  await desktopIDE.listFolderTree(folderPath);
+  const listed = async () => JSON.stringify(await desktopIDE.listFolderTree(folderPath));
+  await eventually(async () => (await listed()).includes('late.py'), 'the new file');
   const told = await hits();
   expect(told).toContain('ward()');
   expect(told).not.toContain('name: Hilde');
