@@ -264,17 +264,25 @@ test("a page of the project's server loads again once a file was saved, where no
     const before = sent.length;
     await save();
     await expect.poll(() => sent.length).toBe(before + 1);
+    await loaded('/plain');
 
-    // It hears of changes by itself, or would send again what somebody has entered.
-    await visit(`${at}/live`);
-    await loaded('/live');
-    await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('live');
     const stays = async () => {
       const known = sent.length;
       await save();
       await page.waitForTimeout(2_000);
       expect(sent.slice(known)).toEqual([]);
     };
+    // Somebody has begun to fill in the form.
+    await pointAtFrame();
+    await frame.getByRole('textbox').click();
+    await page.keyboard.type('Ada');
+    await stays();
+    expect(await frame.getByRole('textbox').inputValue()).toBe('Ada');
+
+    // It hears of changes by itself, or would send again what somebody has entered.
+    await visit(`${at}/live`);
+    await loaded('/live');
+    await expect.poll(() => page.locator('.preview-foot').textContent()).toContain('live');
     await stays();
     await pointAtFrame();
     await frame.getByRole('button').click();

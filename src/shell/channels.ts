@@ -18,7 +18,7 @@ export const shellChannels = {
   loadWebView: request<{ readonly view: string; readonly address: string }>('ide:load-web-view', 'as is'),
   /**
    * False where the page has to load the address again itself. `unasked`, it stays as it is where it hears of changes by itself,
-   * where somebody writes in it, and where it came with a form: that would be sent again.
+   * where somebody has written in it, and where it came with a form: that would be sent again.
    */
   reloadWebView: request<
     { readonly view: string; readonly unasked: boolean },

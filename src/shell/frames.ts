@@ -148,7 +148,9 @@ export function watchFrames(pipe: Pipe): Frames {
       if (known.isLed) void pipe.send('Page.resetNavigationHistory', undefined, known.around).catch(() => {});
       known.isLed = false;
       void besidePage(pipe, frame.id, session)
-        .then((evaluate) => Promise.all([files.hearPress(evaluate), evaluate(passChords(known.sign))]))
+        .then((evaluate) =>
+          Promise.all([files.hearPress(evaluate), evaluate(passChords(known.sign)), evaluate(NOTE_ENTERED)]),
+        )
         .catch(() => {});
       // While a page is on its way, the engine takes this too late for what that loads first.
       const cacheDisabled = IN_TURNS.test(new URL(address).hostname);
@@ -209,12 +211,15 @@ export function watchFrames(pipe: Pipe): Frames {
       void pipe.send('Page.navigate', { frameId, url }, session).catch(() => {});
     },
     async reload(session, name, unasked = false) {
-      const [, frame] = find(session, name) ?? [];
-      if (!frame?.session || !frame.page) return false;
-      if (unasked && (frame.isSent || frame.isOnLine)) return true;
+      const [frameId, frame] = find(session, name) ?? [];
+      if (!frameId || !frame?.session || !frame.page) return false;
+      if (unasked) {
+        if (frame.isSent || frame.isOnLine) return true;
+        const evaluate = await besidePage(pipe, frameId, frame.session);
+        if (await evaluate('holdsEntered()')) return true;
+      }
       void endLoop(pipe, frame);
-      const expression = `${unasked && IS_WRITTEN_IN} || location.reload()`;
-      await pipe.send('Runtime.evaluate', { expression }, frame.session);
+      await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
       return true;
     },
   };
@@ -253,8 +258,14 @@ async function besidePage(pipe: Pipe, frameId: string, session: string) {
   };
 }
 
-const IS_WRITTEN_IN =
-  "(document.hasFocus() && document.activeElement?.matches('input, textarea, select, [contenteditable]'))";
+/** Lets one ask beside the page whether that holds what somebody has entered, or is about to: it would be lost. */
+const NOTE_ENTERED = `(() => {
+  const fields = new Set();
+  addEventListener('input', ({ target }) => fields.add(target), { capture: true });
+  globalThis.holdsEntered = () =>
+    (document.hasFocus() && document.activeElement?.matches('input, textarea, select, [contenteditable]')) ||
+    [...fields].some((field) => field.isConnected && (field.value || field.textContent));
+})()`;
 
 /** Hosts of this machine, where one project's server follows the other: what was kept of the one would show in the other. */
 const IN_TURNS = /^(?:(?:.+\.)?localhost\.?|[\d.]+|\[.+\])$/;
