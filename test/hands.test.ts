@@ -552,6 +552,13 @@ test('the Edit menu cuts and pastes where the keyboard is', async () => {
   await press('Control+Home');
   await choose('Paste');
   await expect.poll(() => editor().innerText()).toMatch(/^moved\shere\s/);
+
+  await app.page.evaluate(() => navigator.clipboard.writeText(''));
+  await prompt().fill('stays');
+  await choose('Select All');
+  await choose('Paste');
+  await app.page.getByText('There is no text to paste').waitFor();
+  expect(await prompt().inputValue()).toBe('stays');
 });
 
 test('a text that one types at a question answers nothing', async () => {

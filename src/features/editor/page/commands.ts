@@ -175,6 +175,8 @@ function editInPlace(step: keyof typeof IN_EDITORS): void {
 async function paste(): Promise<void> {
   const place = document.activeElement;
   const text = await readClipboard();
+  // What is selected would go for nothing.
+  if (!text) return showStatus('There is no text to paste');
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
   const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
