@@ -213,12 +213,12 @@ export function watchFrames(pipe: Pipe): Frames {
     async reload(session, name, unasked = false) {
       const [frameId, frame] = find(session, name) ?? [];
       if (!frameId || !frame?.session || !frame.page) return false;
+      if (unasked && (frame.isSent || frame.isOnLine)) return true;
+      void endLoop(pipe, frame);
       if (unasked) {
-        if (frame.isSent || frame.isOnLine) return true;
         const evaluate = await besidePage(pipe, frameId, frame.session);
         if (await evaluate('holdsEntered()')) return true;
       }
-      void endLoop(pipe, frame);
       await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
       return true;
     },
