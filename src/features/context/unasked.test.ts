@@ -83,4 +83,8 @@ test('what a command has shown to the agent it has seen', async () => {
   await ask('Deploy the next image');
   await button('OK').click();
   await expect.poll(() => readFileSync(join(app.home.folder, 'second/deploy.yml'), 'utf8')).toBe(content);
+  // It has all that it needs. The next prompt waits until that is said.
+  await ask('Thanks');
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
+  expect(await button('Ask again with deploy.yml').count()).toBe(0);
 });

@@ -17,14 +17,15 @@ import type { Run } from './run.ts';
 const MOST_OFFERED = 5;
 
 /** Whether there are any. */
-export async function offerKeptTexts({ turn, order, errand, actions }: Run, reply: string): Promise<boolean> {
+export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> {
+  const { turn, order, errand, actions } = run;
   const root = folder.peek();
   const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const said = [reply, ...actions.map(({ path }) => path)].join('\n');
   const wanted = new Set([...filesNamedIn(said, root, files), ...textsMeantBy(order)]);
-  const missed = [...wanted].filter(
-    (path) => !errand.shown.has(path) && !isBlockedPath(relativePath(root, path)),
-  );
+  // What it has changed it knew well enough.
+  const known = new Set([...errand.shown, ...run.changedPaths]);
+  const missed = [...wanted].filter((path) => !known.has(path) && !isBlockedPath(relativePath(root, path)));
   const answers = await Promise.all(missed.map((path) => desktopIDE.goesUnasked({ path })));
   const kept = missed.filter((_, at) => answers[at]!.ok && !answers[at]!.isFree).slice(0, MOST_OFFERED);
   if (!kept.length) return false;
