@@ -136,9 +136,9 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
   });
 }
 
-/** "cart.js", else "cart copy.js", "cart copy 2.js". */
+/** "cart.js", else "cart copy.js", "cart copy 2.js". A folder "v1.2" has no ending. */
 function freePathFor(from: string, folder: string): string {
-  const { name, ext } = parse(from);
+  const { name, ext } = entryAt(from)?.isDirectory() ? { name: basename(from), ext: '' } : parse(from);
   const names = (times: number) => (times ? `${name} copy${times > 1 ? ` ${times}` : ''}${ext}` : name + ext);
   let times = 0;
   while (entryAt(join(folder, names(times)))) times++;

@@ -276,8 +276,9 @@ describe('entries', () => {
       desktopIDE.copyEntry({ targetPath: at(name), parentPath });
     expect(await copy('a.txt', at('sub'))).toEqual({ ok: true, fullPath: at('sub/a.txt') });
     expect(await copy('a.txt', at('sub'))).toEqual({ ok: true, fullPath: at('sub/a copy.txt') });
-    expect(await copy('sub', folder)).toEqual({ ok: true, fullPath: at('sub copy') });
-    expect(readFileSync(at('sub copy/deep/b.txt'), 'utf8')).toBe('b');
+    write('v1.2/deep/b.txt', 'b');
+    expect(await copy('v1.2', folder)).toEqual({ ok: true, fullPath: at('v1.2 copy') });
+    expect(readFileSync(at('v1.2 copy/deep/b.txt'), 'utf8')).toBe('b');
     expect((await copy('a.txt', home)).ok).toBe(false);
     const move = (parentPath: string) =>
       desktopIDE.renameEntry({ targetPath: at('a.txt'), newName: 'a.txt', parentPath });
