@@ -88,3 +88,18 @@ test('what a command has shown to the agent it has seen', async () => {
   await expect.poll(() => platform.requests(TURN).length).toBe(2);
   expect(await button('Ask again with deploy.yml').count()).toBe(0);
 });
+
+test('an offer below an earlier reply asks for that one again', async () => {
+  await app.openProject('letters', { 'june.txt': 'Dear Hilde' });
+  platform.reset();
+  const sent = () => platform.requests(TURN).map(({ body }) => JSON.stringify(body));
+  await ask('What did I do in spring?');
+  await button('Ask again with all texts').waitFor();
+  await expect.poll(() => sent().length).toBe(1);
+  await ask('Thank you very much');
+  await expect.poll(() => sent().length).toBe(2);
+  await button('Send').waitFor();
+  await button('Ask again with all texts').click();
+  await expect.poll(() => sent().length).toBe(3);
+  expect(sent()[2]).toContain('"message":"What did I do in spring?');
+});

@@ -23,7 +23,7 @@ function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
 interface Again {
   readonly turn: Turn;
   /** What goes along with it this time, by absolute path. */
-  readonly shown: readonly string[];
+  readonly shown?: readonly string[];
 }
 
 /** The last prompt, if nothing else is said. */

@@ -125,7 +125,7 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
   // Where no code lies, the agent has seen nothing.
   if (isPersonal && news.some(([, why]) => why === 'unasked'))
-    offerAllTexts(run.turn, () => runCommand('regenerate'));
+    offerAllTexts(run.turn, () => runCommand('regenerate', { turn: run.turn }));
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 
