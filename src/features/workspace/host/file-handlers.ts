@@ -93,7 +93,8 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
   handle(fileChannels.createEntry, (request) => ({ fullPath: createEntry(request) }));
 
   handle(fileChannels.renameEntry, ({ targetPath, newName, parentPath }) => {
-    const name = newName?.trim();
+    // Nobody has typed the name of what is moved.
+    const name = parentPath ? newName : newName?.trim();
     if (!targetPath || !name) throw new Refusal('Missing target or new name');
     if (/[\\/\0]/.test(name) || name === '.' || name === '..') throw new Refusal('Invalid name');
     const from = resolve(targetPath);

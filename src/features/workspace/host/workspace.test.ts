@@ -286,6 +286,9 @@ describe('entries', () => {
     expect((await move(home)).ok).toBe(false);
     expect((await move(at('sub/deep'))).ok).toBe(true);
     expect(existsSync(at('a.txt'))).toBe(false);
+    write(' blanks ', 'a');
+    const request = { targetPath: at(' blanks '), newName: ' blanks ', parentPath: at('sub') };
+    expect(await desktopIDE.renameEntry(request)).toEqual({ ok: true, fullPath: at('sub/ blanks ') });
   });
 
   it('deletes a folder with everything in it, and a link without what it points to', async () => {
