@@ -104,7 +104,10 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     return files.length === 1 && madeNew.includes(titleOf(files[0]!)) ? [] : files;
   });
 
-  return changes.map(({ action, place, isNew }) => {
+  const linesAfter = changes.map(({ action }) => wordsByLine(textAfter(action)));
+  const allAfter = new Set(linesAfter.flat());
+
+  return changes.map(({ action, place, isNew }, at) => {
     const refusal = whyRefused(action, place, asked);
     if (refusal || place === null) return { why: refusal, isRefusal: true };
     const ban = ruledOut.get(place);
@@ -127,7 +130,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     // What counts in lists of what is left out is judged above.
     if (action.meta?.isBlind && !LEAVES_OUT.test(place))
       return { why: 'would take away lines that the agent has not seen', isDoubt: true };
-    if (losesMost(action, changes)) return { why: LOSES_MOST, isDoubt: true, isForAll: true };
+    if (losesMost(action, linesAfter[at]!, allAfter))
+      return { why: LOSES_MOST, isDoubt: true, isForAll: true };
     if (isSpokenOf(place)) return undefined;
     const isDeletion = action.type === 'delete_file' && deleted.length > 1;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
@@ -140,12 +144,15 @@ const LOSES_MOST = 'would lose most of its lines';
 const MANY_LINES = 20;
 
 /** Agents write "the rest stays as it is" where that rest would have to stand. What has gone to another file is still there. */
-function losesMost(action: FileActionRecord, changes: readonly Change[]): boolean {
+function losesMost(
+  action: FileActionRecord,
+  after: readonly string[],
+  allAfter: ReadonlySet<string>,
+): boolean {
   const before = action.type === 'delete_file' ? [] : wordsByLine(action.meta?.base);
   const isMost = (count: number) => count * 2 > before.length;
-  if (before.length < MANY_LINES || isMost(wordsByLine(textAfter(action)).length)) return false;
-  const said = new Set(changes.flatMap(({ action }) => wordsByLine(textAfter(action))));
-  return isMost(before.filter((line) => !said.has(line)).length);
+  if (before.length < MANY_LINES || isMost(after.length)) return false;
+  return isMost(before.filter((line) => !allAfter.has(line)).length);
 }
 
 const textAfter = (action: FileActionRecord): string =>
