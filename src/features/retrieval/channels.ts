@@ -46,8 +46,6 @@ export interface CodebaseBundle {
   readonly files: readonly string[];
   /** Not all files fit. */
   readonly truncated: boolean;
-  /** How many texts would have to be shown or named first. */
-  readonly heldBack: number;
 }
 
 export const retrievalChannels = {

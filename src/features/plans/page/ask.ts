@@ -22,6 +22,7 @@ import { readWish } from '../../prompt/wish.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
 import type { PlanAnswer, PlanRequest } from '../channels.ts';
 import { hashOf } from './hash.ts';
 import { addPlanTurn, isOnDisk, keepPlan, rememberBundle, sentBundle, takePlan, tellPlan } from './plan.ts';
@@ -80,7 +81,9 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   showStatus('Planning…', 0);
   const answer = await ask(message, text, signal);
   turn.log.value = [sentStep('Sent with your prompt', bundle.files)];
-  if (bundle.heldBack) offerAllTexts(turn, () => runComposerAgent(message));
+  // Where no code lies, it has seen nothing.
+  if (!bundle.files?.length && workspaceFiles.peek().length)
+    offerAllTexts(turn, () => runComposerAgent(message));
   if (!answer.ok) throw new Error(answer.message || 'The plan could not be made. Try again.');
   const reply = recordOf(answer.result);
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);

@@ -184,11 +184,7 @@ export const jobs = {
     return buildProjectIndexMapText(basename(workspace), placesIn(workspace, paths), omitted);
   },
 
-  bundleProject: (
-    workspace: string,
-    paths: readonly string[],
-    most: number,
-  ): Omit<CodebaseBundle, 'heldBack'> =>
+  bundleProject: (workspace: string, paths: readonly string[], most: number): CodebaseBundle =>
     buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) => readText(workspace, path)),
 };
 

@@ -35,7 +35,7 @@ export function buildComposerCodebaseBundleString(
   paths: readonly string[],
   most: number,
   read: (path: string) => string | undefined,
-): Omit<CodebaseBundle, 'heldBack'> {
+): CodebaseBundle {
   const files: string[] = [];
   const texts: string[] = [];
   let length = 0;

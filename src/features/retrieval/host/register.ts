@@ -10,7 +10,7 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../workspace/host/text-files.ts';
-import { goingAlong, isPersonal } from '../../workspace/host/unasked.ts';
+import { isPersonal } from '../../workspace/host/unasked.ts';
 import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { PROJECT_INDEX_MAX_FILES } from './project-text.ts';
@@ -70,9 +70,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
         );
       }
       const shown = await collectShownFiles(workspace, prompt);
-      const bundle = await work('bundleProject', workspace, shown, config.composerBundleMaxChars);
-      const { paths } = await collectFilesForSearch(workspace);
-      return { ...bundle, heldBack: paths.length - goingAlong(paths, prompt).length };
+      return work('bundleProject', workspace, shown, config.composerBundleMaxChars);
     },
     'The files of this folder could not be read',
   );
