@@ -437,11 +437,11 @@ describe.skipIf(!program)('in the real window', () => {
     await engine.send('Target.setDiscoverTargets', { discover: true });
     const page = app.page.frameLocator('.preview iframe');
     await page.getByRole('button', { name: 'Play' }).click();
-    await expect.poll(() => called('^Quorvia')).toBe(2);
-    expect(called('^Quorvia$')).toBe(1);
+    await expect.poll(() => called('Quorvia')).toBe(2);
+    expect(called('Quorvia$')).toBe(1);
     await page.getByRole('button', { name: 'Cheat' }).click();
     await expect.poll(() => closed).toHaveLength(1);
-    expect(called('^Quorvia$')).toBe(1);
+    expect(called('Quorvia$')).toBe(1);
     for (const opened of app.page.context().pages().slice(1)) await opened.close();
     press('ctrl+shift+v');
   });
