@@ -316,16 +316,19 @@ test('Enter takes a property with its colon and an attribute with its quotation 
   const { keyboard } = app.page;
   await open('a.css');
   await click();
-  await keyboard.type('a {\ndisp', { delay: 50 });
+  // The list is made for the text as it is now, and goes on with what one types.
+  await keyboard.type('a {\nd', { delay: 50 });
   await app.page.locator('.suggest-widget.visible').waitFor();
+  await keyboard.type('isp', { delay: 50 });
   await keyboard.press('Enter');
   await keyboard.type('flex');
   await expect.poll(lines).toContain('display: flex;');
 
   await open('a.html');
   await click();
-  await keyboard.type('<p cla', { delay: 50 });
+  await keyboard.type('<p c', { delay: 50 });
   await app.page.locator('.suggest-widget.visible').waitFor();
+  await keyboard.type('la', { delay: 50 });
   await keyboard.press('Enter');
   await keyboard.type('hero');
   await expect.poll(lines).toContain('<p class="hero"');
