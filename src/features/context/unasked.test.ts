@@ -91,6 +91,10 @@ test('what a command has shown to the agent it has seen', async () => {
 
 test('an offer below an earlier reply asks for that one again', async () => {
   await app.openProject('letters', { 'june.txt': 'Dear Hilde' });
+  const tree = await import('../workspace/page/tree.ts');
+  // The host may still read the folder.
+  const isKnown = () => tree.refreshTree().then(() => tree.isPersonal);
+  await expect.poll(isKnown).toBe(true);
   platform.reset();
   const sent = () => platform.requests(TURN).map(({ body }) => JSON.stringify(body));
   await ask('What did I do in spring?');

@@ -37,11 +37,13 @@ export function weightOf(name: string): Weight | undefined {
     .replace(/([a-z])(\d+)$/, '$1 $2')
     .trim()
     .replace(VARIANT, '');
-  const weight = WEIGHTS.find(([names]) => names.test(words))?.[1];
+  const weight =
+    WEIGHTS.find(([names]) => names.test(words))?.[1] ??
+    (/(?:^| )key$/.test(words) && !/public/.test(words) ? 'random' : undefined);
   if (!SETTING.test(name) || weight === 'any') return weight;
   // `GIT_ASKPASS` and `GOAUTH` name programs.
   if (/(?:token|(?<!ask)pass|(?<!^go)auth)$/.test(words)) return 'mixed';
-  return weight ?? (/(?:^| )key$/.test(words) && !/public/.test(words) ? 'random' : undefined);
+  return weight;
 }
 
 /** Whether what goes by this name is kept to oneself, whatever it is. */

@@ -8,16 +8,19 @@ import { dataUrlToParts } from '../../composer/images.ts';
 import { promptText } from '../../composer/page/composer.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
+import { viewInPlace } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildQuickPrompt, type QuickPrompt } from '../../suggestions/suggestions.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
+import { basename } from '../../workspace/paths.ts';
 import { isRunning } from './run.ts';
 import { send } from './send.ts';
 
 function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
   setAssistantPanelOpen(true);
-  return send(buildQuickPrompt(mode, currentDocument.peek()?.name ?? 'current file'), { fromQueue: true });
+  const name = basename(viewInPlace()?.file?.peek() ?? '') || currentDocument.peek()?.name;
+  return send(buildQuickPrompt(mode, name ?? 'current file'), { fromQueue: true });
 }
 
 interface Again {

@@ -164,7 +164,7 @@ async function contextOfOutput(
   { kind, hasFailed, targetPath }: OutputSubject,
   about: ContextRun,
 ): Promise<AiContextPayload> {
-  const draft = startDraft(run.prompt, about);
+  const draft = startDraft(run.prompt, about, run.order);
   Object.assign(draft.context, minimalContext(run));
   const target = targetPath || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], MOST_OF_TARGET);

@@ -99,7 +99,7 @@ function addFrame({ context, run }: Draft): void {
 
 async function addLikelyFiles({ prompt, context, addFiles }: Draft): Promise<void> {
   const { targets, paths } = likelyFiles(prompt);
-  if (targets) context.inferred_targets = targets;
+  if (targets && !isPersonal) context.inferred_targets = targets;
   await addFiles(paths, undefined, MOST_LIKELY_FILES);
 }
 

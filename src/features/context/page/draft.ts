@@ -1,7 +1,7 @@
 /** The context of one request while it grows. */
 import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { withoutPasted } from '../../composer/page/pasted.ts';
+import { wantedIn } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
@@ -83,7 +83,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  for (const path of filesNamedIn(withoutPasted(order), folder.peek(), known)) run.audit.shown.add(path);
+  for (const path of filesNamedIn(wantedIn(order), folder.peek(), known)) run.audit.shown.add(path);
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);

@@ -136,7 +136,9 @@ async function addFolder(draft: Draft, path: string): Promise<void> {
     .slice(0, MOST_LISTED);
   const listed = (draft.context.mentioned_folders as object[] | undefined) ?? [];
   draft.context.mentioned_folders = [...listed, { path, listing: files.map(nameOf) }];
-  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), 25_000, MOST_FROM_FOLDER, true);
+  // As the menu writes it; "@Data" and "@Test" are words of code.
+  const isMeant = draft.order.includes(`@${path}/`);
+  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), 25_000, MOST_FROM_FOLDER, isMeant);
 }
 
 /** The menu offers what the open tabs declare; the search index, where there is one, knows more. */

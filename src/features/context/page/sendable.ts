@@ -8,8 +8,10 @@ import {
   documentAt,
   type OpenDocument,
   shownDocuments,
+  shownIn,
   unsavedElsewhere,
 } from '../../editor/page/documents.ts';
+import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
@@ -19,7 +21,11 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
 /** What the person has in front of them now, by path. */
-export const inFront = (): Set<string> => new Set(shownDocuments.peek().map(({ path }) => path));
+export function inFront(): Set<string> {
+  const isCovered = openOne(documentViews.peek())?.file !== undefined;
+  const shown = isCovered ? [shownIn.secondary.peek()] : shownDocuments.peek();
+  return new Set(shown.flatMap((document) => document?.path ?? []));
+}
 
 /** All but programs the person has to show or name first, and what git leaves out, too. */
 async function staysUnasked(path: string): Promise<boolean> {

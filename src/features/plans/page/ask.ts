@@ -13,7 +13,7 @@ import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { sentStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
-import { withoutPasted } from '../../composer/page/pasted.ts';
+import { wantedIn } from '../../composer/page/pasted.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
@@ -72,7 +72,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   const isFree = freeFromNow();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
-  const bundle = await desktopIDE.buildComposerBundle({ prompt: withoutPasted(message) }, signal);
+  const bundle = await desktopIDE.buildComposerBundle({ prompt: wantedIn(message) }, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
   const audit = createAudit();
   const text = scrubText(bundle.text, audit);

@@ -1,0 +1,79 @@
+/** Texts that nobody has shown or allowed, however their names got into a prompt. */
+import { join } from 'node:path';
+import { signal } from '@preact/signals';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { final, stream, TURN } from '../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
+
+let platform: Platform;
+let app: Workbench;
+beforeAll(async () => {
+  platform = await startPlatform();
+  app = await openWorkbench({ platform });
+  await app.openProject('club', {
+    'a.js': 'export const a = 1;\n',
+    'members.csv': 'Hilde;41000\n',
+    'data/clients.csv': 'Hilde;41000\n',
+  });
+  await button('Toggle AI panel').click();
+});
+beforeEach(() => platform.reset());
+afterAll(async () => {
+  await app.close();
+  await platform.close();
+});
+
+test.each([
+  ['Write an import for CSV. Do not read members.csv, it is confidential', false],
+  ['Never send members.csv anywhere. Add an import', false],
+  ['Add an import, but leave members.csv, data/clients.csv alone', false],
+  ['Use @Data for the class', false],
+  ['Look at @data/ and tell me the columns', true],
+  ['Which columns does members.csv have?', true],
+  ['Why is members.csv not read?', true],
+])('%s: %s', async (prompt, isSent) => {
+  platform.script(TURN, stream(final('Well.')));
+  await ask(prompt);
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(isSent);
+  await button('Send').waitFor();
+});
+
+test('what a program has said names no file for the turns that follow', async () => {
+  const { send } = await import('../agent/page/send.ts');
+  platform.script(
+    TURN,
+    stream(final('Here.', { type: 'write_full_file', path: 'b.js', content: 'export function b(a { }\n' })),
+    stream(final('Corrected.')),
+  );
+  const subject = {
+    kind: 'run',
+    state: 'ended',
+    hasFailed: true,
+    runtime: 'node',
+    targetPath: join(app.home.folder, 'club/a.js'),
+    exitCode: 1,
+  } as const;
+  await send('It failed:\nError: members.csv has no header', { fromQueue: true, subject });
+  await expect.poll(() => platform.requests(TURN).length, { timeout: 15_000 }).toBe(2);
+  expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
+});
+
+test('a text that stands behind the difference of another file is not in front', async () => {
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  const { addDocumentView } = await import('../workbench/page/places.ts');
+  await openFileByPath(join(app.home.folder, 'club/members.csv'));
+  const isOpen = signal(true);
+  const over = { view: () => null, file: signal('a.js'), showText() {} };
+  addDocumentView({ id: 'over', label: 'Over it', order: 1, isOpen, ...over });
+  for (const isCovered of [true, false]) {
+    isOpen.value = isCovered;
+    platform.reset();
+    platform.script(TURN, stream(final('Well.')));
+    await ask('What has changed here?');
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(!isCovered);
+    await button('Send').waitFor();
+  }
+});
