@@ -124,8 +124,3 @@ export function isCode(path: string): boolean {
   const name = basename(path).toLowerCase();
   return !TEXTS.has(detectLanguage(name)) || MANIFESTS.test(name);
 }
-
-const ROWS = /\.(?:[ct]sv|xlsx?|sql|sqlite3?|db|mdb|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb)$/i;
-
-/** Whether a file of this name is likely to hold customers, measurements or messages, one after the other. */
-export const holdsRows = (path: string): boolean => ROWS.test(path);

@@ -78,7 +78,7 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
   );
   expect(notes).toContain('Included requirements.txt');
   expect(notes!.slice(0, 2)).toEqual([
-    'Whoever gets the package can read its data: Task 2/data/books.csv',
+    'Whoever gets the package can read its data: notes.txt, years/2026.txt, Task 2/data/books.csv',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');

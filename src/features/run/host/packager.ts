@@ -13,7 +13,7 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
-import { holdsRows } from '../../workspace/language.ts';
+import { isCode } from '../../workspace/language.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
@@ -107,12 +107,19 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   };
 }
 
+const DOCUMENTS =
+  /\.(?:[ct]sv|xlsx?|ods|sql|sqlite3?|db|mdb|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb|txt|md|rtf|docx?|odt|pdf)$/i;
+
+/** A table, a letter or the like: beside a program may lie anything. */
+const isDocument = (name: string): boolean =>
+  DOCUMENTS.test(name) && !isCode(name) && !/^(?:readme|how-to-run|license|robots)\b/i.test(basename(name));
+
 /** What to look at before the package is passed on, if anything. */
 async function warningsFor(folder: string): Promise<string[]> {
   const [data, secrets]: [string[], string[]] = [[], []];
   for (const name of await readdir(folder, { recursive: true })) {
     const text = beginningOf(join(folder, name)) ?? '';
-    if (holdsRows(name)) data.push(name);
+    if (isDocument(name)) data.push(name);
     if (holdsSecret(text)) secrets.push(name);
   }
   return [...warn('read its data', data), ...warn('use the passwords and keys in it', secrets)];
