@@ -118,7 +118,10 @@ test('a double click in a text selects the word that it hits, also while the mar
   const words = page.locator('#editorArea .view-line').getByText(/^(header|footer)$/);
   await words.first().waitFor();
   for (let times = 0; times < 8; times++) {
-    const { x, y } = (await words.nth(times % 4).boundingBox())!;
+    // The component may just draw the line anew.
+    let box: { x: number; y: number } | null = null;
+    await expect.poll(async () => (box = await words.nth(times % 4).boundingBox())).not.toBeNull();
+    const { x, y } = box!;
     await page.evaluate(
       async ([clientX, clientY]) => {
         const press = (detail: number) => {

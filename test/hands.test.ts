@@ -289,6 +289,29 @@ test('Ctrl+L leads to the prompt also from there: what follows lands in no file'
 const changedBy = (change: (line: string) => string) => LINES.map(change).join('\n');
 const whole = (path: string, content: string) => ({ type: 'write_full_file', path, content });
 
+test('the Edit menu cuts and pastes where the keyboard is', async () => {
+  const choose = async (name: string) => {
+    await app.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
+    await app.page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click();
+  };
+  await openFile('old.txt');
+  await prompt().fill('moved here ');
+  await choose('Select All');
+  await choose('Cut');
+  await expect.poll(() => prompt().inputValue()).toBe('');
+  await editor().click();
+  await press('Control+Home');
+  await choose('Paste');
+  await expect.poll(() => editor().innerText()).toMatch(/^moved\shere\s/);
+
+  await app.page.evaluate(() => navigator.clipboard.writeText(''));
+  await prompt().fill('stays');
+  await choose('Select All');
+  await choose('Paste');
+  await app.page.getByText('There is no text to paste').waitFor();
+  expect(await prompt().inputValue()).toBe('stays');
+});
+
 test('what one types into a file stays when the whole text of the agent arrives for it', async () => {
   await openFile('list.txt');
   const agents = changedBy((line) => (/one|five/.test(line) ? line.toUpperCase() : line));
@@ -536,29 +559,6 @@ test('who goes to the explorer when a project opens stays there, not in the text
   await type('other.txt');
   await press('Enter');
   await shownTab('other.txt').waitFor();
-});
-
-test('the Edit menu cuts and pastes where the keyboard is', async () => {
-  const choose = async (name: string) => {
-    await app.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();
-    await app.page.getByRole('menuitem', { name: new RegExp(`^${name}`) }).click();
-  };
-  await openFile('old.txt');
-  await prompt().fill('moved here ');
-  await choose('Select All');
-  await choose('Cut');
-  await expect.poll(() => prompt().inputValue()).toBe('');
-  await editor().click();
-  await press('Control+Home');
-  await choose('Paste');
-  await expect.poll(() => editor().innerText()).toMatch(/^moved\shere\s/);
-
-  await app.page.evaluate(() => navigator.clipboard.writeText(''));
-  await prompt().fill('stays');
-  await choose('Select All');
-  await choose('Paste');
-  await app.page.getByText('There is no text to paste').waitFor();
-  expect(await prompt().inputValue()).toBe('stays');
 });
 
 test('a text that one types at a question answers nothing', async () => {

@@ -314,11 +314,19 @@ test('a bracket that begins what one writes in the place of a word closes with t
 test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;
+  /** Where the language came too late for what was typed, one asks for the list. */
+  const listed = async () => {
+    const isListed = async () => {
+      const isOpen = await app.page.locator('.suggest-widget.visible').isVisible();
+      if (!isOpen) await keyboard.press('Control+Space');
+      return isOpen;
+    };
+    await expect.poll(isListed, { interval: 2_000 }).toBe(true);
+  };
   await open('a.css');
   await click();
-  // The list is made for the text as it is now, and goes on with what one types.
   await keyboard.type('a {\nd', { delay: 50 });
-  await app.page.locator('.suggest-widget.visible').waitFor();
+  await listed();
   await keyboard.type('isp', { delay: 50 });
   await keyboard.press('Enter');
   await keyboard.type('flex');
@@ -327,7 +335,7 @@ test('Enter takes a property with its colon and an attribute with its quotation 
   await open('a.html');
   await click();
   await keyboard.type('<p c', { delay: 50 });
-  await app.page.locator('.suggest-widget.visible').waitFor();
+  await listed();
   await keyboard.type('la', { delay: 50 });
   await keyboard.press('Enter');
   await keyboard.type('hero');
