@@ -2,8 +2,13 @@ import { lineChanges } from '../editor/line-changes.ts';
 
 /** The lines (1-based) after a change of their text: what stood on them before stands on them still. */
 export function followLines(lines: readonly number[], before: string, after: string): number[] {
+  return [...new Set(lines.flatMap(followerOf(before, after)))];
+}
+
+/** The same for one line after the other: the texts are compared once. None where a line has gone. */
+export function followerOf(before: string, after: string): (line: number) => number | [] {
   const changes = lineChanges(before.split('\n'), after.split('\n'));
-  const moved = lines.flatMap((line) => {
+  return (line) => {
     let shift = 0;
     for (const { from, to, put } of changes) {
       if (line <= from) break;
@@ -12,8 +17,7 @@ export function followLines(lines: readonly number[], before: string, after: str
       shift += put.length - (to - from);
     }
     return line + shift;
-  });
-  return [...new Set(moved)];
+  };
 }
 
 /** A stretch of text that gave way to another; lines and columns begin at 1. */

@@ -22,7 +22,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
-import { followLines } from '../follow-lines.ts';
+import { followerOf, followLines } from '../follow-lines.ts';
 import { allBreakpoints } from './breakpoints.ts';
 
 // ---- the form
@@ -177,13 +177,24 @@ onEdited(({ path, savedText }) => {
     edited.value = new Map([...edited.peek(), [path, savedText]]);
 });
 
+/** For each file: a program may stand some hundred calls deep in it, and each of them shows its line. */
+const followers = new WeakMap<
+  OpenDocument,
+  { before: string; edits: number; follow: ReturnType<typeof followerOf> }
+>();
+
 /** Where a line of the program stands in its file by now. */
 export function lineNow(path: string, line: number): number {
   const before = edited.value.get(path);
   const document = documentAt(path);
   if (before === undefined || !document) return line;
-  void document.edits.value;
-  return followLines([line], before, document.read())[0] ?? line;
+  const edits = document.edits.value;
+  let known = followers.get(document);
+  if (known?.before !== before || known.edits !== edits) {
+    known = { before, edits, follow: followerOf(before, document.read()) };
+    followers.set(document, known);
+  }
+  return [known.follow(line)].flat()[0] ?? line;
 }
 
 /** Breakpoints by the lines of the program; it has none that were typed since. */
