@@ -142,14 +142,19 @@ export interface MayAsk {
   readonly asks?: { readonly folder: string; readonly id: string; readonly programs: readonly GitProgram[] };
 }
 
+/** New files that may hold secrets: they are staged only one by one. */
+interface Staged {
+  readonly left?: readonly string[];
+}
+
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
   getGitStatus: request<void, { status: string; root: string } & MayHaveNone>('ide:get-git-status'),
   getGitFiles: request<void, { files: GitChangedFile[] }>('ide:get-git-files'),
   gitInit: request<void, { already?: boolean }>('ide:git-init'),
-  gitStageFile: request<OneFile>('ide:git-stage-file', 'or empty'),
-  gitStageAll: request('ide:git-stage-all'),
+  gitStageFile: request<OneFile, Staged>('ide:git-stage-file', 'or empty'),
+  gitStageAll: request<void, Staged>('ide:git-stage-all'),
   gitUnstageFile: request<OneFile>('ide:git-unstage-file', 'or empty'),
   gitUnstageAll: request('ide:git-unstage-all'),
   gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),

@@ -405,3 +405,18 @@ test('the agent is told of the open folder alone, wherever its repository begins
   expect(told.map((all) => JSON.stringify(all).match(/diary|notes|\+two/g)?.length)).toEqual([10, 1]);
   expect(told[1]).toMatchObject({ status: ' M lib/a.js', recentMessages: ['Begin'] });
 });
+
+test('new files of secrets are staged by name alone, and named when all else is', async () => {
+  const { ide, write, statuses } = await openRepository({ '.env.local': 'A=1\n' });
+  for (const name of ['.env', '.env.local', 'a.txt', 'web/b.txt', 'web/deep/tls.key', 'certs/ca.pem']) {
+    write(name, 'A=2\n');
+  }
+  expect(await ide.gitStageFile({ filePath: 'web/' })).toEqual({ ok: true, left: ['web/deep/tls.key'] });
+  expect(await ide.gitStageAll()).toEqual({ ok: true, left: ['.env', 'certs/ca.pem', 'web/deep/tls.key'] });
+  const staged = { '.env.local': 'M ', 'a.txt': 'A ', 'web/b.txt': 'A ' };
+  expect(await statuses()).toEqual({ ...staged, '.env': '??', 'certs/': '??', 'web/deep/': '??' });
+  for (const filePath of ['.env', 'certs/', 'web/deep/']) {
+    expect(await ide.gitStageFile({ filePath })).toEqual({ ok: true });
+  }
+  expect(Object.values(await statuses())).not.toContain('??');
+});

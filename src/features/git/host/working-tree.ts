@@ -4,6 +4,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isSecretFile } from '../../secrets/files.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { type GitTexts, gitChannels, type Underway } from '../channels.ts';
@@ -62,16 +63,18 @@ export function registerWorkingTree(bridge: Bridge): void {
     const path = given(filePath);
     // The old name of a file is staged with the new one, unless it has been already.
     const isOldKnown = oldPath && (await read(['ls-files', '-z', '--', exactly(oldPath)]));
-    await git(['add', '--all', '--', ...[path, ...(isOldKnown ? [oldPath] : [])].map(exactly)]);
-    return {};
+    const { secrets, others } = await newFilesIn(exactly(path));
+    // Who stages the file itself, or a folder of nothing else, wants it there.
+    const left = others ? secrets : [];
+    await add([path, ...(isOldKnown ? [oldPath] : [])].map(exactly), left);
+    return left.length ? { left } : {};
   });
   bridge.handle(gitChannels.gitStageAll, async () => {
     // What is in conflict is settled file by file: staged as it stands, its marks would be committed.
     const { conflicts } = await repository();
-    const others = conflicts.map((path) => `:(top,literal,exclude)${path}`);
-    const paths = [':(top)', `:(top,glob,exclude)**/${HEALTH_PROBE}`, ...others];
-    await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
-    return {};
+    const { secrets } = await newFilesIn(':(top)');
+    await add([':(top)', `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
+    return secrets.length ? { left: secrets } : {};
   });
   bridge.handle(gitChannels.gitUnstageFile, async ({ filePath, oldPath }) => {
     await git(['reset', '--quiet', '--', ...[given(filePath), oldPath ?? []].flat().map(exactly)]);
@@ -164,6 +167,19 @@ async function look(): Promise<Repository> {
     underway,
     areSidesTurned: underway ? underway === 'rebase' : !existsSync(resolve(folder, message)),
   };
+}
+
+/** Where git does not leave them out, new files of secrets would be published with all the others. */
+async function newFilesIn(place: string): Promise<{ secrets: string[]; others: number }> {
+  const list = await read(['ls-files', '--others', '--exclude-standard', '--full-name', '-z', '--', place]);
+  const paths = list.split('\0').filter(Boolean);
+  const secrets = paths.filter(isSecretFile);
+  return { secrets, others: paths.length - secrets.length };
+}
+
+async function add(places: readonly string[], except: readonly string[]): Promise<void> {
+  const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
+  await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
 }
 
 function given(path: string | undefined): string {

@@ -1,6 +1,7 @@
 /** What the buttons of the panel do. Each says how it went, and the panel then shows the repository as it is. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { asName } from '../../../text.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { documents } from '../../editor/page/documents.ts';
 import { saveDocument, showNotSaved } from '../../editor/page/saving.ts';
@@ -28,6 +29,7 @@ interface Answer extends MayAsk {
   readonly conflict?: boolean;
   readonly hasNoAuthor?: boolean;
   readonly signInAt?: string;
+  readonly left?: readonly string[];
 }
 
 interface Step<A> {
@@ -98,6 +100,7 @@ async function take<A extends Answer>(
   if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, press);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
+    if (answer.left?.length) problem.value = { text: sayLeft(answer.left), at: press.at };
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   else {
     showFailure(answer.message, step.failed);
@@ -105,6 +108,14 @@ async function take<A extends Answer>(
   }
   lookAgain();
   return answer;
+}
+
+const MOST_NAMES = 5;
+
+function sayLeft(files: readonly string[]): string {
+  const more = files.length - MOST_NAMES;
+  const names = [...files.slice(0, MOST_NAMES).map(asName), ...(more > 0 ? [`${more} more`] : [])].join(', ');
+  return `Not staged, as they may hold secrets: ${names}. "Stage" beside such a file adds it all the same.`;
 }
 
 /** Git commits in somebody's name, and on a new machine it does not know whose. */
@@ -158,7 +169,13 @@ export async function initialise(): Promise<void> {
 export async function stageAll(): Promise<void> {
   // A file that only holds unsaved text is not in the list, and stays out of the commit.
   if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
-  await act({ done: 'Staged all changes', failed: 'Git stage failed' }, desktopIDE.gitStageAll);
+  await act(
+    {
+      done: ({ left }) => (left ? 'Staged all other changes' : 'Staged all changes'),
+      failed: 'Git stage failed',
+    },
+    desktopIDE.gitStageAll,
+  );
 }
 
 export async function unstageAll(): Promise<void> {
