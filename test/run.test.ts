@@ -37,6 +37,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     const field = page.getByLabel('Input for the program');
     const hasKeyboard = (place: Locator) => () => place.evaluate((it) => it.matches(':focus-within'));
     await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
+    expect(await page.getByRole('tree').isVisible()).toBe(true);
     await shows('Your name?');
     await page.keyboard.press('Escape');
     await expect.poll(hasKeyboard(editor)).toBe(true);
@@ -227,9 +228,13 @@ test.skipIf(!findProgram('python3', process.env))('a step into another file lead
     await page.keyboard.press('F5');
     // Not on the first line: there is a breakpoint.
     await page.locator('.debug-paused-number').waitFor();
+    await page.getByText('Stack & variables').waitFor();
     expect(await page.locator('.debug-paused-number').innerText()).toBe('2');
+    // Its variables show by themselves, once: who goes back to the files stays there.
+    await page.getByRole('button', { name: 'Explorer', exact: true }).click();
     await page.keyboard.press('F11');
     await expect.poll(() => page.locator('.editor-tab[aria-selected="true"]').innerText()).toContain('price');
+    expect(await page.getByRole('tree').isVisible()).toBe(true);
     await expect.poll(() => status.innerText()).toContain('Paused at breakpoint');
     await page.keyboard.press('Shift+F5');
     await expect.poll(() => status.innerText()).toContain('Debug session stopped');

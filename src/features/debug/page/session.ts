@@ -16,6 +16,7 @@ import { hasMain } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
+import { isIn } from '../../workbench/page/focus.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -110,7 +111,6 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   const { runtime, targetPath, args } = profile.toStart()!;
   if (!(await (saving ?? saveForProgram(folder.peek())))) return;
   if (!(await mayStartAlong({ runtime, targetPath }))) return showStatus(NOT_STARTED);
-  showSection('debug');
   showOutput(shown);
   output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));
   session.value = { runtime, targetPath };
@@ -120,6 +120,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   edited.value = new Map();
   stood.clear();
   isAtStart = true;
+  areVariablesShown = false;
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
   answerWhenAsked(shown);
@@ -164,6 +165,8 @@ export async function act(action: DebugAction): Promise<void> {
 const STEP_MS = 120;
 /** A debugger stops before all else on the first line. */
 let isAtStart = false;
+/** Once for each session: who turns to something else in the side bar between two steps keeps that. */
+let areVariablesShown = false;
 /** It has moved since it was last shown where. */
 let isOnItsWay = false;
 /** The person has left the editors alone since they let it go on. */
@@ -258,6 +261,11 @@ function pauseAt(to: Stop): undefined {
   if (isFirst && isOnWayToBreakpoint(to)) return void desktopIDE.debugCommand({ action: 'cont' });
   setStop(to);
   badge.value = { tone: 'warn', label: 'Paused' };
+  // A server may stop while somebody types a file's name there, or a commit message.
+  if (!areVariablesShown && !isIn('.sidebar :is(input, textarea)')) {
+    areVariablesShown = true;
+    showSection('debug');
+  }
   // Another watch does not lead back to where one has looked away from.
   if (!isOnItsWay) return;
   isOnItsWay = false;

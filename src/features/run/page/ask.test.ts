@@ -34,7 +34,7 @@ const composerMode = () => app.page.getByRole('button', { name: 'Composer mode' 
 test.each([
   ['good.sh', 'Exited 0', 'Ask QAV to summarize this successful run · good.sh (bash)', 'ask', false],
   ['bad.sh', 'Exited 3', 'Ask QAV about this failed run · bad.sh (exit 3)', 'agent', true],
-  ['wait.sh', 'on its way', 'Ask QAV about this running program · wait.sh', 'ask', false],
+  ['wait.sh', 'Running…', 'Ask QAV about this running program · wait.sh', 'ask', false],
 ])('%s', async (name, end, label, mode, mayChange) => {
   platform.reset();
   const content = 'echo changed';
@@ -50,7 +50,7 @@ test.each([
   await app.page.getByRole('tab', { name }).waitFor();
   await button('Run file').click();
   await app.page.getByText(end).first().waitFor();
-  await button('Ask QAV').click();
+  await button('Ask QAV about this output').click();
   await app.page.getByText(label).last().waitFor();
   await app.page.getByText(`About ${name}.`).last().waitFor();
 

@@ -5,7 +5,6 @@ import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, isWithin } from '../../workspace/paths.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
@@ -27,7 +26,6 @@ export async function packageForThisComputer(): Promise<void> {
   };
   // Nothing of the package before stands over a refusal.
   latest.value = session;
-  showSection('run');
   output.begin(kind ? `[package] ${kind} → this OS\n[target] ${targetPath}` : `[package] ${targetPath}`);
   showOutput(session);
   if (!targetPath) {

@@ -7,7 +7,6 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { showSection } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
@@ -108,9 +107,8 @@ export const latest = signal<Session>(run);
 /** Undefined before the first run and while one runs. */
 export const lastRunExitCode = signal<number | undefined>(undefined);
 
-function openRunSidebarForExecution(): void {
+function showRun(): void {
   latest.value = run;
-  showSection('run');
   showOutput(run);
 }
 
@@ -150,7 +148,7 @@ export async function runForm(): Promise<void> {
   const saving = saveForProgram(folder.peek());
   if (program.runtime === 'node' && (await isShown(program.targetPath, saving))) return;
   if (!(await makeRoom(program.targetPath))) return;
-  openRunSidebarForExecution();
+  showRun();
   await start(program, saving, `Running ${program.runtime}`);
 }
 
@@ -174,7 +172,7 @@ export async function runCurrentFileNow(
   }
   const targetPath = programOf({ runtime, targetPath: path }, document.read());
   if (!(await makeRoom(targetPath))) return;
-  openRunSidebarForExecution();
+  showRun();
   const problem = await start(
     { runtime, targetPath, args: config.argsFor(targetPath).trim() },
     saving,
