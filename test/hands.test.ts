@@ -310,6 +310,12 @@ test('the Edit menu cuts and pastes where the keyboard is', async () => {
   await choose('Paste');
   await app.page.getByText('There is no text to paste').waitFor();
   expect(await prompt().inputValue()).toBe('stays');
+
+  const file = app.page.getByRole('treeitem', { name: 'old.txt', exact: true });
+  await file.click();
+  await choose('Copy');
+  await choose('Paste');
+  await app.page.getByText('Copied as').waitFor();
 });
 
 test('what one types into a file stays when the whole text of the agent arrives for it', async () => {

@@ -61,8 +61,8 @@ export function installEditorCommands(): void {
     },
     { id: 'undo', label: 'Undo', run: () => goThrough('undo') },
     { id: 'redo', label: 'Redo', run: () => goThrough('redo') },
-    { id: 'cut', label: 'Cut', run: () => editInPlace('cut') },
-    { id: 'copy', label: 'Copy', run: () => editInPlace('copy') },
+    { id: 'cut', label: 'Cut', run: () => pressInTree('x') || editInPlace('cut') },
+    { id: 'copy', label: 'Copy', run: () => pressInTree('c') || editInPlace('copy') },
     { id: 'paste', label: 'Paste', run: paste },
     { id: 'select-all', label: 'Select All', run: () => editInPlace('selectAll') },
     { id: 'edit-text', label: 'Edit Text', run: (action) => act(String(action)) },
@@ -165,6 +165,13 @@ const IN_EDITORS = {
   selectAll: 'editor.action.selectAll',
 };
 
+/** In the tree of files there is no text: files are cut, copied and pasted there, as by the same key. */
+function pressInTree(key: string): boolean {
+  const place = document.activeElement!;
+  if (!place.matches('.file-tree')) return false;
+  return !place.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: true, cancelable: true }));
+}
+
 /** Wherever the keyboard is. */
 function editInPlace(step: keyof typeof IN_EDITORS): void {
   if (isInEditors()) resolveFocusedMonacoEditor()?.trigger('menu', IN_EDITORS[step], null);
@@ -173,6 +180,7 @@ function editInPlace(step: keyof typeof IN_EDITORS): void {
 
 /** Editors and terminals hear a paste as they do from the keyboard; a field leaves it to the browser, which heeds no page. */
 async function paste(): Promise<void> {
+  if (pressInTree('v')) return;
   const place = document.activeElement;
   const text = await readClipboard();
   // What is selected would go for nothing.
