@@ -127,12 +127,11 @@ export async function paste(at: FolderEntry): Promise<void> {
   showStatus(`Copied as ${basename(answer.fullPath)}`);
 }
 
-export async function deleteEntryFlow({ name, fullPath, isDirectory }: FolderEntry): Promise<void> {
+export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
   const isMeant = (unsaved: readonly string[]) => {
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
-    const history = isDirectory && name === '.git' ? " The project's whole history goes with it." : '';
-    const question = `Delete "${name}"?${warning}${history} This cannot be undone.`;
+    const question = `Delete "${name}"?${warning} This cannot be undone.`;
     return confirmWithRemember('Delete item', question, files ? '' : 'explorer_delete_confirm');
   };
   const isGone = await deleteWithTexts(fullPath, isMeant, async () => {

@@ -70,7 +70,7 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     for (const path of ['b', 'A', 'file10', 'file2', 'z/y', '.git/x', '1/2/3/4/5/6/7/8/9/10/11/deep'])
       write(path);
     await follow();
-    expect(await tree()).toBe('.git[] 1[2[3[4[5[6[7[8[9[10[11[deep]]]]]]]]]]] z[y] A b file2 file10');
+    expect(await tree()).toBe('1[2[3[4[5[6[7[8[9[10[11[deep]]]]]]]]]]] z[y] A b file2 file10');
 
     writeFileSync(at('z/y'), 'other');
     await vi.waitFor(() => expect(shortened(told.folders)).toEqual(['z']));
@@ -79,9 +79,7 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     write('1/2/new/er/file');
     rmSync(at('1/2/3'), { recursive: true });
     renameSync(at('z'), at('y'));
-    await vi.waitFor(async () =>
-      expect(await tree()).toBe('.git[] 1[2[new[er[file]]]] y[y] A b file2 file10'),
-    );
+    await vi.waitFor(async () => expect(await tree()).toBe('1[2[new[er[file]]]] y[y] A b file2 file10'));
     expect(shortened(told.listings)).toEqual(expect.arrayContaining(['.', '1/2', '1/2/3', 'z']));
     // the folder with the new name is followed too
     write('y/x');

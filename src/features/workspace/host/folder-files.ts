@@ -55,7 +55,6 @@ const UNLISTED = new Set([
   '.pytest_cache',
   '.mypy_cache',
   '.ipynb_checkpoints',
-  '.git',
   '.svn',
   '.cache',
   '.next',
@@ -290,7 +289,8 @@ async function readEntries(folder: string): Promise<readonly Entry[]> {
     );
   return Promise.all(
     found
-      .filter(({ name }) => !isIdeInternalWorkspaceEntry(name))
+      // Who looks for the history looks in Git; a key in the tree could only harm it.
+      .filter(({ name }) => name !== '.git' && !isIdeInternalWorkspaceEntry(name))
       .map(async (entry) => {
         const { name } = entry;
         const isLink = entry.isSymbolicLink();

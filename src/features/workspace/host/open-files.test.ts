@@ -22,7 +22,7 @@ test('files and repository are told of together, whichever folder is open', asyn
 
   await window.desktopIDE.openWorkspace({ folderPath: root });
   await window.desktopIDE.listFolderTree(root);
-  await expectChange(() => git('init'), { root, listings: [root], git: true });
+  await expectChange(() => git('init'), { root, git: true });
   await expectChange(() => writeFileSync(join(root, 'a'), 'b'), {
     folders: [root],
     listings: [],

@@ -238,7 +238,7 @@ describe('entries', () => {
       write(path);
     symlinkSync(home, at('loop'));
     const { tree } = await desktopIDE.listFolderTree(folder);
-    expect(names(tree)).toEqual([['.git', []], ['loop', []], ['z', ['y']], 'A', 'b', 'file2', 'file10']);
+    expect(names(tree)).toEqual([['loop', []], ['z', ['y']], 'A', 'b', 'file2', 'file10']);
   });
 
   it('says why the open folder cannot be listed', async () => {
