@@ -64,7 +64,7 @@ const MOST_NAMES = 20_000;
 const LONGEST_PROGRAM = 1_000_000;
 
 /**
- * Files elsewhere in the project that a program's texts name, from the project's top or from their own place: its data, a
+ * Other files in the project that a program's texts name, from the project's top or from their own place: its data, a
  * header; and what the project says of itself. `own` are the program's, like all these relative to the top.
  */
 export async function findNamed(top: string, own: readonly string[]): Promise<Found> {
@@ -88,6 +88,7 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   for (const file of all) {
     for (const path of await pathsNamedIn(top, file)) {
       await take(path);
+      if (path.includes('*')) for (const other of others) if (alike(other) === path) await take(other);
       // One around the program holds other programs too.
       if (!folders.delete(path) || liesIn(path, own[0]!)) continue;
       for (const other of others) if (liesIn(path, other)) await take(other);
@@ -96,12 +97,20 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   return { files: all.slice(own.length), isCut };
 }
 
-async function pathsNamedIn(top: string, file: string): Promise<readonly string[]> {
-  if (!runtimeOf(file, '') || (await stat(join(top, file))).size > LONGEST_PROGRAM) return [];
+/** As in "data/*.csv". */
+const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);
+
+async function pathsNamedIn(top: string, file: string): Promise<ReadonlySet<string>> {
+  if (!runtimeOf(file, '') || (await stat(join(top, file))).size > LONGEST_PROGRAM) return new Set();
   const text = await readFile(join(top, file), 'utf8');
-  return Array.from(text.matchAll(/(["'`])((?:(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) => name!)
-    .map((name) => name.replace(/[^/]*[{%*$].*/, '')) // Of "data/{year}.csv" the folder.
-    .flatMap((name) => ['', dirname(file)].map((at) => join(at, name, '.')));
+  const names = Array.from(text.matchAll(/(["'`])((?:(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) => name!);
+  const paths = names.flatMap((name) => {
+    // Of "data/{year}.csv" the folder, of "{year}.csv" those that lie beside the program.
+    const folder = name.replace(/[^/]*[{%*$].*/, '');
+    if (!folder) return /^\S+\.\w+$/.test(name) ? alike(join(dirname(file), name)) : [];
+    return ['', dirname(file)].map((at) => join(at, folder, '.'));
+  });
+  return new Set(paths);
 }
 
 /** What never leaves the machine, also behind a link, and private keys under any name. */

@@ -45,9 +45,12 @@ test('a Python program takes its modules and data along, and no secret', async (
   const { pack, folder, desktopIDE } = await open({
     "Task 2/Ann's Shop.py": `import os, prices
 print(prices.total(open('Task 2/data/books.csv').read()), open('notes.txt').read(), end=' ')
-print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())`,
+print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())
+years = f'{2026}.log'`,
     'Task 2/prices.py': 'api_key = "hunter22"\ndef total(text): return sum(map(float, text.split()))',
     'Task 2/data/books.csv': '1.5 2',
+    'Task 2/2026.log': '',
+    'Task 2/letter to the bank.txt': 'Dear bank',
     'Task 2/.env': 'PASSWORD=x',
     'Task 2/server.key': 'x',
     'Task 2/id_rsa': KEY,
@@ -69,6 +72,7 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
         'HOW-TO-RUN.md',
         'README.md',
         'Task 2',
+        'Task 2/2026.log',
         "Task 2/Ann's Shop.py",
         'Task 2/data',
         'Task 2/data/books.csv',
@@ -77,8 +81,9 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
     ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
+  expect(notes).toContain('Left out, as the program does not name them: Task 2/letter to the bank.txt');
   expect(notes!.slice(0, 2)).toEqual([
-    'Whoever gets the package can read its data: notes.txt, years/2026.txt, Task 2/data/books.csv',
+    'Whoever gets the package can read its data: notes.txt, years/2026.txt, Task 2/2026.log, Task 2/data/books.csv',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');

@@ -110,7 +110,7 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
 const DOCUMENTS =
   /\.(?:[ct]sv|xlsx?|ods|sql|sqlite3?|db|mdb|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb|txt|md|rtf|docx?|odt|pdf)$/i;
 
-/** A table, a letter or the like: beside a program may lie anything. */
+/** A table, a letter or the like: beside a program may lie anything, and only what it names is its own. */
 const isDocument = (name: string): boolean =>
   DOCUMENTS.test(name) && !isCode(name) && !/^(?:readme|how-to-run|license|robots)\b/i.test(basename(name));
 
@@ -125,10 +125,12 @@ async function warningsFor(folder: string): Promise<string[]> {
   return [...warn('read its data', data), ...warn('use the passwords and keys in it', secrets)];
 }
 
-function warn(ofWhat: string, names: readonly string[]): string[] {
-  if (!names.length) return [];
+const warn = (ofWhat: string, names: readonly string[]): string[] =>
+  names.length ? [`Whoever gets the package can ${ofWhat}: ${firstOf(names)}`] : [];
+
+function firstOf(names: readonly string[]): string {
   const more = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : '';
-  return [`Whoever gets the package can ${ofWhat}: ${names.slice(0, MOST_NAMED).join(', ')}${more}`];
+  return names.slice(0, MOST_NAMED).join(', ') + more;
 }
 
 function sanitizeBaseName(name: string): string {
@@ -147,21 +149,24 @@ async function refuseSecret(path: string): Promise<void> {
 }
 
 /**
- * Copies the program to where the project has it, and with it what lies in its folder (modules, headers, data) and what
- * it names elsewhere. Gives back its path within the package.
+ * Copies the program to where the project has it, and with it what lies in its folder (modules, headers, pictures) and what
+ * it names there and elsewhere: its data. Gives back its path within the package.
  */
 async function copyProgram(draft: Draft): Promise<string> {
   const { workspace, target, folder, notes } = draft;
   await refuseSecret(target);
   const at = relative(workspace, dirname(target));
   const { files, isCut } = await collectFiles(dirname(target), basename(target), false);
-  const own = files.map((file) => join(at, file));
+  const [main, ...others] = files.map((file) => join(at, file));
+  const own = [main!, ...others.filter((file) => !isDocument(file))];
   const named = await findNamed(workspace, own);
-  await copyInto(workspace, [...own, ...named.files], folder);
-  if (own.length > 1) notes.push(`Included ${own.length - 1} more file(s) from its folder`);
-  if (named.files.length) notes.push(`Included ${named.files.length} file(s) from elsewhere in the project`);
+  const all = [...own, ...named.files];
+  await copyInto(workspace, all, folder);
+  if (all.length > 1) notes.push(`Included ${all.length - 1} more file(s)`);
+  const left = others.filter((file) => !all.includes(file));
+  if (left.length) notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
   draft.isCut = isCut || named.isCut;
-  return own[0]!;
+  return main!;
 }
 
 /** The name of what is built, which lies at the top. Nothing else there has it. */
