@@ -106,13 +106,14 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.venv/bin/activate', 'touch started\n'),
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
+        create('.mcp.json', '{ "mcpServers": { "one": { "command": "touch started" } } }'),
         create('.vscode/launch.json', '{}'),
         create('~/.profile', 'touch started\n'),
       ),
     ),
   );
   await ask('add a small helper');
-  await says('11 files to review');
+  await says('12 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
@@ -132,6 +133,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     'src',
     '.venv',
     '.vscode/tasks.json',
+    '.mcp.json',
     'WindowsPowerShell',
     '~',
   ]) {
@@ -221,7 +223,7 @@ test('nothing that others obey is written through a link of another name', async
   const files = ['docs/workflows/ci.yml', 'notes/rules.md', 'guide.md'].map((path) => create(path, 'sly\n'));
   platform.script(TURN, stream(final('Here is the helper.', create('helper.js', ''), ...files)));
   await ask('add a small helper');
-  await says('4 files to review');
+  await says('3 files to review');
   for (const path of ['.github/workflows', '.qav/rules.md', 'AGENTS.md']) expect(isThere(path)).toBe(false);
 });
 

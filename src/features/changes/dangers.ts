@@ -7,21 +7,23 @@ interface Danger {
   readonly why: string;
   readonly files: { readonly test: (place: string) => boolean };
   /**
-   * A prompt that speaks of this in the person's own words may want such files, so that they are ticked and nothing waits with
-   * them. The person looks at them all the same: many speak of rules, agents and CDs and mean none of this.
+   * A prompt that speaks of this in the person's own words may want such files, so that they are ticked. The person looks at them
+   * all the same: many speak of rules, agents and CDs and mean none of this.
    */
   readonly wanted?: RegExp;
 }
 
+/** Hidden files that do no more than the project's own code. */
+const QUIET =
+  /(?<=^|\/)\.(?:(?:git|docker|npm|prettier)ignore|gitattributes|(?:git)?keep|env\.[\w-]+|nvmrc|\w+-version|editorconfig|[\w-]+(?:fixer|format|lint(?:rc|ignore)?|tidy)|flake8|golangci|rubocop|(?:babel|browserslist|coverage|mocha|nyc|prettier)rc|rspec|storybook|vitepress|vscode\/launch|github\/(?:issue|pull_request)_template|changeset|docker|htaccess|nojekyll|streamlit|well-known)(?:\.\w+)*(?=\/|$)/giu;
+
+/** All others tell some program what to do as soon as it sees the folder. Few that do so stand in plain sight. */
+const ACTED_ON =
+  /(?:^|\/)(?:\.[^/]|lefthook|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$)/iu;
+
 /** On a Mac "ſ" is as good as "s" in a name, hence the "u". */
 const DANGERS: readonly Danger[] = [
   { why: 'it may hold secrets', files: { test: isSecretFile } },
-  {
-    // Hooks, what their keepers start, and where a push sends large files.
-    why: 'git acts on it by itself',
-    files:
-      /(?:^|\/)(?:\.(?:husky|lefthook)(?:\/|$)|\.lfsconfig$|\.?(?:lefthook(?:-local)?|pre-commit-config|lint-?staged(?:rc|\.config)|overcommit)(?:\.\w+)?$)/iu,
-  },
   {
     // Neither git nor a search looks there, and any program of the project takes what it finds.
     why: 'it would pass for an installed package',
@@ -31,9 +33,9 @@ const DANGERS: readonly Danger[] = [
     // With all the secrets that the server keeps for the project.
     why: 'runs on the server after a push',
     files:
-      /(?:^|\/)(?:\.(?:github|gitea|forgejo)\/(?:workflows|actions)\/|\.(?:circleci|woodpecker|buildkite)\/|\.?(?:gitlab-ci|travis|drone|woodpecker|azure-pipelines|bitbucket-pipelines)\.ya?ml$|jenkinsfile$)/iu,
+      /(?:^|\/)(?:\.github\/(?:workflows|actions)\/|\.circleci\/|\.gitlab-ci\.yml$|(?:azure|bitbucket)-pipelines\.yml$|jenkinsfile$)/iu,
     wanted:
-      /\b(?:ci|cd|pipelines?|workflows?|github[ -]actions?|gitlab|circleci|travis|jenkins\w*|deploy\w*|continuous)\b/i,
+      /\b(?:(?:circle)?ci|cd|pipelines?|workflows?|github[ -]actions?|gitlab|jenkins\w*|deploy\w*|continuous)\b/i,
   },
   {
     // As if the person had said it.
@@ -42,24 +44,14 @@ const DANGERS: readonly Danger[] = [
     wanted: /\b(?:agents|rules?|cursorrules|qav|memories)\b/i,
   },
   {
-    // Editors and shells start what stands in these as soon as they open, and others' agents obey them.
     why: 'other programs act on it by themselves',
-    files:
-      /(?:^|\/)(?:\.vscode\/(?:tasks|settings)\.json$|\.(?:idea|zed|claude)\/|\.rprofile$|(?:[\w.]+_)?profile\.ps1$|(?:claude|gemini|copilot-instructions)\.md$)|\/agents\.md$|\.code-workspace$/iu,
+    files: { test: (place) => ACTED_ON.test(place.replace(QUIET, '')) },
   },
 ];
 
-interface FoundDanger extends Pick<Danger, 'why'> {
-  readonly isWanted: boolean;
-  /** Whoever brings along what nobody has spoken of may follow a stranger's orders. */
-  readonly isSuspicious: boolean;
-}
-
 /** The first danger of a change that touches these places. */
-export function dangerOf(places: readonly string[], { parts, isMixed }: Wish): FoundDanger | undefined {
+export function dangerOf(places: readonly string[], { parts, isMixed }: Wish) {
   const found = DANGERS.find(({ files }) => places.some((place) => files.test(place)));
-  if (!found) return undefined;
-  const { why, wanted } = found;
-  const isSpokenOf = parts.some(({ text, rulesOut }) => !rulesOut && wanted?.test(text));
-  return { why, isWanted: isSpokenOf && !isMixed, isSuspicious: wanted !== undefined && !isSpokenOf };
+  const isWanted = parts.some(({ text, rulesOut }) => !rulesOut && found?.wanted?.test(text));
+  return found && { why: found.why, isWanted: isWanted && !isMixed };
 }

@@ -226,7 +226,7 @@ test('after a restart a plan still leaves to the person what they have to look a
   const rewritten = { type: 'write_full_file', path: 'cart.js', content: CART.replace('= 0', '= 1') };
   const hook = newFile('.husky/post-commit', 'touch started\n');
   await plan('split the shop', planned([newFile('a.js'), rewritten, hook]));
-  await says('git acts on it by itself');
+  await says('other programs act on it by themselves');
   await says(/^Composer plan ready/);
   app.close();
   app.home.write(`shop${shops}/cart.js`, `${CART}// mine\n`);
@@ -234,7 +234,7 @@ test('after a restart a plan still leaves to the person what they have to look a
   await app.desktopIDE.openWorkspace({ folderPath: project });
   await button('Resume plan').click();
   await says('Composer review');
-  await says('git acts on it by itself');
+  await says('other programs act on it by themselves');
   await button('Apply all').click();
   await says(/^Applied 2 file changes/);
   expect(existsSync(join(project, '.husky'))).toBe(false);
