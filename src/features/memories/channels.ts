@@ -8,6 +8,13 @@ interface Memories {
   readonly memories: readonly Memory[];
 }
 
+export interface AddedMemory {
+  readonly memory: Memory;
+  readonly duplicate?: boolean;
+  /** The memory has a mark in the place of one: its file may be shared. */
+  readonly hadSecret?: boolean;
+}
+
 /** One after the other, so that the answers come in the order of what they tell. */
 const lane = { lane: 'memories' };
 
@@ -18,7 +25,7 @@ export const memoriesChannels = {
     'nothing',
     lane,
   ),
-  memoriesAdd: request<{ text: string; source?: string }, Memories & { memory: Memory; duplicate?: true }>(
+  memoriesAdd: request<{ text: string; source?: string }, Memories & AddedMemory>(
     'ide:memories-add',
     'or empty',
     lane,

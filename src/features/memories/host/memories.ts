@@ -7,6 +7,7 @@ import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, type JsonObject, parseJson, wordsOf } from '../../../json.ts';
 import { readForAgent, requireForAgent } from '../../context/host/agent-files.ts';
+import { holdsSecret, scrubText } from '../../secrets/texts.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -30,13 +31,15 @@ export function registerMemories({ bridge }: { readonly bridge: Bridge }): void 
 
   handle(memoriesChannels.memoriesAdd, (request) => {
     const { memories } = readQavMemoriesDoc();
-    const text = wordsOf(request.text).slice(0, QAV_MEMORY_TEXT_MAX);
+    const told = wordsOf(request.text);
+    const hadSecret = holdsSecret(told);
+    const text = (hadSecret ? scrubText(told) : told).slice(0, QAV_MEMORY_TEXT_MAX);
     if (text.length < 3) throw new Refusal('Memory text is too short');
     const known = memories.find((memory) => memory.text.toLowerCase() === text.toLowerCase());
-    if (known) return { memory: known, memories, duplicate: true };
+    if (known) return { memory: known, memories, duplicate: true, hadSecret };
     const created_at = Date.now();
     const memory = { id: newId(created_at), text, created_at, source: sourceOf(request.source) };
-    return { memory, memories: writeQavMemoriesDoc([memory, ...memories]) };
+    return { memory, memories: writeQavMemoriesDoc([memory, ...memories]), hadSecret };
   });
 
   handle(memoriesChannels.memoriesDelete, (request) => {

@@ -7,7 +7,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { addSettingsPane } from '../../workbench/page/places.ts';
 import { QAV_MEMORY_TEXT_MAX } from '../memory.ts';
-import { memoriesFor, sayThereAreNone, take } from './memories.ts';
+import { memoriesFor, savedWords, sayThereAreNone, take } from './memories.ts';
 import { MemoriesPane } from './pane.tsx';
 
 export function installMemories(): void {
@@ -32,5 +32,5 @@ async function saveSelection(): Promise<void> {
   if (!text) return showStatus('Select text or type a fact first');
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'command' }));
   if (!answer.ok) return showStatus(answer.message || 'Could not save memory');
-  showStatus(answer.duplicate ? 'Memory already exists' : 'Memory saved');
+  showStatus(savedWords(answer));
 }

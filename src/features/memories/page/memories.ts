@@ -6,6 +6,7 @@ import type { ContextAddition, ContextQuestion } from '../../context/page/source
 import { noteKeptBack } from '../../context/redact.ts';
 import { mayQuote } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
+import type { AddedMemory } from '../channels.ts';
 import { extractRememberFactFromPrompt, type Memory } from '../memory.ts';
 
 const MOST_SENT = 40;
@@ -54,6 +55,12 @@ export async function memoriesFor({ order, run }: ContextQuestion): Promise<Cont
   return seen.length ? { fields: { qav_memories: seen } } : undefined;
 }
 
+const WITHOUT_SECRET = ' without its secret';
+
+/** For those who do not say it in a prompt. */
+export const savedWords = ({ duplicate, hadSecret }: AddedMemory): string =>
+  hadSecret ? `Memory saved${WITHOUT_SECRET}` : duplicate ? 'Memory already exists' : 'Memory saved';
+
 /** So long the confirmation stays, in ms: the agent's own news follows soon. */
 const READING = 4_000;
 
@@ -61,9 +68,9 @@ const READING = 4_000;
 async function remember(text: string, noteStep: (message: string) => void): Promise<void> {
   const answer = take(await desktopIDE.memoriesAdd({ text, source: 'prompt' }));
   if (!answer.ok) return noteStep(`Not remembered: ${answer.message}`);
-  if (answer.duplicate) showStatus('That memory was already saved', READING);
+  if (answer.duplicate && !answer.hadSecret) showStatus('That memory was already saved', READING);
   else {
-    const saved = `Saved memory: ${answer.memory.text.slice(0, 80)}`;
+    const saved = `Saved memory${answer.hadSecret ? WITHOUT_SECRET : ''}: ${answer.memory.text.slice(0, 80)}`;
     showStatus(saved, READING);
     noteStep(saved);
   }

@@ -7,7 +7,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { Card } from '../../settings/page/card.tsx';
 import { showInSettings } from '../../settings/page/message.ts';
 import { type Memory, QAV_MEMORY_TEXT_MAX, withoutRemember } from '../memory.ts';
-import { known, loadMemories, take } from './memories.ts';
+import { known, loadMemories, savedWords, take } from './memories.ts';
 
 export function MemoriesPane() {
   const problem = useSignal('');
@@ -52,7 +52,7 @@ function NewMemory() {
     const answer = take(await desktopIDE.memoriesAdd({ text: fact, source: 'settings' }));
     if (!answer.ok) return showInSettings(answer.message || 'Could not save memory');
     text.value = '';
-    showInSettings(answer.duplicate ? 'Memory already exists' : 'Memory saved');
+    showInSettings(savedWords(answer));
   };
   return (
     <form class="memories-new" onSubmit={() => void add()}>
