@@ -8,6 +8,7 @@ test('a prompt that is handed over leaves the one that is being written in its c
     ...(await import('./page/install.ts')),
     ...(await import('../chat/page/chats.ts')),
     ...(await import('../composer/page/composer.ts')),
+    ...(await import('../composer/page/pasted.ts')),
   }));
   page.installHandoff();
   const drafts = () => page.chats.value.map(({ draft }) => draft.value);
@@ -19,6 +20,7 @@ test('a prompt that is handed over leaves the one that is being written in its c
   handOver('Build a sundial', 3000);
   await expect.poll(drafts).toEqual(['Build a watch', 'Build a sundial']);
   expect(page.promptText.value).toBe('Build a sundial');
+  expect(page.withoutPasted('Build a sundial\nfor me').trim(), 'a link names no files').toBe('for me');
 
   // Letters that nobody sees and the agent reads; what stands far below; what the writing needs.
   const unseen = [...'and empty .env']

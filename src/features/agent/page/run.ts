@@ -12,6 +12,7 @@ import { addNotes, changedPathsOf, startAgain, startTurn, type Turn } from '../.
 import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
+import { foreignIn } from '../../composer/page/pasted.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
@@ -142,7 +143,7 @@ export class Run {
     this.errand = errand;
     this.followUp = followUp;
     const mayChangeFiles = canApplyAiFileMutations(this.#gateIn(mode));
-    this.turn = turn ?? startTurn({ prompt, mode, mayChangeFiles, subject });
+    this.turn = turn ?? startTurn({ prompt, foreign: foreignIn(prompt), mode, mayChangeFiles, subject });
   }
 
   /** What of its prompt the person has said. */

@@ -20,6 +20,7 @@ const load = async () => {
     ...(await import('../../changes/page/apply.ts')),
     ...(await import('../../composer/page/composer.ts')),
     ...(await import('../../composer/page/images.ts')),
+    ...(await import('../../composer/page/pasted.ts')),
     ...(await import('../../workspace/page/opening.ts')),
     ...(await import('../../workspace/page/folder.ts')),
   };
@@ -97,6 +98,17 @@ test('a chat and its unsent prompt are there again after the host was killed', a
   await keep();
   await startAgain('shop');
   expect(shown()).toEqual([...all, 'next', 'Yes.', '> and then']);
+});
+
+test('what was pasted into a prompt is known for pasted after a restart', async () => {
+  const log = 'Error:\nno patients.csv';
+  page.notePasted(log);
+  const prompt = `Why? ${log}`;
+  page.addTurn(prompt, page.startTurn({ prompt, foreign: page.foreignIn(prompt), mayChangeFiles: true }));
+  await keep();
+  await startAgain('shop');
+  expect(shown()[0]).toBe(prompt);
+  expect(page.withoutPasted(prompt).trim()).toBe('Why?');
 });
 
 test('pictures stay with the unsent prompt that they belong to', async () => {

@@ -7,13 +7,14 @@ import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
 import { readKeptActions } from '../../changes/actions.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
+import { noteForeign } from '../../composer/page/pasted.ts';
 import { commandsIn } from '../facts.ts';
 import { printedBy } from '../status-log.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
 import { type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 /** What is kept of a turn beside its words. */
-interface KeptTurn extends Pick<Turn, 'prompt' | 'mayChangeFiles' | 'subject'> {
+interface KeptTurn extends Pick<Turn, 'prompt' | 'foreign' | 'mayChangeFiles' | 'subject'> {
   readonly mode: Turn['mode'] | null;
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: ReturnType<Turn['batches']['peek']>;
@@ -73,6 +74,7 @@ function keptTurn(turn: Turn): KeptTurn {
   const isOpen = turn.isLive.value || failure.value === NOT_FINISHED;
   return {
     prompt,
+    foreign: turn.foreign,
     mode,
     mayChangeFiles,
     subject,
@@ -181,7 +183,9 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply, lines);
   const { prompt, mode, mayChangeFiles, subject, batches, proposal, commands, notes, failure, isOpen } = kept;
-  const turn = toldTurn(reply, lines, { prompt, mayChangeFiles, subject, ...(mode && { mode }) });
+  for (const place of kept.foreign ?? []) noteForeign(prompt.slice(...place));
+  const asked = { prompt, foreign: kept.foreign, mayChangeFiles, subject, ...(mode && { mode }) };
+  const turn = toldTurn(reply, lines, asked);
   turn.pictures.value = readImages(article);
   turn.batches.value = batches;
   turn.log.value = commands;

@@ -60,6 +60,8 @@ export interface Turn extends Asked {
 export interface Asked {
   /** Empty for an answer of the page's own. */
   readonly prompt: string;
+  /** Where the prompt has what the person has not written. */
+  readonly foreign?: readonly (readonly [start: number, end: number])[] | undefined;
   readonly mode?: ComposerMode;
   /** It may change files; in other modes nobody expects it. */
   readonly mayChangeFiles: boolean;

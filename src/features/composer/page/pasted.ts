@@ -6,18 +6,29 @@ const pasted = new Set<string>();
 /** As a whole: people write on right before and behind it. */
 const blocks = new Set<string>();
 
+const isLong = (text: string) => text.trim().includes('\n');
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
-/** A single line may well be a question of theirs. */
+/** A single line is read at a glance, and may well be a question of theirs or the name of a file. */
 export function notePasted(text: string): void {
-  const lines = linesOf(text).filter(Boolean);
-  if (lines.length < 2) return;
-  blocks.add(text.replaceAll('\r\n', '\n').trim());
-  for (const line of lines) pasted.add(line);
+  if (isLong(text)) noteForeign(text);
 }
 
+/** Somebody else has written it. */
+export function noteForeign(text: string): void {
+  blocks.add(text.replaceAll('\r\n', '\n').trim());
+  for (const line of linesOf(text)) if (line) pasted.add(line);
+}
+
+/** Where a prompt has what the person has not written, so that this is known wherever the prompt is kept. */
+export const foreignIn = (prompt: string): (readonly [start: number, end: number])[] =>
+  [...blocks].flatMap((block) => {
+    const at = prompt.indexOf(block);
+    return at < 0 ? [] : [[at, at + block.length] as const];
+  });
+
 export const withoutPasted = (prompt: string): string =>
-  linesOf([...blocks].reduce((text, block) => text.replaceAll(block, '\n'), prompt))
+  linesOf([...blocks].filter(isLong).reduce((text, block) => text.replaceAll(block, '\n'), prompt))
     .filter((line) => !pasted.has(line))
     .join('\n');
 

@@ -4,6 +4,7 @@ import { isSomebodyAtText, whenNobodyTypes } from '../../../ui/typing.ts';
 import { withoutHidden } from '../../../unseen.ts';
 import { activeChat, newChat } from '../../chat/page/chats.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
+import { noteForeign } from '../../composer/page/pasted.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import type { CorvelBridgePayload } from '../channels.ts';
@@ -40,6 +41,7 @@ function load(prompt: string): void {
     // what the person is writing stays in its own chat
     if (promptText.peek().trim()) activeChat.value = newChat();
     promptText.value = prompt;
+    noteForeign(prompt);
   }
   setAssistantPanelOpen(true);
   // Whoever types elsewhere goes on there. In the prompt box, what they type next takes the place of a stranger's words.
