@@ -45,7 +45,11 @@ describe('the mentions of a prompt', () => {
     ['@Web @memory @memories/ @GIT', { ...none, reserved: ['web', 'memories', 'git'] }],
     ['@symbol @Symbol:render @symbol:', { ...none, reserved: ['symbol'], symbols: ['render'] }],
     ['@lib/ @lib\\ @/', { ...none, folders: ['lib'] }],
-    ['@UI', { ...none, folders: ['src/ui'] }],
+    ['In @UI, or @lib/.', { ...none, folders: ['src/ui', 'lib'] }],
+    [
+      'See @git, then @docs. Or @symbol:render!',
+      { ...none, reserved: ['git', 'docs', 'symbol'], symbols: ['render'] },
+    ],
     ['@docs', { ...none, reserved: ['docs'] }],
   ])('%s', (prompt, found) => expect(parse(prompt)).toEqual(found));
 

@@ -27,17 +27,19 @@ export function parseComposerAtMentions(
   const symbols = new Set<string>();
 
   for (const { token } of mentionsIn(prompt, oddPaths)) {
-    const symbol = /^symbol(?::(.*))?$/i.exec(token);
+    // A sentence may go on right behind one.
+    const asked = token.replace(/[.,;:!?]+$/, '');
+    const symbol = /^symbol(?::(.*))?$/i.exec(asked);
     if (symbol) {
       reserved.add('symbol');
       if (symbol[1]) symbols.add(symbol[1]);
-    } else if (isReservedAtMentionToken(token)) {
-      const word = token.toLowerCase().replace(/(?<!\/)\/+$/, '');
+    } else if (isReservedAtMentionToken(asked)) {
+      const word = asked.toLowerCase().replace(/(?<!\/)\/+$/, '');
       reserved.add(word === 'memory' ? 'memories' : word);
     } else {
-      const path = token.replaceAll('\\', '/');
+      const path = asked.replaceAll('\\', '/');
       const folder = path.endsWith('/') ? path.replace(/(?<!\/)\/+$/, '') : folderNamed(path);
-      if (folder === undefined) files.add(path);
+      if (folder === undefined) files.add(token.replaceAll('\\', '/'));
       else if (folder) folders.add(folder);
     }
   }

@@ -27,6 +27,8 @@ interface Again {
   readonly turn: Turn;
   /** What goes along with it this time, by absolute path. */
   readonly shown?: readonly string[];
+  /** What it asks for this time, as in "@git @docs". */
+  readonly mentions?: string;
 }
 
 /** The last prompt, if nothing else is said. */
@@ -41,7 +43,8 @@ async function regenerate(again?: Again): Promise<void> {
   }
   const turn = answer?.kind === 'agent' ? answer.turn : undefined;
   // What is shown of a prompt may be shorter than what was sent.
-  const prompt = turn?.prompt || asked.text;
+  const before = turn?.prompt || asked.text;
+  const prompt = again?.mentions ? `${before}\n${again.mentions}` : before;
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
   return send(prompt, { fromQueue: true, images, subject: turn?.subject, shown });

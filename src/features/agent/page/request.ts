@@ -8,6 +8,7 @@ import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
+import { mentionsLeft } from '../../context/page/mentions.ts';
 import { rulesIn } from '../../context/page/rules.ts';
 import {
   createAudit,
@@ -79,10 +80,23 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
+  offerMentions(run, about);
   tellSent(run, context);
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
   return context;
+}
+
+/** Who writes their prompts elsewhere and pastes them gets what they mention with a click. */
+function offerMentions({ order, turn }: Run, { offer }: ContextRun): void {
+  const left = mentionsLeft(order).join(' ');
+  if (!left) return;
+  offer({
+    label: `Ask again with ${left}`,
+    hint: 'In what you paste, "@" adds nothing by itself.',
+    isAside: true,
+    run: () => runCommand('regenerate', { turn, mentions: left }),
+  });
 }
 
 const addStep = (run: Run, step: StatusLogEntry): void => void (run.log = addRow(run.log, step));

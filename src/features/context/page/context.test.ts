@@ -24,9 +24,10 @@ const { buildContext, addContextSource, documents, refreshTree, adoptFolder, des
     ...(await import('../../workspace/page/folder.ts')),
     ...(await import('../../composer/page/pasted.ts')),
     ...(await import('./all-texts.ts')),
+    ...(await import('./mentions.ts')),
     ...(await import('./sendable.ts')),
   }));
-const { notePasted, sendAllTexts, inFront } = page;
+const { mentionsLeft, notePasted, sendAllTexts, inFront } = page;
 
 let folder = '';
 let folders = 0;
@@ -140,6 +141,11 @@ test('what a person pastes names no file in their place', async () => {
   notePasted(fault);
   expect(await pathsFor(`Why?\n${fault}`)).not.toContain('patients.csv');
   expect(await pathsFor(`${fault}\nLook at patients.csv`)).toContain('patients.csv');
+});
+
+test('what is mentioned in a pasted text alone is left for the person to ask for', () => {
+  notePasted('Sort by what @git says,\nand see @docs');
+  expect(mentionsLeft('Sort by what @git says,\nand see @docs. Do see @docs!')).toEqual(['@git']);
 });
 
 test('once somebody has let them, all texts of the folder go along, but for what git leaves out', async () => {

@@ -31,12 +31,18 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 
 /** Where the host is asked about the whole project: as the mentions say, else for whatever is no small talk. */
 export function searchesFor(order: string, isTask: boolean): ContextPlace[] {
-  const { reserved, symbols } = mentionsOf(order);
+  const { reserved, symbols } = mentionsOf(withoutPasted(order));
   return [
     ...(symbols.length ? ['@symbol' as const] : []),
     ...(reserved.has('codebase') ? ['@codebase' as const] : isTask ? ['retrieval' as const] : []),
     ...(isTask ? ['project index' as const] : []),
   ];
+}
+
+/** What a prompt asks for with "@" in words that are not the person's own, and so is not followed. */
+export function mentionsLeft(order: string): string[] {
+  const own = mentionsOf(withoutPasted(order)).reserved;
+  return [...mentionsOf(order).reserved].filter((word) => !own.has(word)).map((word) => `@${word}`);
 }
 
 export async function addMentions(draft: Draft): Promise<void> {
