@@ -4,6 +4,8 @@ import { joinWorkspacePath, resolveActionFilePath } from './action-paths.ts';
 it.each([
   ['/w/', './src/a.ts', '/w/src/a.ts'],
   ['C:\\proj', 'src/a.ts', 'C:\\proj\\src\\a.ts'],
+  ['/w', 'src/../lib/./b.ts', '/w/lib/b.ts'],
+  ['C:\\proj', '..\\..\\..\\b.ts', 'C:\\b.ts'],
   ['/w', '/etc/passwd', '/etc/passwd'],
   ['/w', 'd:\\x', 'd:\\x'],
   ['/w', '~/.bashrc', '~/.bashrc'],

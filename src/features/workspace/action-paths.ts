@@ -14,5 +14,15 @@ export function resolveActionFilePath(path: string, workspace: string): string {
   if (!target || !workspace) return '';
   // A folder of the name "~" would be a trap: whoever deletes it in a shell deletes their home.
   const isAbsolute = /^(?:[a-z]:|~|\$HOME)?\//i.test(target.replaceAll('\\', '/'));
-  return isAbsolute ? target : joinWorkspacePath(workspace, target);
+  return withoutDots(isAbsolute ? target : joinWorkspacePath(workspace, target));
+}
+
+/** "/shop/src/../a.js" is "/shop/a.js". */
+function withoutDots(path: string): string {
+  const parts: string[] = [];
+  for (const part of path.split(/(?<=[\\/])/)) {
+    if (!/^\.{1,2}[\\/]?$/.test(part)) parts.push(part);
+    else if (part.startsWith('..') && parts.length > 1) parts.pop();
+  }
+  return parts.join('');
 }

@@ -14,7 +14,7 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
   await refreshTree();
   const root = folder.peek();
   const placeOf = (path: string): string | null => {
-    const whole = withoutDots(resolveActionFilePath(path, root)).replace(/(?<=.)[\\/]+$/, '');
+    const whole = resolveActionFilePath(path, root).replace(/(?<=.)[\\/]+$/, '');
     if (!root) return path;
     return isWithin(root, whole) ? relativePath(root, whole) : null;
   };
@@ -52,9 +52,3 @@ const isThere = (path: string): Promise<boolean> =>
     ({ content }) => content !== undefined,
     () => true,
   );
-
-/** "/shop/src/../a.js" is "/shop/a.js". */
-function withoutDots(path: string): string {
-  const shorter = path.replace(/[^\\/]+[\\/]\.\.(?:[\\/]|$)/, '');
-  return shorter === path ? path : withoutDots(shorter);
-}
