@@ -225,8 +225,11 @@ test('a plan of six files goes on after the host was killed', async () => {
 test('after a restart a plan still leaves to the person what they have to look at first', async () => {
   const rewritten = { type: 'write_full_file', path: 'cart.js', content: CART.replace('= 0', '= 1') };
   const hook = newFile('.husky/post-commit', 'touch started\n');
-  await plan('split the shop', planned([newFile('a.js'), rewritten, hook]));
+  app.home.write(`shop${shops}/.gitignore`, 'letters\nbuild\n');
+  const ignored = { type: 'write_full_file', path: '.gitignore', content: 'build\n' };
+  await plan('split the shop', planned([newFile('a.js'), rewritten, hook, ignored]));
   await says('other programs act on it by themselves');
+  await says('would leave out fewer files than now');
   await says(/^Composer plan ready/);
   app.close();
   app.home.write(`shop${shops}/cart.js`, `${CART}// mine\n`);
@@ -238,5 +241,6 @@ test('after a restart a plan still leaves to the person what they have to look a
   await button('Apply all').click();
   await says(/^Applied 2 file changes/);
   expect(existsSync(join(project, '.husky'))).toBe(false);
+  expect(read('.gitignore')).toBe('letters\nbuild\n');
   expect(read('cart.js')).toBe(`${CART.replace('= 0', '= 1')}// mine\n`);
 });

@@ -2,9 +2,9 @@
 import { signal } from '@preact/signals';
 import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { type JsonObject, recordOf, textOf, wordsOf } from '../../../json.ts';
+import { recordOf, textOf, wordsOf } from '../../../json.ts';
 import { requireSignIn } from '../../account/page/account.ts';
-import { readActions } from '../../changes/actions.ts';
+import { type FileActionRecord, readActions } from '../../changes/actions.ts';
 import { decideChanges, refusalsIn } from '../../changes/decide.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { GivenTexts } from '../../changes/page/given.ts';
@@ -89,8 +89,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
   const summary = wordsOf(reply.summary);
-  const { notes, ...found } = await changesIn(reply, message, earlier);
-  const actions = await given.root(found.actions);
+  const { actions, notes } = await changesIn(await given.root(readActions(reply.actions)), message, earlier);
   const isDone = actions.length > 0 && (await isOnDisk(actions));
   signal.throwIfAborted();
   if (!actions.length || isDone) {
@@ -148,8 +147,7 @@ function isRefusal(answer: Answer<PlanAnswer>): boolean {
 }
 
 /** The changes that the person may review, and what is to be said of the others. */
-async function changesIn({ actions }: JsonObject, message: string, earlier: readonly string[]) {
-  const proposed = readActions(actions);
+async function changesIn(proposed: readonly FileActionRecord[], message: string, earlier: readonly string[]) {
   const decisions = decideChanges(proposed, {
     wish: readWish(message, earlier),
     // Whether files may change now is asked when the plan is applied.
