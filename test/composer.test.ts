@@ -48,6 +48,16 @@ test('a mention is picked with the keys of its menu, and undone as one step', as
   await mentions.waitFor({ state: 'detached' });
 });
 
+test('a password in a prompt is told before it is sent, and hidden with a click that can be undone', async () => {
+  const log = 'ann@example.org says:\npostgres://ann:hunter22@db/shop does not answer';
+  await prompt().fill(log);
+  await page.getByRole('button', { name: 'Hide it from the agent' }).click();
+  await expect.poll(() => prompt().inputValue()).toBe(log.replace('hunter22', '[REDACTED]'));
+  await page.getByText('This holds a password').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+z');
+  await expect.poll(() => prompt().inputValue()).toBe(log);
+});
+
 test('undo leads to no other field', async () => {
   const search = page.getByLabel('Search in project');
   await page.keyboard.press('Control+Shift+f');

@@ -32,6 +32,18 @@ export const scrubText = (text: string, counts?: Redactions): string =>
 export const holdsSecret = (text: string): boolean =>
   redactionsIn(text).some(({ mark }) => mark !== EMAIL_MARK);
 
+/** Replaces secrets alone, and no address. */
+export function hideSecrets(text: string): string {
+  let hidden = '';
+  let done = 0;
+  for (const { start, end, mark } of redactionsIn(text)) {
+    if (mark === EMAIL_MARK) continue;
+    hidden += text.slice(done, start) + mark;
+    done = end;
+  }
+  return hidden + text.slice(done);
+}
+
 /** Only the part from `from` to `to`, judged by the whole text: a value alone does not tell that it is a password. */
 export function scrubPart(text: string, from: number, to: number, counts?: Redactions): string {
   let scrubbed = '';

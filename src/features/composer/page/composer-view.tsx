@@ -33,6 +33,7 @@ import { hideMentionMenu, mentionList, mentionMenu, takeMentionKey, updateMentio
 import { closeModeMenu, ModePicker } from './mode-picker.tsx';
 import { notePasted } from './pasted.ts';
 import { IndexChip } from './search-index.tsx';
+import { SecretsNote } from './secrets-note.tsx';
 
 /** `phase` says beside the Stop button where the run stands. */
 export function Composer({ phase }: { phase: ComponentChildren }) {
@@ -50,6 +51,7 @@ export function Composer({ phase }: { phase: ComponentChildren }) {
       <Places of={composerItems.value} isSmall />
       <Images />
       <Prompt card={card} />
+      <SecretsNote />
       <div class="composer-footer">
         {hasDesktop && <ModePicker />}
         <ModelPicker />

@@ -55,6 +55,15 @@ export function focusPrompt({ isSelected = false } = {}): void {
   });
 }
 
+/** Like somebody who types it: their Undo takes it back. */
+export function rewritePrompt(change: (text: string) => string): void {
+  if (!promptBox) return;
+  const text = change(promptBox.value);
+  promptBox.focus();
+  promptBox.select();
+  document.execCommand('insertText', false, text);
+}
+
 /** Opens the AI column with the caret in its prompt. */
 export function openComposer(options: Parameters<typeof focusPrompt>[0] = {}): void {
   setAssistantPanelOpen(true);
