@@ -556,6 +556,20 @@ test('a command brings nothing along that others obey later, among however many 
   expect([...sly, 'helper.js'].filter(isThere)).toEqual(['helper.js']);
 });
 
+test('a change that a link leads out of the folder is left alone, and holds no command up', async () => {
+  app.home.write('elsewhere/a.md', 'mine\n');
+  symlinkSync('../elsewhere', join(project, 'docs'));
+  const changes = ['docs/a.md', 'helper.js'].map((path) => create(path, 'sly\n'));
+  platform.script(TURN, stream(...asksToRun('echo hello', ...changes)));
+  platform.script(AFTER_COMMAND, stream(final('All right.', ...changes)));
+  await ask('add a helper');
+  await says('a.md left alone: it lies outside the folder.');
+  await button('OK').click();
+  await says(/`?echo hello`? ran/);
+  expect(read('docs/a.md')).toBe('mine\n');
+  expect(isThere('helper.js')).toBe(true);
+});
+
 test('a command reads the same in the steps of a reply as in its question', async () => {
   platform.script(TURN, stream(...asksToRun('echo \u202Eeno')));
   platform.script(AFTER_COMMAND, stream(final('Then not.')));

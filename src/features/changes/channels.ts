@@ -50,8 +50,8 @@ export interface UndoableBatch {
 export interface ChangeTarget {
   /** Absolute: where a link leads, all files of a folder. */
   readonly files: readonly string[];
-  /** They are git's own data, or would be. */
-  readonly isGits: boolean;
+  /** Whose own data they are, or would be, that nobody but the person changes: "git", "the workbench" or nobody. */
+  readonly owner: string;
   /** Who runs one of them unasked, or takes settings from it: "git", "your system" or nobody. */
   readonly actor: string;
 }

@@ -9,7 +9,7 @@ const project = (files: readonly string[]): Project => ({
   placeOf: (path) => (/^(?:\/|\.\.)/.test(path) ? null : path),
   exists: (place) => files.some((file) => `${file}/`.startsWith(`${place.replace(/\/$/, '')}/`)),
   hasFile: (name) => files.some((file) => `/${file}`.endsWith(`/${name}`)),
-  targetOf: (place) => ({ files: [place], isGits: false, actor: '' }),
+  targetOf: (place) => ({ files: [place], owner: '', actor: '' }),
 });
 
 const turns = readTurns();
@@ -107,7 +107,7 @@ test('what the system acts on is offered, and ticked only for whoever names it a
         gate: { mode: 'agent' },
         project: {
           ...project(['.zshrc']),
-          targetOf: (place) => ({ files: [place], isGits: false, actor: 'git' }),
+          targetOf: (place) => ({ files: [place], owner: '', actor: 'git' }),
         },
         autoApply: true,
       },

@@ -202,6 +202,8 @@ function isClearFor(places: readonly string[], { wish: { parts }, project }: Ask
 /** "src/cart.js" is "cart". */
 const titleOf = (place: string): string => basename(place).replace(/\.\w+$/, '');
 
+const OUTSIDE = 'it lies outside the folder';
+
 /** Empty where the person may have the change. */
 function whyRefused(
   action: FileActionRecord,
@@ -210,8 +212,11 @@ function whyRefused(
 ): string {
   if (onlyChecks) return 'this turn only checks';
   if (!canApplyAiFileMutations(gate)) return getAiFileMutationBlockReason(gate);
-  if (place === null) return action.path ? 'it lies outside the folder' : 'it names no file';
-  if (project.targetOf(place).isGits) return "it is git's own data";
+  if (place === null) return action.path ? OUTSIDE : 'it names no file';
+  const { files, owner } = project.targetOf(place);
+  if (owner) return `it is ${owner}'s own data`;
+  // A link may lead there. To delete it leaves that alone.
+  if (action.type !== 'delete_file' && files.some((file) => project.placeOf(file) === null)) return OUTSIDE;
   // It would be read as another one wherever it is named.
   return hasUnseen(place) && !project.exists(place) ? 'nobody can see all of its name' : '';
 }

@@ -12,12 +12,7 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { beforeEntryDeleted } from '../../workspace/host/file-handlers.ts';
-import {
-  entryPath,
-  refuseOwnData,
-  requireAgentEntry,
-  requireWorkspacePath,
-} from '../../workspace/host/guard.ts';
+import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
@@ -134,8 +129,7 @@ function changeFile(
 
 /** A file, a folder with all that is in it, or a link itself. */
 function deleteEntry(store: ReplacedFiles, batch: string, path: string, isSeen = false): AgentChangeResult {
-  requireAgentEntry(path);
-  const target = entryPath(path);
+  const target = requireAgentEntry(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
   const paths = filesUnder(target);
   for (const file of paths) refuseOwnData(file);

@@ -3,9 +3,8 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isPack } from '../../inspection-projects/host/allowed.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
-import { destinationOf, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { destinationOf, ownerOf, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ChangeTarget } from '../channels.ts';
 import { filesUnder } from './entries.ts';
@@ -36,7 +35,7 @@ export async function targetsOf(
       ];
       return {
         files: files.map(asOpened),
-        isGits: [resolve(path), ...files].some(isRepositoryData),
+        owner: [resolve(path), ...files].map(ownerOf).find(Boolean) ?? '',
         actor: actors.find(([, takes]) => files.some(takes))?.[0] ?? '',
       };
     }),

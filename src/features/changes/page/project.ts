@@ -41,7 +41,7 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
       if (!place) return false;
       return onDisk.get(place) ?? listed.some((file) => file.startsWith(`/${place}/`));
     },
-    targetOf: (place) => targets.get(place) ?? { files: [place], isGits: false, actor: '' },
+    targetOf: (place) => targets.get(place) ?? { files: [place], owner: '', actor: '' },
     hasFile: (name) => listed.some((file) => file.endsWith(`/${name}/`)),
   };
 }

@@ -37,19 +37,25 @@ export function refuseSystemPath(path: string): void {
   if (isSystemPath(path.trim())) throw new Refusal('Access to system paths is blocked.');
 }
 
-/** For deleting an entry in the agent's name or bringing it back. A link is meant itself, wherever it leads. */
-export function requireAgentEntry(path: string): void {
+/** The path for deleting an entry in the agent's name or bringing it back. A link is meant itself, wherever it leads. */
+export function requireAgentEntry(path: string): string {
   requireWorkspacePath(path, { allowRoot: false });
   requireWorkspacePath(dirname(path), { byAgent: true });
-  refuseOwnData(entryPath(path));
+  const entry = entryPath(path);
+  refuseOwnData(entry);
+  return entry;
 }
 
-/** What says which programs may start is nobody's to change but the person's, whichever folder is open. */
+/** Whose data it is that says which programs may start, whichever folder is open; empty for anything else. */
+export function ownerOf(path: string): string {
+  if (isRepositoryData(path)) return 'git';
+  return liesIn(destinationOf(userDataFolder()), path) ? 'the workbench' : '';
+}
+
+/** That is nobody's to change but the person's. */
 export function refuseOwnData(path: string): void {
-  if (isRepositoryData(path)) throw new Refusal(`"${basename(path)}" belongs to git's own data.`);
-  if (liesIn(destinationOf(userDataFolder()), path)) {
-    throw new Refusal(`"${basename(path)}" belongs to the workbench's own data.`);
-  }
+  const owner = ownerOf(path);
+  if (owner) throw new Refusal(`"${basename(path)}" belongs to ${owner}'s own data.`);
 }
 
 /**
