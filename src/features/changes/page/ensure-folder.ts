@@ -5,12 +5,7 @@ import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 
 /** True when a folder is open, or the user has just picked one. None is ever opened unasked. */
 export async function ensureWorkspaceForAiApply(): Promise<boolean> {
-  const open = folder.peek();
-  if (open) {
-    const active = await desktopIDE.getActiveWorkspace();
-    if (active.ok && active.workspace !== open) await desktopIDE.setWorkspace({ folderPath: open });
-    return true;
-  }
+  if (folder.peek()) return true;
   const picked = await desktopIDE.pickWorkspace();
   if (!picked.ok || !picked.folderPath) {
     showStatus((!picked.ok && picked.message) || 'Open a folder first');

@@ -11,7 +11,6 @@ import type { AiApplyResult, FileActionRecord } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError, TAKES_OUT } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
-import { ensureWorkspaceForAiApply } from './ensure-folder.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
@@ -72,7 +71,7 @@ async function alone<T>({ gate }: ApplyOptions, work: () => Promise<T>): Promise
   if (!canApplyAiFileMutations(gate)) return void showStatus(getAiFileMutationBlockReason(gate));
   inFlight.value = true;
   try {
-    return (await ensureWorkspaceForAiApply()) ? await work() : undefined;
+    return await work();
   } catch (failure) {
     showStatus(formatAiApplyError(failure), FAILURE_HOLD);
     return undefined;
