@@ -14,7 +14,7 @@ import {
 } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
-import { applyActions } from '../../changes/page/apply.ts';
+import { applyActions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
@@ -219,8 +219,6 @@ const placesOf = (actions: readonly FileActionRecord[]): string[] =>
   actions.map((action) => resolveActionFilePath(action.path, folder.peek()));
 
 const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
-
-const FOLDER_GONE = 'The folder of this change is no longer open.';
 
 let picking = false;
 /** A folder is being picked for changes that have none to go to: opening it ends no run. */

@@ -72,6 +72,8 @@ export function installUndo(): void {
   addCommands({ id: 'undo-ai-change', label: 'Undo last AI change', run: undoLastApply });
 }
 
+export const FOLDER_GONE = 'The folder of this change is no longer open.';
+
 export interface ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
   readonly gate: FileGate;
@@ -115,7 +117,7 @@ async function applyBatch(
       break;
     }
     try {
-      if (folder.peek() !== root) throw new Error('The folder of this change is no longer open.');
+      if (folder.peek() !== root) throw new Error(FOLDER_GONE);
       if (isEmptyFile(action) && (await readNow(path)).content !== undefined) {
         notDone.push({ action, how: 'needless', why: `${action.path} exists already and stays as it is.` });
         continue;

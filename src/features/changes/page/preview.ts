@@ -65,14 +65,10 @@ export async function buildAiActionsPreview(
       after: problem ? before : content,
       diff,
       problem,
-      doubt: takesOut ? TAKES_OUT : doubtOf(action),
+      doubt: takesOut ? TAKES_OUT : (action.meta?.doubt ?? ''),
     };
   });
 }
-
-/** What was written since may have gone again. */
-const doubtOf = ({ meta }: FileActionRecord): string =>
-  meta?.doubt && meta.doubt !== TAKES_OUT ? meta.doubt : '';
 
 function tagsOf({ meta }: FileActionRecord): string[] {
   const tags = meta?.inferred ? ['[inferred from prompt]'] : [];
