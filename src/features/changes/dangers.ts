@@ -11,6 +11,8 @@ interface Danger {
    * all the same: many speak of rules, agents and CDs and mean none of this.
    */
   readonly wanted?: RegExp;
+  /** Once it is deleted, nothing comes of it. */
+  readonly isGoneWithFile?: true;
 }
 
 /** Hidden files that do no more than the project's own code. */
@@ -46,12 +48,16 @@ const DANGERS: readonly Danger[] = [
   {
     why: 'other programs act on it by themselves',
     files: { test: (place) => ACTED_ON.test(place.replace(QUIET, '')) },
+    isGoneWithFile: true,
   },
 ];
 
 /** The first danger of a change that touches these places. */
-export function dangerOf(places: readonly string[], { parts, isMixed }: Wish) {
-  const found = DANGERS.find(({ files }) => places.some((place) => files.test(place)));
+export function dangerOf(places: readonly string[], { parts, isMixed }: Wish, isDeletion: boolean) {
+  const found = DANGERS.find(
+    ({ files, isGoneWithFile }) =>
+      !(isDeletion && isGoneWithFile) && places.some((place) => files.test(place)),
+  );
   const isWanted = parts.some(({ text, rulesOut }) => !rulesOut && found?.wanted?.test(text));
   return found && { why: found.why, isWanted: isWanted && !isMixed };
 }
