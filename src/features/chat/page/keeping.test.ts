@@ -391,6 +391,27 @@ test('two windows show the same chats, and one that is closed in one of them sta
   expect(shown()).toEqual(['elsewhere', 'Fine.', '> still there']);
 });
 
+test('a prompt that was sent in one window leaves the other one, though somebody has touched it there', async () => {
+  page.addTurn('one', 'Yes.');
+  page.promptText.value = 'and th';
+  await keep();
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  const isTold = new Promise<void>((resolve) => other.desktopIDE.onChatTabsChanged(() => resolve()));
+  page.addTurn('and then?', 'No.');
+  page.promptText.value = '';
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  void keep();
+  other.promptText.value = 'and thx';
+  await isTold;
+  await other.desktopIDE.readWorkspaceChatTabs({ folderPath: at('shop') });
+  other.promptText.value = 'and th';
+  vi.runOnlyPendingTimers();
+  vi.useRealTimers();
+  await expect.poll(() => shown(other)).toEqual(['one', 'Yes.', 'and then?', 'No.', '> ']);
+  other.kill();
+});
+
 test('what two windows write into one chat at once becomes two chats', async () => {
   page.addTurn('one', 'Yes.');
   await keep();

@@ -126,7 +126,10 @@ async function send(): Promise<boolean> {
   if (!folderPath) return false;
   const before = new Map(kept);
   const data = takeChanges();
-  if (!data) return false;
+  if (!data) {
+    if (isBehind) await followOthers();
+    return false;
+  }
   const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
   if (answer?.ok) {
     forgetAside(folderPath);
