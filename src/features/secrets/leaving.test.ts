@@ -111,6 +111,19 @@ test('the agent hears what a command has printed without them', async () => {
   await button('Send').waitFor();
 });
 
+test('and stages none of them with everything else', async () => {
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun('git add -A')));
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
+  await ask('stage my work');
+  await button('OK').click();
+  await tells('sorvik/ai-chat-terminal-resume', 'Not staged, as they may hold secrets: .env, .npmrc');
+  const git = gitAt(join(app.home.folder, 'shop'));
+  expect(git('diff', '--cached', '--name-only')).toBe('.qav/mcp.json\nsettings.ini\n');
+  git('reset', '-q');
+  await button('Send').waitFor();
+});
+
 test('and what a tool of an MCP server has answered', async () => {
   const call = { mcp_id: 'mcp_1', server: 'it', tool: 'look', arguments: {} };
   platform.script(TURN, stream({ type: 'mcp_request', ...call }, { type: 'awaiting_mcp', mcp_id: 'mcp_1' }));

@@ -10,6 +10,7 @@ import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { limitsForAgent } from '../../git/host/git.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
+import { withoutNewSecrets } from '../../git/host/working-tree.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
@@ -154,20 +155,23 @@ async function answerShell(
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
   await servers.end(command);
   const begunAt = Date.now();
-  const result = await runCommand(command, {
-    folder,
-    env: {
-      QAV_AGENT: '1',
-      KUV_AGENT: '1',
-      ...(PYTHON_CHECK.test(command) && OWN_MODULES),
-      ...(/\bgit\b/i.test(command) && (await limitsForAgent())),
-    },
-    stopped: line.cut,
-    onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
-    // Tests often start a server too, and say nothing for long: how they end is what counts.
-    takeServer: (program, said) =>
-      kindOfCommand(command) === 'test' ? undefined : servers.take(line.window, command, program, said),
-  });
+  const env = {
+    QAV_AGENT: '1',
+    KUV_AGENT: '1',
+    ...(PYTHON_CHECK.test(command) && OWN_MODULES),
+    ...(/\bgit\b/i.test(command) && (await limitsForAgent())),
+  };
+  const [result, secrets] = await withoutNewSecrets(command, () =>
+    runCommand(command, {
+      folder,
+      env,
+      stopped: line.cut,
+      onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
+      // Tests often start a server too, and say nothing for long: how they end is what counts.
+      takeServer: (program, said) =>
+        kindOfCommand(command) === 'test' ? undefined : servers.take(line.window, command, program, said),
+    }),
+  );
   // A file that cannot be read names no server either.
   await mcp.noteCommand(folder, begunAt).catch(() => {});
   const { ok, exit_code } = result;
@@ -188,8 +192,16 @@ async function answerShell(
       ? `${command.slice(0, 120)} runs on`
       : `Ran ${command.slice(0, 120)} — exit ${exit_code ?? '?'}`,
   });
+  const notStaged = secrets.length ? `Not staged, as they may hold secrets: ${secrets.join(', ')}` : '';
+  if (notStaged) {
+    line.tell(events, { type: 'status', status: 'done', kind: 'tool', phase: 'stopped', message: notStaged });
+  }
   const { left_out } = request;
-  const notes = [left_out && `(Not on disk yet: ${left_out})\n`, runsOn && RUNS_ON].filter(Boolean);
+  const notes = [
+    notStaged && `(${notStaged})\n`,
+    left_out && `(Not on disk yet: ${left_out})\n`,
+    runsOn && RUNS_ON,
+  ].filter(Boolean);
   return { ...result, stderr: notes.join('') + result.stderr };
 }
 

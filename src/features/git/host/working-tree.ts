@@ -177,6 +177,30 @@ async function newFilesIn(place: string): Promise<{ secrets: string[]; others: n
   return { secrets, others: paths.length - secrets.length };
 }
 
+/**
+ * For a command of the agent's: whoever lets it add "." sees no file's name. Runs it, takes new files of secrets that it has staged
+ * without naming them out again, and gives these back.
+ */
+export async function withoutNewSecrets<T>(command: string, run: () => Promise<T>): Promise<[T, string[]]> {
+  if (!/\bgit\b.*\s(?:add|stage)\b/.test(command)) return [await run(), []];
+  const look = () =>
+    newFilesIn(':(top)').then(
+      ({ secrets }) => secrets,
+      () => [],
+    );
+  const before = (await look()).filter((path) => !command.includes(basename(path)));
+  const result = await run();
+  const still = new Set(before.length ? await look() : []);
+  const staged = before.filter((path) => !still.has(path));
+  const isOut =
+    staged.length > 0 &&
+    (await git(['reset', '--quiet', '--', ...staged.map(exactly)]).then(
+      () => true,
+      () => false,
+    ));
+  return [result, isOut ? staged : []];
+}
+
 async function add(places: readonly string[], except: readonly string[]): Promise<void> {
   const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
   await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
