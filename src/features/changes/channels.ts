@@ -48,6 +48,7 @@ export interface UndoableBatch {
 
 /** What a change of a path would really touch. */
 export interface ChangeTarget {
+  readonly isThere: boolean;
   /** Absolute: where a link leads, all files of a folder. */
   readonly files: readonly string[];
   /** Whose own data they are, or would be, that nobody but the person changes: "git", "the workbench" or nobody. */

@@ -10,7 +10,7 @@ export interface Project {
   /** Whether a file of this name stands anywhere. */
   readonly hasFile: (name: string) => boolean;
   /** What a change of the place touches, with places as its files. */
-  readonly targetOf: (place: string) => ChangeTarget;
+  readonly targetOf: (place: string) => Omit<ChangeTarget, 'isThere'>;
 }
 
 const plainPath = (path: string) =>

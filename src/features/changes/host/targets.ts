@@ -1,6 +1,7 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { entryAt } from '../../../real-path.ts';
 import { isPack } from '../../inspection-projects/host/allowed.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, ownerOf, requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -34,6 +35,7 @@ export async function targetsOf(
         ['the edge gateway', isOfGateway],
       ];
       return {
+        isThere: entryAt(destinationOf(path)) !== undefined,
         files: files.map(asOpened),
         owner: [resolve(path), ...files].map(ownerOf).find(Boolean) ?? '',
         actor: actors.find(([, takes]) => files.some(takes))?.[0] ?? '',

@@ -8,7 +8,6 @@ import { flattenFileTree } from '../../workspace/tree.ts';
 import type { FileActionRecord } from '../actions.ts';
 import type { ChangeTarget } from '../channels.ts';
 import type { Project } from '../said.ts';
-import { readNow } from './safe-change.ts';
 
 export async function lookAtProject(actions: readonly FileActionRecord[]): Promise<Project> {
   await refreshTree();
@@ -21,12 +20,8 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
   const asked = new Set(actions.map(({ path }) => placeOf(path)));
   const places = [...asked].flatMap((place) => (place && root ? place : []));
   const paths = places.map((place) => resolveActionFilePath(place, root));
-  const [areThere, found] = await Promise.all([
-    Promise.all(paths.map(isThere)),
-    paths.length ? desktopIDE.getChangeTargets(paths) : { ok: true as const, targets: [] },
-  ]);
+  const found = paths.length ? await desktopIDE.getChangeTargets(paths) : { ok: true as const, targets: [] };
   if (!found.ok) throw new Error(found.message);
-  const onDisk = new Map(places.map((place, at) => [place, areThere[at]!]));
   const targets = new Map<string, ChangeTarget>();
   for (const [at, { files, ...target }] of found.targets.entries()) {
     targets.set(places[at]!, { ...target, files: files.map((file) => relativePath(root, file)) });
@@ -39,16 +34,9 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
     exists(path) {
       const place = placeOf(path);
       if (!place) return false;
-      return onDisk.get(place) ?? listed.some((file) => file.startsWith(`/${place}/`));
+      return targets.get(place)?.isThere ?? listed.some((file) => file.startsWith(`/${place}/`));
     },
     targetOf: (place) => targets.get(place) ?? { files: [place], owner: '', actor: '' },
     hasFile: (name) => listed.some((file) => file.endsWith(`/${name}/`)),
   };
 }
-
-/** What cannot be read is there all the same. */
-const isThere = (path: string): Promise<boolean> =>
-  readNow(path).then(
-    ({ content }) => content !== undefined,
-    () => true,
-  );
