@@ -64,8 +64,8 @@ const MOST_NAMES = 20_000;
 const LONGEST_PROGRAM = 1_000_000;
 
 /**
- * Other files in the project that a program's texts name, from the project's top or from their own place: its data, a
- * header; and what the project says of itself. `own` are the program's, like all these relative to the top.
+ * Other files in the project that a program's texts name, from the project's top, the program's folder or their own: its data,
+ * a header; and what the project says of itself. `own` are the program's, like all these relative to the top.
  */
 export async function findNamed(top: string, own: readonly string[]): Promise<Found> {
   const others = new Set<string>();
@@ -86,7 +86,7 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   };
   for (const file of others) if (/^readme(\.\w+)?$/i.test(file)) await take(file);
   for (const file of all) {
-    for (const path of await pathsNamedIn(top, file)) {
+    for (const path of await pathsNamedIn(top, file, dirname(own[0]!))) {
       await take(path);
       if (path.includes('*')) for (const other of others) if (alike(other) === path) await take(other);
       // One around the program holds other programs too.
@@ -100,15 +100,17 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
 /** As in "data/*.csv". */
 const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);
 
-async function pathsNamedIn(top: string, file: string): Promise<ReadonlySet<string>> {
+async function pathsNamedIn(top: string, file: string, start: string): Promise<ReadonlySet<string>> {
   if (!runtimeOf(file, '') || (await stat(join(top, file))).size > LONGEST_PROGRAM) return new Set();
   const text = await readFile(join(top, file), 'utf8');
-  const names = Array.from(text.matchAll(/(["'`])((?:(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) => name!);
+  const names = Array.from(text.matchAll(/(["'`])((?:\\.|(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) =>
+    name!.replace(/\\+/g, '/'),
+  );
   const paths = names.flatMap((name) => {
     // Of "data/{year}.csv" the folder, of "{year}.csv" those that lie beside the program.
     const folder = name.replace(/[^/]*[{%*$].*/, '');
-    if (!folder) return /^\S+\.\w+$/.test(name) ? alike(join(dirname(file), name)) : [];
-    return ['', dirname(file)].map((at) => join(at, folder, '.'));
+    if (folder) return ['', start, dirname(file)].map((at) => join(at, folder, '.'));
+    return /^\S+\.\w+$/.test(name) ? [start, dirname(file)].map((at) => alike(join(at, name))) : [];
   });
   return new Set(paths);
 }

@@ -49,6 +49,9 @@ print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{
 years = f'{2026}.log'`,
     'Task 2/prices.py': 'api_key = "hunter22"\ndef total(text): return sum(map(float, text.split()))',
     'Task 2/data/books.csv': '1.5 2',
+    'Task 2/game/levels.py': String.raw`open('levels.txt'), open(r"game\words.txt")`,
+    'Task 2/game/words.txt': '',
+    'Task 2/levels.txt': '',
     'Task 2/2026.log': '',
     'Task 2/letter to the bank.txt': 'Dear bank',
     'Task 2/.env': 'PASSWORD=x',
@@ -76,6 +79,10 @@ years = f'{2026}.log'`,
         "Task 2/Ann's Shop.py",
         'Task 2/data',
         'Task 2/data/books.csv',
+        'Task 2/game',
+        'Task 2/game/levels.py',
+        'Task 2/game/words.txt',
+        'Task 2/levels.txt',
       ],
       ...['Task 2/prices.py', 'notes.txt', 'requirements.txt', 'years', 'years/2026.txt'],
     ].sort(),
@@ -83,7 +90,7 @@ years = f'{2026}.log'`,
   expect(notes).toContain('Included requirements.txt');
   expect(notes).toContain('Left out, as the program does not name them: Task 2/letter to the bank.txt');
   expect(notes!.slice(0, 2)).toEqual([
-    'Whoever gets the package can read its data: notes.txt, years/2026.txt, Task 2/2026.log, Task 2/data/books.csv',
+    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/books.csv, Task 2/game/words.txt, Task 2/levels.txt, notes.txt, years/2026.txt',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');

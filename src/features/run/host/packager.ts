@@ -117,7 +117,7 @@ const isDocument = (name: string): boolean =>
 /** What to look at before the package is passed on, if anything. */
 async function warningsFor(folder: string): Promise<string[]> {
   const [data, secrets]: [string[], string[]] = [[], []];
-  for (const name of await readdir(folder, { recursive: true })) {
+  for (const name of (await readdir(folder, { recursive: true })).sort()) {
     const text = beginningOf(join(folder, name)) ?? '';
     if (isDocument(name)) data.push(name);
     if (holdsSecret(text)) secrets.push(name);
