@@ -342,6 +342,27 @@ test('Enter takes a property with its colon and an attribute with its quotation 
   await expect.poll(lines).toContain('<p class="hero"');
 });
 
+test('a property has its semicolon, and what stands behind it stays, however late the list comes', async () => {
+  await start({ 'a.css': '' });
+  const { page } = app;
+  let begin = () => {};
+  const isTyped = new Promise<void>((resolve) => (begin = resolve));
+  await page.route(/css\.worker/, async (route) => {
+    await isTyped;
+    await route.continue();
+  });
+  await open('a.css');
+  await click();
+  await page.keyboard.type('a {d', { delay: 50 });
+  await page.keyboard.press('Control+Space');
+  await page.keyboard.type('isp', { delay: 50 });
+  begin();
+  await list().first().waitFor();
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('flex');
+  await expect.poll(lines).toEqual(['a {display: flex;}']);
+});
+
 test('a name that the language knows and the text has is listed once', async () => {
   await start({ 'a.ts': 'export const price = async () => 1;\n', 'a.css': 'p { color: red }\n' });
   for (const [name, typed, known] of [

@@ -61,7 +61,7 @@ const answers = new WeakMap<
 function hearOthers(languages: typeof Monaco.languages): void {
   const register = languages.registerCompletionItemProvider;
   const registerCompletionItemProvider: typeof register = (selector, provider) => {
-    const ask = provider.provideCompletionItems.bind(provider);
+    const ask = askInTime(provider.provideCompletionItems.bind(provider));
     provider.provideCompletionItems = (model, position, context, token) => {
       const answer = ask(model, position, context, token);
       answers.set(token, [...(answers.get(token) ?? []), answer]);
@@ -71,6 +71,32 @@ function hearOthers(languages: typeof Monaco.languages): void {
   };
   Object.assign(languages, { registerCompletionItemProvider });
 }
+
+type Ask = Monaco.languages.CompletionItemProvider['provideCompletionItems'];
+type Range = Monaco.languages.CompletionItem['range'];
+
+/**
+ * A service that begins late reads what was typed meanwhile, too, and takes that for text behind the cursor: it leaves out the
+ * semicolon of a property, and the editor takes away as much of what stands there. So it is asked again, about the word's end.
+ */
+const askInTime =
+  (ask: Ask): Ask =>
+  async (model, position, ...rest) => {
+    const version = model.getVersionId();
+    const list = await ask(model, position, ...rest);
+    const { column } = position;
+    const isPast = list?.suggestions.some(({ range }) => 'endColumn' in range && range.endColumn > column);
+    if (!isPast || model.isDisposed() || model.getVersionId() === version) return list;
+    const end = model.getWordAtPosition(position)?.endColumn ?? column;
+    const now = await ask(model, position.with(undefined, end), ...rest);
+    const upToPosition = (range: Range) => ('endColumn' in range ? { ...range, endColumn: column } : range);
+    return (
+      now && {
+        ...now,
+        suggestions: now.suggestions.map((item) => ({ ...item, range: upToPosition(item.range) })),
+      }
+    );
+  };
 
 /** Of those that the list shows: while one types on in a word, the others are not asked again. */
 let named: ReadonlySet<string> = new Set();
