@@ -41,8 +41,9 @@ test('what one types after a press on the section is the message, and lands in n
   await keyboard.press('Control+Shift+G');
   await keyboard.type(' it');
   await keyboard.press('Control+Enter');
+  await keyboard.type(' all');
   await page.locator('.git-problem', { hasText: 'Nothing is staged' }).waitFor();
-  expect(await message.inputValue()).toBe('Begin it');
+  expect(await message.inputValue()).toBe('Begin it all');
   expect(await page.locator('#editorArea .view-lines').textContent()).not.toContain('Begin');
   await message.fill('');
 });

@@ -52,10 +52,13 @@ test('steps that are pressed while git works follow one another, each once, and 
   await desktopIDE.openWorkspace({ folderPath: root });
   await folder.adoptFolder(root);
   await state.refreshGitStatus();
-  const { stage, commit, writeCommitMessage, act } = actions;
+  const { stage, commit, commitMessage, writeCommitMessage, act } = actions;
   writeCommitMessage('Begin');
   const file = (name: string) => ({ status: '??', filePath: `${name}.txt` });
-  await Promise.all([stage(file('a')), stage(file('b')), commit(), commit()]);
+  const steps = [stage(file('a')), stage(file('b')), commit(), commit()];
+  writeCommitMessage('Begin the next');
+  await Promise.all(steps);
+  expect(commitMessage.peek()).toBe('the next');
   expect(git('show', '--name-only', '--format=%s')).toBe('Begin\n\na.txt\nb.txt\n');
   const fails = act({ done: '', failed: 'Switch failed' }, async () => ({ ok: false, message: 'no' }));
   await Promise.all([fails, stage(file('c'))]);

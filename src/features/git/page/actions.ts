@@ -217,6 +217,7 @@ export async function commit(): Promise<void> {
   const answer = await act({ done: 'Commit created', failed: 'Git commit failed' }, () =>
     desktopIDE.gitCommit({ message }),
   );
-  // What was typed while git worked belongs to the next one.
-  if (answer?.ok && commitMessage.peek().trim() === message) writeCommitMessage('');
+  const now = commitMessage.peek().trimStart();
+  // What was typed behind it while git worked belongs to the next one.
+  if (answer?.ok && now.startsWith(message)) writeCommitMessage(now.slice(message.length).trimStart());
 }

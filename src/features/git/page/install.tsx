@@ -70,12 +70,13 @@ async function goToMessage(): Promise<void> {
   const release = holdKeys('Commit message', (event) => ('key' in event && isCommit(event) ? COMMIT : ''));
   const field = await messageField();
   const { text: held, isInUse } = release();
-  const [text, ...commits] = held.split(COMMIT);
   const now = isInUse ? (field ?? before) : (document.activeElement as HTMLElement);
   field?.focus();
-  if (field && text) document.execCommand('insertText', false, text);
-  if (commits.length)
-    field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
+  for (const [at, text] of held.split(COMMIT).entries()) {
+    if (at)
+      field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
+    if (field && text) document.execCommand('insertText', false, text);
+  }
   now.focus();
 }
 
