@@ -30,8 +30,10 @@ async function hasOther(names: readonly string[]): Promise<boolean> {
   known ??= runProgram([process.platform === 'win32' ? 'python' : 'python3', '-c', LIST], {
     folder: homedir(),
     limitMs: 8_000,
-  }).then(({ stdout }) => new Set(stdout.split(/\s+/)));
+  }).then(({ stdout }) => new Set(stdout.match(/\w+/g)));
   const own = await known;
+  // It was too slow to say so: the next run asks again.
+  if (!own.size) known = undefined;
   return names.some((name) => !own.has(name));
 }
 
