@@ -21,7 +21,7 @@ import {
 } from './chunks.ts';
 import { type FileState, type Index, readIndex, writeIndex } from './index-file.ts';
 import { buildComposerCodebaseBundleString, buildProjectIndexMapText } from './project-text.ts';
-import { nearest, type Vectors } from './vectors.ts';
+import { joined, nearest, type Vectors } from './vectors.ts';
 
 const MAX_INDEX_FILES = 600;
 const MAX_INDEX_CHUNKS = 2_500;
@@ -111,9 +111,9 @@ export const jobs = {
   },
 
   /** Puts the new index in force. Undefined when the earlier vectors do not fit the new ones: all are needed anew. */
-  finish({ file }: Home, fresh: Vectors): Counts | undefined {
+  finish({ file }: Home, fresh: readonly Float32Array[]): Counts | undefined {
     const { old, earlier, beyond: others, ...rest } = draft!;
-    const size = fresh.size || old?.size || 0;
+    const size = fresh[0]?.length || old?.size || 0;
     if (old?.size !== size && earlier.some((at) => at >= 0)) {
       forget(file);
       return undefined;
@@ -121,8 +121,8 @@ export const jobs = {
     const numbers = new Float32Array(earlier.length * size);
     let next = 0;
     for (const [at, place] of earlier.entries()) {
-      const [from, start] = place < 0 ? [fresh, next++] : [old!, place];
-      numbers.set(from.numbers.subarray(start * size, (start + 1) * size), at * size);
+      const vector = place < 0 ? fresh[next++]! : old!.numbers.subarray(place * size, (place + 1) * size);
+      numbers.set(vector, at * size);
     }
     index = { ...rest, builtAt: Date.now(), vectors: { size, numbers } };
     beyond = others;
@@ -159,21 +159,21 @@ export const jobs = {
    */
   search(
     home: Home,
-    { size, numbers }: Vectors,
+    [query, ...near]: readonly Float32Array[],
     { others, paths, most }: { others: readonly Chunk[]; paths: readonly string[]; most: number },
   ): RagSearchResult {
+    const size = query!.length;
     const { chunks, vectors } = open(home) ?? { chunks: [], vectors: { size, numbers: new Float32Array() } };
     if (vectors.size !== size) {
       forget(home.file);
       return { hits: [], symbolMap: '' };
     }
-    const query = numbers.subarray(0, size);
     const free = new Set(placesIn(home.workspace, paths));
-    const hitsIn = (of: readonly Chunk[], near: Vectors) =>
-      nearest(near, query, most, (at) => free.has(of[at]!.path)).map(({ at, score }) =>
+    const hitsIn = (of: readonly Chunk[], vectors: Vectors) =>
+      nearest(vectors, query!, most, (at) => free.has(of[at]!.path)).map(({ at, score }) =>
         hitOf(of[at]!, score),
       );
-    const hits = [...hitsIn(chunks, vectors), ...hitsIn(others, { size, numbers: numbers.slice(size) })];
+    const hits = [...hitsIn(chunks, vectors), ...hitsIn(others, joined(near))];
     return {
       hits: hits.sort((a, b) => b.score - a.score).slice(0, most),
       symbolMap: buildSymbolMapText(chunks.filter(({ path }) => free.has(path))),

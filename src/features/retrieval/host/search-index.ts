@@ -22,7 +22,7 @@ import { sendsAllTexts } from '../../workspace/host/unasked.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { collectShownFiles } from './shown-files.ts';
-import { toUnit, type Vectors } from './vectors.ts';
+import { toUnit } from './vectors.ts';
 
 export interface IndexServices {
   readonly work: Thread<typeof jobs>;
@@ -86,7 +86,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   }
 
   /** What a build that failed on the way has got is not asked for again. */
-  async function embed(texts: readonly string[], signal: AbortSignal): Promise<Vectors> {
+  async function embed(texts: readonly string[], signal: AbortSignal): Promise<Float32Array[]> {
     const missing = texts.filter((text) => !begun.has(text));
     for (let start = 0; start < missing.length; start += EMBED_BATCH_SIZE) {
       const batch = missing.slice(start, start + EMBED_BATCH_SIZE);
@@ -94,7 +94,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     }
     const vectors = texts.map((text) => begun.get(text)!);
     begun.clear();
-    return joined(vectors);
+    return vectors;
   }
 
   /** One at a time; the folder is the one that is open when its turn comes. */
@@ -177,17 +177,10 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       const vectors = await vectorsFor([text, ...others.texts], signal);
       // The index begins with them.
       if (isNew) for (const [at, each] of others.texts.entries()) begun.set(each, vectors[at + 1]!);
-      const found = await work('search', home, joined(vectors), { others: others.chunks, paths, most });
+      const found = await work('search', home, vectors, { others: others.chunks, paths, most });
       if (found.symbolMap || status.building) return found;
       rebuildBeside();
       return { ...found, begun: others.begun };
     },
   };
-}
-
-function joined(vectors: readonly Float32Array[]): Vectors {
-  const size = vectors[0]?.length ?? 0;
-  const numbers = new Float32Array(vectors.length * size);
-  for (const [at, vector] of vectors.entries()) numbers.set(vector, at * size);
-  return { size, numbers };
 }

@@ -32,9 +32,18 @@ export function nearest(
   return best;
 }
 
-/** Brings an answer of the platform to unit length; what is no number counts as 0. */
-export function toUnit(vector: readonly unknown[]): Float32Array<ArrayBuffer> {
-  const unit = Float32Array.from(vector, (value) => Number(value) || 0);
+/** Brings an answer of the platform to unit length; what is no number counts as 0. A thread gets it without a copy. */
+export function toUnit(vector: readonly unknown[]): Float32Array {
+  const unit = new Float32Array(new SharedArrayBuffer(vector.length * Float32Array.BYTES_PER_ELEMENT));
+  unit.set(vector.map((value) => Number(value) || 0));
   const length = Math.hypot(...unit) || 1;
-  return unit.map((value) => value / length);
+  for (const [at, value] of unit.entries()) unit[at] = value / length;
+  return unit;
+}
+
+export function joined(vectors: readonly Float32Array[]): Vectors {
+  const size = vectors[0]?.length ?? 0;
+  const numbers = new Float32Array(vectors.length * size);
+  for (const [at, vector] of vectors.entries()) numbers.set(vector, at * size);
+  return { size, numbers };
 }
