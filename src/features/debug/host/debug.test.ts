@@ -580,6 +580,29 @@ print('heard')`,
   expect(output()).toContain('heard');
 }, 60_000);
 
+test('python: of a long list only the beginning is written out at each step', async () => {
+  const { start, next, at } = await open({
+    'a.py': `class Row:
+    written = 0
+    def __repr__(self):
+        Row.written += 1
+        return 'row'
+rows = [Row() for _ in range(100_000)]
+few = [(1,), {'a': [2.5, None]}, {3}, '', 'it\\'s', ()]
+few.append(few)
+done = True`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 9)], watches: ['Row.written < 1_000'] });
+  await next();
+  const stop = await next('cont');
+  expect(stop).toMatchObject({ watches: ['Row.written < 1_000=True'] });
+  const { variables } = stop as { variables: string[] };
+  expect(variables.find((one) => one.startsWith('rows='))).toMatch(/^rows=\[(row, ){300}/);
+  expect(variables.find((one) => one.startsWith('few='))).toContain(
+    `few=[(1,), {'a': [2.5, None]}, {3}, '', "it's", (), [`,
+  );
+});
+
 test('python: a line that goes through a list stops once, and not for each of its items', async () => {
   const { start, next, at } = await open({
     'a.py': `all = [1, 2, 3]

@@ -8,8 +8,22 @@ if debug.is_skipped_module(debug.curframe.f_globals.get('__name__')):
 at = debug.curframe
 known = getattr(debug, 'curframe_locals', None)
 if known is None: known = at.f_locals
+# Only as far as it shows: a list of all that was measured would hold up each step for a second.
+def text(value, most=2000, depth=0):
+    kind = type(value)
+    if kind is str: return repr(value[:most])
+    if kind not in (list, tuple, set, dict) or not value or depth > 50: return repr(value)
+    begin, end = ('[', ']') if kind is list else ('(', ',)' if len(value) == 1 else ')') if kind is tuple else ('{', '}')
+    parts, length = [], 0
+    for one in value:
+        part = text(one, most - length, depth + 1)
+        if kind is dict: part += ': ' + text(value[one], most - length - len(part), depth + 1)
+        parts.append(part)
+        length += len(part) + 2
+        if length > most: break
+    return begin + ', '.join(parts) + end
 def show(name, read):
-    try: return {'name': name, 'value': repr(read())[:2000]}
+    try: return {'name': name, 'value': text(read())[:2000]}
     except BaseException as error: return {'name': name, 'isError': True, 'value': type(error).__name__ + ': ' + str(error)}
 frames = [{'name': frame.f_code.co_name, 'path': frame.f_code.co_filename, 'line': line}
     for frame, line in reversed(debug.stack[:debug.curindex + 1])
