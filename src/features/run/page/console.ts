@@ -62,7 +62,7 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
 
   return {
     lastLines,
-    asks: () => /\S[^\n]*$/.test(textIn(end)) || /[:?]$/.test(lastLines.peek()),
+    asks: () => !isWrittenOver(end) && (/\S[^\n]*$/.test(textIn(end)) || /[:?]$/.test(lastLines.peek())),
     begin(line) {
       kept = end = '';
       void write(CLEAR);
@@ -100,5 +100,18 @@ const OTHER_SEQUENCES = /\x1b(?:\][^\x07\x1b]*(?:\x07|\x1b\\)|[()]\w|[c=>78])/g;
 /** Another way back to the start of a line. */
 const TO_START = /\x1b\[1?G/g;
 
-const textIn = (output: string): string =>
-  linesOnScreen(stripAnsiSequences(output.replace(TO_START, '\r').replace(OTHER_SEQUENCES, ''))).join('\n');
+const plain = (output: string): string => stripAnsiSequences(output.replace(OTHER_SEQUENCES, ''));
+
+const textIn = (output: string): string => linesOnScreen(plain(output.replace(TO_START, '\r'))).join('\n');
+
+/** After an answer the line editor of many languages goes back to the start of a line that is free. */
+const AFTER_ANSWER = /\x1b\[\?2004l\r/g;
+
+/**
+ * Whether the last line is written over and over, as a progress bar is: that asks nothing, however long it stands. A question that
+ * is drawn anew stays the same.
+ */
+function isWrittenOver(output: string): boolean {
+  const texts = plain(output.replace(AFTER_ANSWER, '')).split('\n').at(-1)!.split('\r');
+  return texts[0]!.trim() !== texts.at(-1)!.trim();
+}

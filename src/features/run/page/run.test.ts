@@ -382,6 +382,10 @@ test('knows a program that waits for an answer by its last line', async () => {
     ['\x1b[1mYour name:\x1b[0m\r\n', true],
     ['Why?\r\nListening on http://localhost:3000/\r\n', false],
     ['done 1\rdone 2\r\n\x1b[0m', false],
+    ['\r  0%|    | 0/9 [00:00<?, ?it/s]', false],
+    ['\x1b[32m10 %\x1b[0m\r', false],
+    ['Name: Ada\r\n\x1b[?2004l\r\x1b[?2004hAge: ', true],
+    ['Age: \r\x1b[KAge: ', true],
   ] as const) {
     output.begin('[run]');
     void output.write(said);
