@@ -702,6 +702,19 @@ test('Ctrl+F finds in all that was said, the newest first, and a place in a file
   await shows('42 typed on');
 });
 
+test('a file that has just been made is a link, too', async () => {
+  await openPanel();
+  await enter('echo > fresh.py; echo "at fresh.py:1"');
+  const place = screen().locator('div', { hasText: /^at fresh/ });
+  const { x, y } = (await place.boundingBox())!;
+  await page.mouse.move(x + 40, y + 20);
+  await page.mouse.move(x + 40, y + 8, { steps: 3 });
+  await page.locator('.xterm-cursor-pointer').waitFor();
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.getByRole('tab', { name: 'fresh.py' }).waitFor();
+});
+
 test('a line that is being written and a pager keep the keys that they have a use for', async () => {
   await openPanel();
   await enter('PS1="ready> " bash --norc');

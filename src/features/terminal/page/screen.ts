@@ -12,6 +12,7 @@ import { openOutside, openServer } from '../../preview/page/preview.ts';
 import { serversIn } from '../../preview/servers.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { SAID } from '../../workbench/page/focus.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { blinkCursor } from './blink.ts';
 import { fileLinksIn } from './file-links.ts';
 import { lineAt, offerFind } from './find.tsx';
@@ -99,7 +100,11 @@ export function createScreen({
   });
   const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
-    provideLinks: (row, show) => show(linksAt(terminal, row - 1, linksIn, isToRead)),
+    async provideLinks(row, show) {
+      // It may name a file that is new.
+      await refreshTree();
+      show(linksAt(terminal, row - 1, linksIn, isToRead));
+    },
   });
 
   return {
