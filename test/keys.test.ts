@@ -66,6 +66,22 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(async () => (await tabs()).join()).not.toMatch(/price|cart/);
   });
 
+  test('a definition that is only looked at takes no letters, and Enter goes there', async () => {
+    const { page } = app;
+    await open('invoice.js');
+    press('ctrl+Home', 'Down', 'ctrl+shift+F10');
+    const look = page.locator('.reference-zone-widget .preview .view-lines');
+    await expect.poll(() => look.textContent()).toContain('0.2');
+    await look.click();
+    press('x');
+    await page.locator('.message', { hasText: 'Open the file to edit it' }).waitFor();
+    await page.locator('.ref-tree .monaco-list-row').click();
+    press('Return');
+    await expect.poll(async () => (await tabs()).join()).toContain('tax.js');
+    press('ctrl+w', 'ctrl+w');
+    await expect.poll(async () => (await tabs()).join()).not.toMatch(/tax|invoice/);
+  });
+
   test('Alt and a letter opens its menu from the editor, too', async () => {
     const { page } = app;
     await open('a.txt');

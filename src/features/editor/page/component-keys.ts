@@ -74,6 +74,12 @@ const BOXES = {
 };
 
 /** What the component's types leave out. */
+interface Marks extends Monaco.editor.IEditorContribution {
+  navigate(...how: unknown[]): Promise<void>;
+  close(focusEditor: boolean): void;
+}
+
+/** What the component's types leave out. */
 interface Search extends Monaco.editor.IEditorContribution {
   isFindInputFocused(): boolean;
   getState(): { readonly searchString: string };
@@ -92,11 +98,29 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
     if (isNext && (target as Element).matches(BOXES.replaceInputFocussed))
       (target as HTMLTextAreaElement).select();
   });
+  // The list of references itself would only show what is chosen beside it.
+  const choose = (event: KeyboardEvent) => {
+    const target = event.target as Element;
+    if (event.key !== 'Enter' || !target.closest('.ref-tree')) return;
+    editor.trigger('keyboard', 'openReference', null);
+    // On the name of a file it stays, and folds.
+    if (target.isConnected) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  pane.addEventListener('keydown', choose, { capture: true });
   pane.addEventListener('keydown', (event) => {
     // Whoever has pressed "Replace All" means the text.
     const isBehindButton = (event.target as Element).matches('.find-widget .button');
     if (isBehindButton && isShortcutPressed(event, 'Ctrl+Z')) editor.trigger('keyboard', 'undo', null);
   });
+  // Where nothing is marked the component waits for an Escape all the same, and the next search would stay open.
+  const marks = editor.getContribution<Marks>('editor.contrib.markerController')!;
+  const goOn = marks.navigate.bind(marks);
+  marks.navigate = async (...how) => {
+    await goOn(...how);
+    if (!pane.querySelector('.marker-widget')) marks.close(false);
+  };
   // In the first field Ctrl+H leads on to the second one, but not before there is something to replace.
   const search = editor.getContribution<Search>('editor.contrib.findController')!;
   const isInFirst = search.isFindInputFocused.bind(search);

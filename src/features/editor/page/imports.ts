@@ -37,6 +37,14 @@ export function installImports(): void {
       monaco.editor.getModel(address)
         ? find(address)
         : texts.createSyntheticDocument((await textOf(address.fsPath)) ?? '');
+    // What one types into such a copy would go nowhere.
+    monaco.editor.onDidCreateEditor((editor) => {
+      editor.onDidChangeModel(({ newModelUrl }) => {
+        if (!editor.getContainerDomNode().closest('.reference-zone-widget')) return;
+        const readOnly = newModelUrl?.path.startsWith('/synthetic/') ?? false;
+        editor.updateOptions({ readOnly, readOnlyMessage: { value: 'Open the file to edit it' } });
+      });
+    });
     monaco.languages.registerDefinitionProvider(Object.keys(changed), {
       async provideDefinition(model, position) {
         // Of a folder that comes with all that is in it nothing else tells.
