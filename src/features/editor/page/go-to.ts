@@ -160,8 +160,10 @@ async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void
   editor.setSelection('lineNumber' in place ? rangeOf(place, editor.getModel()!) : place);
   // With the first document the editor has only now got its size.
   editor.layout();
-  if ('lineNumber' in place) editor.revealLineInCenter(place.lineNumber);
-  else editor.revealRangeInCenterIfOutsideViewport(place);
+  if ('lineNumber' in place) return editor.revealLineInCenter(place.lineNumber);
+  // Where one was there last, in a wider pane perhaps, would leave the lines without their beginnings.
+  editor.setScrollLeft(0);
+  editor.revealRangeInCenterIfOutsideViewport(place);
 }
 
 function rangeOf(
@@ -182,7 +184,8 @@ whenEditorsExist(({ monaco }) =>
       // There the component goes by itself.
       if (model && model === editor.getModel()) return false;
       const path = model ? documentOf(model)?.path : resource.scheme === 'file' && resource.fsPath;
-      return path ? revealPlace(path, place) : false;
+      const pane = editor === editors.peek()?.secondary ? 'secondary' : 'primary';
+      return path ? revealPlace(path, place, openToType, pane) : false;
     },
   }),
 );
