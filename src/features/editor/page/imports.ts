@@ -11,13 +11,14 @@ import { dirname, relativePath } from '../../workspace/paths.ts';
 import { activeDocument, documentAt, documents, splitDocument, textOf } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
 import { hasModel, modelOf } from './models.ts';
-import { askAboutScript, checkScripts, scriptWorkerOf } from './scripts.ts';
+import { askAboutScript, checkScripts, type Place, scriptWorkerOf } from './scripts.ts';
 
 type Model = Monaco.editor.ITextModel;
 
 const AFTER_MS = 400;
 /** Nobody writes longer ones, and a bundle would keep the service busy. */
 const LONG_TEXT = 400_000;
+const MOST_PACKAGES = 300;
 
 /** Folders in which files have changed since the service of a language has heard of them. */
 const changed: Readonly<Record<string, Set<string>>> = { javascript: new Set(), typescript: new Set() };
@@ -47,10 +48,14 @@ export function installImports(): void {
     });
     monaco.languages.registerDefinitionProvider(Object.keys(changed), {
       async provideDefinition(model, position) {
+        let found: readonly Place[] = [];
+        const isFound = async () => {
+          found = (await askAboutScript('definitions', model, position)) ?? [];
+          return found.length > 0 && !found.some(({ isImport }) => isImport);
+        };
         // Of a folder that comes with all that is in it nothing else tells.
-        await readImports(model, { isAnew: true });
-        const found = await askAboutScript('definitions', model, position);
-        return found?.map(({ address, range }) => ({ uri: monaco.Uri.parse(address), range }));
+        await readImports(model, { isAnew: true, isEnough: isFound });
+        return found.map(({ address, range }) => ({ uri: monaco.Uri.parse(address), range }));
       },
     });
     effect(() => {
@@ -79,13 +84,23 @@ const filesByName = computed(
   () => new Map(workspaceFiles.value.map(({ fullPath }) => [relativePath(folder.value, fullPath), fullPath])),
 );
 
-/** Each round finds what the files of the one before import. */
-async function readImports(model: Model, { isAnew = false } = {}): Promise<void> {
+/** One alone has no others to import it. */
+const packageFiles = computed(() => {
+  const all = workspaceFiles.value.filter(({ name }) => name === 'package.json');
+  return all.length > 1 ? all.slice(0, MOST_PACKAGES).map(({ fullPath }) => fullPath) : [];
+});
+
+/** Each round finds what the files of the one before import, until that is enough. */
+async function readImports(
+  model: Model,
+  { isAnew = false, isEnough = async () => false } = {},
+): Promise<void> {
   const worker = await scriptWorkerOf(model);
   const { monaco } = editors.peek()!;
   const pathOf = (address: string) => monaco.Uri.parse(address).fsPath;
-  for (let round = 0; worker && !model.isDisposed(); round++) {
-    const { unknown, known } = await worker.imports({ isAnew: isAnew && round === 0 });
+  for (let round = 0; worker && !model.isDisposed() && !(await isEnough()); round++) {
+    const packages = packageFiles.peek().map((path) => monaco.Uri.file(path).toString());
+    const { unknown, known } = await worker.imports({ isAnew: isAnew && round === 0, packages });
     const old = changed[model.getLanguageId()]!;
     const isOld = (address: string) => old.size > 0 && old.has(dirname(pathOf(address)));
     // One whose tab nobody has come to yet is as open as the others.

@@ -8,6 +8,8 @@ export type TextKind = 'code' | 'string' | 'sentence';
 export interface Place {
   readonly address: string;
   readonly range: Monaco.IRange;
+  /** It only names what another file holds, which is not known yet, or not there. */
+  readonly isImport?: boolean;
 }
 
 /** Where the imports of open files may lead: addresses of files that are not open. */
@@ -24,8 +26,8 @@ interface Questions {
 }
 
 interface ScriptWorker extends Questions {
-  /** `isAnew`: where no file was, there may be one by now. */
-  imports(options: { readonly isAnew: boolean }): Promise<Imports>;
+  /** `isAnew`: where no file was, there may be one by now. `packages` are the addresses of each "package.json". */
+  imports(options: { readonly isAnew: boolean; readonly packages: readonly string[] }): Promise<Imports>;
   /** Those of a part that stand in tags, as the component wants them; what they are, the compiler's numbers tell. */
   wordsInTags(address: string, begin: number, end: number): Promise<readonly number[]>;
   /** By address; without a text there is no such file. */

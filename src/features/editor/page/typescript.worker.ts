@@ -7,6 +7,7 @@
 import { TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
 import { outermost } from '../outermost.ts';
 import { aliasesFor, aliasSettings, forgetAliases } from './aliases.ts';
+import { findInPackages, forgetPackages, packageFiles } from './packages.ts';
 import type { Imports, Place, TextKind } from './scripts.ts';
 
 const { typescript } = ts;
@@ -58,7 +59,10 @@ TypeScriptWorker.prototype.takeTexts = async function (
     else if (before) continue;
     closed.set(address, { text, version: ++versions });
   }
-  if (hasOtherTexts) forgetAliases();
+  if (hasOtherTexts) {
+    forgetAliases();
+    forgetPackages();
+  }
   this._languageService.getProgram();
   hasOtherTexts = false;
 };
@@ -72,7 +76,8 @@ TypeScriptWorker.prototype.resolveModuleNameLiterals = function (
   const place = this.placeOf(from);
   const all = { ...options, ...aliasesFor(place, this) };
   return names.map(({ text }) => {
-    const found: Resolution = typescript.resolveModuleName(text, place, all, this);
+    const near: Resolution = typescript.resolveModuleName(text, place, all, this);
+    const found = near.resolvedModule ? near : (findInPackages(text, place, all, this) ?? near);
     const { resolvedModule: file } = found;
     if (!file) return found;
     return { ...found, resolvedModule: { ...file, resolvedFileName: this.addressAt(file.resolvedFileName) } };
@@ -82,11 +87,16 @@ TypeScriptWorker.prototype.resolveModuleNameLiterals = function (
 /** What open files import themselves is always read, what stands behind that only until there are so many letters. */
 const MOST_LETTERS = 1_000_000;
 
-TypeScriptWorker.prototype.imports = async function ({ isAnew = false } = {}): Promise<Imports> {
+TypeScriptWorker.prototype.imports = async function ({
+  isAnew = false,
+  packages = [] as readonly string[],
+} = {}): Promise<Imports> {
+  packageFiles.clear();
+  for (const address of packages) packageFiles.add(address);
   for (const [address, { text }] of closed) if (isAnew && text === undefined) closed.delete(address);
   const program: Program = this._languageService.getProgram();
   const letters = [...closed.values()].reduce((sum, { text = '' }) => sum + text.length, 0);
-  const places = new Set(aliasSettings);
+  const places = new Set([...aliasSettings, ...packageFiles]);
   const reached = new Set<string>(this.getScriptFileNames());
   const open = reached.size;
   let at = 0;
@@ -114,7 +124,7 @@ function importsOf(program: Program, address: string): Resolution[] {
 /** The component would leave out those in files that are not open. Its own libraries cannot be opened. */
 TypeScriptWorker.prototype.definitions = async function (address: string, at: number): Promise<Place[]> {
   const found: Definition[] = this._languageService.getDefinitionAtPosition(address, at) ?? [];
-  return found.flatMap(({ fileName, textSpan: { start, length } }) => {
+  return found.flatMap(({ fileName, kind, textSpan: { start, length } }) => {
     if (!this._getModel(fileName) && !closed.has(fileName)) return [];
     const file: SourceFile = this._languageService.getProgram().getSourceFile(fileName);
     const { line, character } = file.getLineAndCharacterOfPosition(start);
@@ -124,7 +134,7 @@ TypeScriptWorker.prototype.definitions = async function (address: string, at: nu
       endLineNumber: line + 1,
       endColumn: character + length + 1,
     };
-    return { address: fileName, range };
+    return { address: fileName, range, isImport: kind === 'alias' };
   });
 };
 
@@ -292,6 +302,7 @@ interface Mark {
 
 interface Definition {
   readonly fileName: string;
+  readonly kind: string;
   readonly textSpan: { readonly start: number; readonly length: number };
 }
 

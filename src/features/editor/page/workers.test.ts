@@ -108,8 +108,11 @@ async function readerOf(open: Record<string, string>, others: Record<string, str
     places,
   };
   const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
+  const packages = Object.keys(others)
+    .filter((name) => name.endsWith('package.json'))
+    .map(address);
   for (let round = 0; round < 5; round++) {
-    const { unknown } = await reader.imports({ isAnew: round === 0 });
+    const { unknown } = await reader.imports({ isAnew: round === 0, packages });
     await reader.takeTexts(unknown.map((at: string) => [at, others[at.slice(address('').length)]]));
   }
   return reader;
@@ -172,6 +175,32 @@ test('so is what it imports by an alias of its project', async () => {
     const reader = await readerOf({ [name]: `import { cart } from '${alias}';` }, texts);
     const [found] = await reader.definitions(address(name), 10);
     expect(found?.address, name).toBe(address(file));
+  }
+});
+
+test('the name of one of its packages leads to what people wrote there, built or not', async () => {
+  const texts: Record<string, string> = {
+    'package.json': '{ "name": "shop", "workspaces": ["packages/*"] }',
+    'types/package.json':
+      '{ "name": "@shop/types", "exports": { ".": "./src/index.ts", "./money": "./src/money.ts" } }',
+    'types/src/index.ts': "export type { Money } from './money.js';",
+    'types/src/money.ts': 'export interface Money { cents: number }',
+    'tools/package.json': '{ "name": "tools", "main": "dist/main.js", "types": "./dist/main.d.ts" }',
+    'tools/src/main.ts': 'export const tool = 1;',
+    'old/package.json': '{ "name": "old", "main": "./lib/old.js" }',
+    'old/lib/old.js': 'export const old = 1;',
+    'odd/package.json': '{ "name": 5,',
+  };
+  for (const [words, file] of [
+    ["type Money } from '@shop/types'", 'types/src/money.ts'],
+    ["Money } from '@shop/types/money'", 'types/src/money.ts'],
+    ["tool } from 'tools'", 'tools/src/main.ts'],
+    ["old } from 'old'", 'old/lib/old.js'],
+    ["tool } from 'tool'", 'api/src/a.ts'],
+  ] as const) {
+    const reader = await readerOf({ 'api/src/a.ts': `import { ${words};` }, texts);
+    const [found] = await reader.definitions(address('api/src/a.ts'), words.indexOf('}') + 7);
+    expect(found?.address, words).toBe(address(file));
   }
 });
 
