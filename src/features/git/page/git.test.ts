@@ -116,10 +116,11 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   // Who has edited them all away need not mark the file as well.
   writeFileSync(join(root, 'top.txt'), 'both\n');
   await expect.poll(() => page.getByRole('button', { name: 'Continue' }).count()).toBe(1);
+  await page.getByLabel('Commit message').fill('Take both');
   await page.getByRole('button', { name: 'Continue' }).click();
   await page.getByText('No marks of a conflict are left in top.txt.').waitFor();
   await page.getByRole('button', { name: 'Continue' }).last().click();
-  await expect.poll(() => git('log', '-1', '--format=%s')).toContain('Merge');
+  await expect.poll(() => git('log', '-1', '--format=%s')).toBe('Take both\n');
   expect(git('show', 'HEAD:top.txt')).toBe('both\n');
 });
 
@@ -136,6 +137,14 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
   await page.getByRole('button', { name: 'Mark', exact: true }).click();
   await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
+
+  // A commit settles what has been edited as well.
+  writeFileSync(join(root, 'a.txt'), 'both\n');
+  await page.getByLabel('Commit message').fill('Take both');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('No marks of a conflict are left in a.txt.').waitFor();
+  await page.getByRole('button', { name: 'Continue' }).last().click();
+  await expect.poll(() => git('log', '-1', '--format=%s %p')).toMatch(/^Take both \w+ \w+\n$/);
 });
 
 test('a person is asked before a hook starts, and told why nothing was done after a no', async () => {

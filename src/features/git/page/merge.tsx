@@ -1,5 +1,5 @@
 /** Merges another branch into this one, and settles what git could not. */
-import { signal } from '@preact/signals';
+import { effect, signal } from '@preact/signals';
 import { GitPullRequest } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
@@ -11,7 +11,7 @@ import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy, Underway } from '../channels.ts';
 import { isConflict, nameOf } from '../status.ts';
-import { act, saveTyped, untilDone } from './actions.ts';
+import { act, commit, commitMessage, saveTyped, untilDone } from './actions.ts';
 import { Path } from './files.tsx';
 import { changedFiles, repository } from './state.ts';
 
@@ -32,9 +32,27 @@ async function merge(): Promise<void> {
   );
 }
 
+/** What stood in the field for the message before the merge: that is for another commit. */
+let writtenBefore = '';
+effect(() => {
+  if (repository.value?.merge.underway !== 'merge') writtenBefore = commitMessage.value;
+});
+
+/** Where a merge has waited for it, its files are settled too. */
+export async function commitAll(): Promise<void> {
+  if (commitMessage.peek().trim() && repository.peek()?.merge.conflicts.length && !(await isSettled()))
+    return;
+  await commit();
+}
+
+async function isSettled(): Promise<boolean> {
+  return (await saveTyped(changedFiles.peek().map(({ filePath }) => filePath))) && markEdited();
+}
+
 async function continueMerge(what: Underway): Promise<void> {
-  if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
-  if (!(await markEdited())) return;
+  if (!(await isSettled())) return;
+  const message = commitMessage.peek();
+  if (what === 'merge' && message.trim() && message !== writtenBefore) return commit();
   await act(
     {
       doing: `Continuing ${what}…`,

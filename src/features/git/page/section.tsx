@@ -7,7 +7,6 @@ import { Fold } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import {
-  commit,
   commitMessage,
   followPresses,
   initialise,
@@ -18,7 +17,7 @@ import {
 import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
 import { generateAiCommitMessage, isGenerating } from './generate.ts';
-import { Merge, Waiting } from './merge.tsx';
+import { commitAll, Merge, Waiting } from './merge.tsx';
 import { PullRequest } from './pull-request.tsx';
 import { Remote, Sync } from './remote.tsx';
 import { followRepository, repository } from './state.ts';
@@ -118,7 +117,7 @@ function CommitForm() {
       class="git-form"
       onSubmit={() => {
         if (!commitMessage.peek().trim()) field.current!.focus();
-        void commit();
+        void commitAll();
       }}
     >
       <div class="git-message">
@@ -133,7 +132,7 @@ function CommitForm() {
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
             event.preventDefault();
-            void commit();
+            void commitAll();
           }}
         />
         <button
