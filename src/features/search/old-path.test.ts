@@ -47,3 +47,13 @@ test.each([
   const words = wordsFor('tax.py', false);
   expect(words.some((word) => namesOldPath(line, word, 'shop/bill.py', addressesOf(files)))).toBe(isMeant);
 });
+
+test.each([
+  ["import { due } from './tax.js';", true],
+  ["import { due } from './tax';", true],
+  ["import { due } from './old/tax.js';", false],
+])('%s', (line, isMeant) => {
+  const words = wordsFor('tax.ts', false);
+  const others = addressesOf(['shop/old/tax.ts', 'shop/dues.ts']);
+  expect(words.some((word) => namesOldPath(line, word, 'shop/bill.ts', others))).toBe(isMeant);
+});

@@ -1,6 +1,9 @@
 /** Which lines name a file or folder by where it was, once it has another name or place. */
 import { escapePattern } from './matching.ts';
 
+/** What a script is built into, and what many others call it in their imports. */
+const builtName = (path: string): string => path.replace(/\.([cm]?)tsx?$/, '.$1js');
+
 export const withoutEnding = (path: string): string => path.replace(/(?<=[^/])\.[^./]*$/, '');
 
 /** What such a line holds: the whole name, or as in many scripts the one without its ending. */
@@ -8,7 +11,8 @@ export function wordsFor(name: string, isFolder: boolean): readonly string[] {
   const stem = withoutEnding(name);
   if (isFolder) return [`${name}/`];
   if (/\.pyw?$/.test(name)) return [name, `import ${stem}`, `from ${stem}`, `.${stem} import`];
-  return stem === name ? [name] : [name, `/${stem}`];
+  const built = builtName(name);
+  return stem === name ? [name] : [name, `/${stem}`, ...(built === name ? [] : [`/${built}`])];
 }
 
 /** Where a path leads that stands in the file `from`; both begin in the open folder. */
@@ -19,7 +23,9 @@ function addressOf(path: string, from = ''): string {
 
 /** All that a path can lead to. */
 export const addressesOf = (files: readonly string[]): ReadonlySet<string> =>
-  new Set(files.flatMap((path) => [addressOf(path), addressOf(withoutEnding(path))]));
+  new Set(
+    files.flatMap((path) => [addressOf(path), addressOf(builtName(path)), addressOf(withoutEnding(path))]),
+  );
 
 /** Of the line of a file. A path there that leads to another file of that name means that one. */
 export function namesOldPath(
