@@ -81,6 +81,8 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     renameSync(at('z'), at('y'));
     await vi.waitFor(async () => expect(await tree()).toBe('1[2[new[er[file]]]] y[y] A b file2 file10'));
     expect(shortened(told.listings)).toEqual(expect.arrayContaining(['.', '1/2', '1/2/3', 'z']));
+    // what came along with its folder may be open still, from when it was there before
+    await vi.waitFor(() => expect(shortened(told.folders)).toContain('1/2/new/er'));
     // the folder with the new name is followed too
     write('y/x');
     await vi.waitFor(async () => expect(await tree()).toContain('y[x y]'));

@@ -129,8 +129,9 @@ export function followFolder(
     if (!known.has(root)) void awaitRoot();
   }
 
-  /** Reads folders and what the list takes of all below them, level by level. */
-  async function readBelow(folders: readonly string[]): Promise<void> {
+  /** Reads folders and what the list takes of all below them, level by level; tells which. */
+  async function readBelow(folders: readonly string[]): Promise<readonly string[]> {
+    const kept: string[] = [];
     const built: string[] = [];
     for (let level = folders; level.length || built.length; ) {
       const next: string[] = [];
@@ -143,12 +144,14 @@ export function followFolder(
         const entries = known.get(folder)?.entries ?? found;
         if (!entries || isClosed) return;
         keep(folder, entries, true);
+        kept.push(folder);
         for (const path of listedFolders(folder, entries)) {
           (BUILT.has(basename(path)) ? built : next).push(path);
         }
       });
       level = next;
     }
+    return kept;
   }
 
   /** Nothing tells of a folder that has gone when it comes back. */
@@ -203,7 +206,9 @@ export function followFolder(
     if (isClosed) return;
     tell({ folders: [...changed], listings: [...relisted] });
     if (relisted.has(root) && !known.has(root)) void awaitRoot();
-    await readBelow(come);
+    const fresh = await readBelow(come);
+    // A branch that has a folder again has its files, too.
+    if (fresh.length) tell({ folders: fresh, listings: [] });
   }
 
   const nodesIn = (folder: string): WorkspaceTreeNode[] => {
