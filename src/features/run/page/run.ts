@@ -7,6 +7,7 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { addCommands } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
@@ -103,6 +104,7 @@ const run = addSession({
 });
 /** What the sidebar tells of. */
 export const latest = signal<Session>(run);
+addCommands({ id: 'stop-run', label: 'Stop Running', enabled: () => isActive.value, run: stopRun });
 
 /** Undefined before the first run and while one runs. */
 export const lastRunExitCode = signal<number | undefined>(undefined);

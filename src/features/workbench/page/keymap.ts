@@ -183,6 +183,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
   { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
+  { command: 'stop-run', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
   // Who reads a page means the page: no program starts by it, and no file closes.
   { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
   { command: 'reload-live-preview', chord: 'Ctrl+R', where: inside('.preview') },
@@ -192,6 +193,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
+  { command: 'show-problems', chord: 'Ctrl+Shift+M' },
 ];
 
 const chordOfRow = ({ binding, chord = '' }: KeyRow): string =>
