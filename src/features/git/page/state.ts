@@ -1,6 +1,7 @@
 /** The repository of the open folder, as the host last saw it. It follows the disk: a commit made in a terminal shows. */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { FilesChange } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { GitBranch, GitChangedFile, GitCommit, GitMergeStatus, GitRemote } from '../channels.ts';
 
@@ -32,15 +33,21 @@ export const changeCount = computed(() => changedFiles.value.length);
 let running: Promise<void> | undefined;
 let next: Promise<void> | undefined;
 
-/** Looks again; what is on show changes in one step. One look follows another, and the last begins after the last call. */
+/** Looks again at everything. */
 export function refreshGitStatus(): Promise<void> {
+  hasMoved = true;
+  return lookInTurn();
+}
+
+/** What is on show changes in one step. One look follows another, and the last begins after the last call. */
+function lookInTurn(): Promise<void> {
   if (!running) {
     running = look().finally(() => (running = undefined));
     return running;
   }
   next ??= running.then(() => {
     next = undefined;
-    return refreshGitStatus();
+    return lookInTurn();
   });
   return next;
 }
@@ -58,46 +65,61 @@ const NO_MERGE = {
 
 /** How long the last look took, in ms. */
 let took = 0;
+/** Something else than files may have changed since the last look. */
+let hasMoved = true;
 
 async function look(): Promise<void> {
   const path = folder.peek();
   const start = performance.now();
-  const [status, files, branches, history, remotes, sync, merge] = await Promise.all([
+  const before = hasMoved ? undefined : current.peek();
+  hasMoved = false;
+  const [status, files, merge, rest] = await Promise.all([
     desktopIDE.getGitStatus(),
     desktopIDE.getGitFiles(),
-    desktopIDE.getGitBranches(),
-    desktopIDE.getGitHistory(),
-    desktopIDE.gitGetRemotes(),
-    desktopIDE.gitSyncStatus(),
     desktopIDE.gitMergeStatus(),
+    before ?? lookAtHistory(),
   ]);
   took = performance.now() - start;
   if (path !== folder.peek()) return;
   current.value = {
+    ...rest,
     root: status.ok ? status.root : undefined,
     problem: status.ok ? '' : status.message,
     isMissing: !status.ok && status.notRepo === true,
-    branch: sync.branch ?? '',
     files: files.files ?? [],
+    merge: merge.ok ? merge : NO_MERGE,
+  };
+}
+
+/** What no change of a mere file touches. */
+async function lookAtHistory() {
+  const [branches, history, remotes, sync] = await Promise.all([
+    desktopIDE.getGitBranches(),
+    desktopIDE.getGitHistory(),
+    desktopIDE.gitGetRemotes(),
+    desktopIDE.gitSyncStatus(),
+  ]);
+  return {
+    branch: sync.branch ?? '',
     branches: branches.branches ?? [],
     commits: history.commits ?? [],
     remotes: remotes.remotes ?? [],
     upstream: sync.upstream ?? '',
     sync: sync.summary ?? 'Remote sync unavailable',
-    merge: merge.ok ? merge : NO_MERGE,
   };
 }
 
 let isAwaited = false;
 
 /** While files change all the time, most of the time goes to whoever changes them. */
-function hearChange(): void {
+function hearChange({ git }: FilesChange): void {
+  hasMoved ||= git;
   if (isAwaited) return;
   isAwaited = true;
   setTimeout(
     () => {
       isAwaited = false;
-      if (folder.peek()) lookAgain();
+      if (folder.peek()) lookInTurn().catch(() => {});
     },
     Math.min(3 * took, 1000),
   );

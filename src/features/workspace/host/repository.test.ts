@@ -41,6 +41,7 @@ it.each([
     ['branch below', () => git(folder, 'branch', 'feature/two')],
     ['pack', () => git(folder, 'pack-refs', '--all')],
     ['a branch made elsewhere', () => git(main, 'branch', 'other')],
+    ['another copy', () => git(folder, 'config', 'remote.origin.url', kind)],
   ];
   writeFileSync(join(folder, 'file'), 'x');
   for (const [step, run] of steps) {

@@ -12,6 +12,11 @@ export interface Repository {
   close(): void;
 }
 
+/** Branches, and where other copies of the repository are. */
+const SHARED = ['packed-refs', 'config'];
+/** There until that is done. */
+const UNDERWAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply'];
+
 /** `tell` gets true when the git directory itself has gone. */
 export function followRepository(folder: string, tell: (isGone: boolean) => void): Repository {
   const place = findGitFolder(folder);
@@ -27,8 +32,8 @@ export function followRepository(folder: string, tell: (isGone: boolean) => void
   };
   let isHeard = true;
   try {
-    listen(place, ['HEAD', 'MERGE_HEAD', 'index', 'packed-refs']);
-    if (shared !== place) listen(shared, ['packed-refs']);
+    listen(place, [...SHARED, 'HEAD', 'index', ...UNDERWAY]);
+    if (shared !== place) listen(shared, SHARED);
   } catch {
     isHeard = false;
   }
