@@ -69,6 +69,8 @@ test('the agent rewrites nothing that it has not seen, and gets what it names wi
   expect(first).not.toContain('postgres');
   expect(second).toContain('postgres');
   expect(second).not.toContain('Dear Hilde');
+  // Another folder opens only after a question while the agent is at work.
+  await button('Send').waitFor();
 });
 
 test('what a command has shown to the agent it has seen', async () => {
@@ -87,6 +89,7 @@ test('what a command has shown to the agent it has seen', async () => {
   await ask('Thanks');
   await expect.poll(() => platform.requests(TURN).length).toBe(2);
   expect(await button('Ask again with deploy.yml').count()).toBe(0);
+  await button('Send').waitFor();
 });
 
 test('an offer below an earlier reply asks for that one again', async () => {
