@@ -3,6 +3,7 @@
  * project's own server has, and that were not made here.
  */
 import { join } from 'node:path';
+import { setImmediate as afterThis } from 'node:timers/promises';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { openFolder, readAny } from './git.ts';
 
@@ -12,8 +13,19 @@ const OF_OTHERS = ['pr', 'pull', 'merge-requests'].map((name) => `--exclude=*/${
 /** As git writes down what it has done: a commit, or one of the person's own that stands on others now. */
 const MADE_HERE = /^(\w+) (?:commit\b|revert\b|[\w -]+\((?:pick|reword|squash|fixup|continue)\))/gm;
 
-/** Real paths, of files in the open folder. None where the project has no server. */
-export async function changedByOthers(): Promise<string[]> {
+let next: Promise<string[]> | undefined;
+
+/** Real paths, of files in the open folder. Whoever asks in the same moment shares the answer, as all MCP servers do. */
+export function changedByOthers(): Promise<string[]> {
+  next ??= afterThis().then(() => {
+    next = undefined;
+    return look();
+  });
+  return next;
+}
+
+/** There are none where the project has no server. */
+async function look(): Promise<string[]> {
   if (!(await readAny(['for-each-ref', '--count=1', 'refs/remotes']))) return [];
   const [made, log] = await Promise.all([
     readAny(['log', '--walk-reflogs', '--format=%H %gs']),

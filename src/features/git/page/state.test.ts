@@ -6,7 +6,7 @@ import { openHost } from '../../../../test/in-process.ts';
 import { findProgram } from '../../../search-path.ts';
 
 test.skipIf(process.platform === 'win32')(
-  'a saved file starts two programs, and a commit from a terminal shows',
+  'after a save git looks at files alone, and a commit from a terminal shows',
   async () => {
     const program = `#!/bin/sh\necho "$*" >> "$0.log"\nexec ${findProgram('git', process.env)} "$@"\n`;
     const host = await openHost({ files: { 'shop/a.txt': 'one\n', 'bin/git': program } });
@@ -30,9 +30,9 @@ test.skipIf(process.platform === 'win32')(
     writeFileSync(at('bin/git.log'), '');
     writeFileSync(at('shop/a.txt'), 'two\n');
     await expect.poll(() => repository.value?.files.length).toBe(1);
-    expect(
-      readFileSync(at('bin/git.log'), 'utf8').match(/ (?:rev-parse|status|log|remote|for-each-ref) /g),
-    ).toHaveLength(2);
+    const started = readFileSync(at('bin/git.log'), 'utf8');
+    expect(started).toContain(' status ');
+    expect(started).not.toMatch(/ (?:log|remote|for-each-ref) /);
 
     git('commit', '-qam', 'Go on');
     await expect
