@@ -16,7 +16,7 @@ export function DiffPage() {
   if (!diff) return null;
   const { file, unstaged, unstagedTexts, staged, stagedTexts } = diff;
   return (
-    <div class="git-diff">
+    <div key={file.filePath} class="git-diff">
       <header>
         <FileDiff size={15} strokeWidth={1.75} aria-hidden="true" />
         <h2>Git Diff - {file.filePath}</h2>
@@ -113,7 +113,8 @@ function Columns({ lines, path, before, after }: ColumnsProps) {
 const PAGE = 300;
 
 function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colours: Colours | undefined }) {
-  const [shown, setShown] = useState(stretch.kind === 'folded' ? 0 : PAGE);
+  const [more, setMore] = useState(0);
+  const shown = more + (stretch.kind === 'folded' ? 0 : PAGE);
   const [old, now] = stretch.kind === 'changed' ? [stretch.old, stretch.now] : [stretch.lines, stretch.lines];
   const left = Math.max(old.length, now.length) - shown;
   const side = (lines: readonly DiffLine[], which: keyof Colours) => (
@@ -132,7 +133,7 @@ function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colour
         </div>
       )}
       {left > 0 && (
-        <button type="button" class="diff-fold" onClick={() => setShown(shown + PAGE)}>
+        <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
           <UnfoldVertical size={13} aria-hidden="true" />
           {left} {stretch.kind === 'changed' ? 'more' : 'unchanged'} lines
         </button>

@@ -80,6 +80,24 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await page.getByText('Nothing pushed: your changes are not committed yet').waitFor();
 });
 
+test('what has changed shows in one file after another, whatever is folded in the one before', async () => {
+  const { page } = app;
+  const lines = Array.from({ length: 20 }, (_, at) => `line ${at}\n`);
+  const root = await app.openProject('two', { 'a.txt': lines.join(''), 'b.txt': 'one\ntwo\n' });
+  const git = gitAt(root);
+  git('init', '-q');
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+  writeFileSync(join(root, 'a.txt'), `${lines.join('')}the last one\n`);
+  writeFileSync(join(root, 'b.txt'), 'first\none\ntwo\n');
+  await page.getByRole('button', { name: 'Git' }).click();
+  await page.getByRole('option', { name: 'a.txt, Modified, not staged' }).click();
+  await page.getByRole('button', { name: '17 unchanged lines' }).waitFor();
+  await page.getByRole('option', { name: 'b.txt, Modified, not staged' }).click();
+  await page.getByRole('heading', { name: 'Git Diff - b.txt' }).waitFor();
+  expect(await page.getByText('first', { exact: true }).count()).toBe(1);
+});
+
 /** A repository whose branch `side` has another text in this file than the current one. */
 function makeConflict(root: string, name: string) {
   const git = gitAt(root);
