@@ -25,7 +25,8 @@ export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
 }
 
 function Part({ part: { isFolded, lines } }: { part: DiffPart }) {
-  const [shown, setShown] = useState(isFolded ? 0 : PAGE);
+  const [more, setMore] = useState(0);
+  const shown = more + (isFolded ? 0 : PAGE);
   const left = lines.length - shown;
   return (
     <>
@@ -33,7 +34,7 @@ function Part({ part: { isFolded, lines } }: { part: DiffPart }) {
         <Line key={`${line.oldNumber}:${line.newNumber}`} line={line} />
       ))}
       {left > 0 && (
-        <button type="button" class="diff-fold" onClick={() => setShown(shown + PAGE)}>
+        <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
           <UnfoldVertical size={13} aria-hidden="true" />
           {left} {isFolded ? 'unchanged' : 'more'} lines
         </button>

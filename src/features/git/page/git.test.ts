@@ -95,7 +95,7 @@ test('what has changed shows in one file after another, whatever is folded in th
   await page.getByRole('button', { name: '17 unchanged lines' }).waitFor();
   await page.getByRole('option', { name: 'b.txt, Modified, not staged' }).click();
   await page.getByRole('heading', { name: 'Git Diff - b.txt' }).waitFor();
-  expect(await page.getByText('first', { exact: true }).count()).toBe(1);
+  expect(await page.getByText(/^first$/).count()).toBe(1);
 });
 
 /** A repository whose branch `side` has another text in this file than the current one. */
