@@ -1,5 +1,10 @@
 import { expect, it } from 'vitest';
-import { DEFAULT_GENERIC, DEFAULT_NETWORK, UNEXPECTED_RESPONSE } from '../messages/messages.ts';
+import {
+  DEFAULT_GENERIC,
+  DEFAULT_NETWORK,
+  DEFAULT_SERVER,
+  UNEXPECTED_RESPONSE,
+} from '../messages/messages.ts';
 import { isProviderRateLimitMessage } from './busy.ts';
 import { CLARIFY_TARGET, normalizeAiErrorMessage, PROVIDER_BUSY } from './errors.ts';
 
@@ -20,6 +25,7 @@ it.each([
   ['Resource exhausted', PROVIDER_BUSY],
   ['Non-JSON response with 429', PROVIDER_BUSY],
   ['Non-JSON response', UNEXPECTED_RESPONSE],
+  ['Traceback (most recent call last):\n  File "/srv/agent.py", line 2\nKeyError: 1', DEFAULT_SERVER],
   ['order 14290 was lost', 'order 14290 was lost'],
   ['SORVIK runs are paused; ask Sorvik', 'Quorvia AI runs are paused; ask Quorvia'],
   ['connect ECONNREFUSED https://x.example', DEFAULT_NETWORK],

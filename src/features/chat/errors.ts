@@ -2,6 +2,7 @@
 import { isJsonObject, type JsonObject, parseJson, wordsOf } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
+  DEFAULT_SERVER,
   DISPLAY_NAME,
   sanitizeUserFacingMessage,
   UNEXPECTED_RESPONSE,
@@ -13,6 +14,9 @@ export const CLARIFY_TARGET =
 /** Reads as "busy" itself, so that a failure is known for it before and after it was put into words. */
 export const PROVIDER_BUSY = 'Trying another model to finish your request…';
 const SIGN_IN = ' Sign in to continue.';
+
+/** Where a program of the platform's own has failed: a person would look for that place in theirs. */
+const OWN_TRACE = /^Traceback \(most recent call last\)|^\s+at \S+ \(.+:\d+:\d+\)$|\bStack trace:\n#0/m;
 
 const UNCLEAR_TARGET =
   /which file|ambiguous|unclear|(?:cannot|could not) determine target file|missing target file|target file is required|file path is required|file not specified/i;
@@ -28,6 +32,7 @@ export function normalizeAiErrorMessage(raw: string): string {
   if (told) return told;
   if (isProviderRateLimitMessage(text)) return PROVIDER_BUSY;
   if (/non-json response/i.test(text)) return UNEXPECTED_RESPONSE;
+  if (OWN_TRACE.test(text)) return DEFAULT_SERVER;
   return sanitizeUserFacingMessage(text, { fallback: DEFAULT_GENERIC });
 }
 

@@ -187,6 +187,8 @@ export function summarizeNonApiBody(body: string, status = 0): string {
   if (isChallengePage(body)) {
     return 'Something on the way to the service lets only web browsers through. Try again later or from another place.';
   }
+  // The page with which web servers tell of their own trouble.
+  if (status >= 500) return DEFAULT_SERVER;
   if (/^\s*<(!doctype|html)/i.test(body)) {
     return 'A web page came in place of an answer: a firewall may stand in the way, or your Wi-Fi asks you to sign in.';
   }

@@ -83,6 +83,7 @@ test.each<[string, Answer, Partial<BackendRequestError>]>([
     text('<!DOCTYPE html>', 200, 'text/html'),
     { message: expect.stringMatching(/^A web page came/) },
   ],
+  ['the page of a web server in trouble', text('<html>502 Bad Gateway', 502), { message: DEFAULT_SERVER }],
   ['plain text', text('hi'), { message: UNEXPECTED_RESPONSE }],
   ['a broken end', stream({ end: 'broken' }), { message: expect.stringContaining('broke off') }],
   ['no answer in time', { delay: 4_000, steps: [] }, { message: DEFAULT_TIMEOUT, status: 0 }],

@@ -65,7 +65,7 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       const init = { headers: jsonHeaders() };
       const { status, body } = await exchange(url, init, timeoutMs, describeTimeout, { isPublic: true });
       const refuse = (reason: string) =>
-        new BackendRequestError(isProbablyHtml(body) ? summarizeNonApiBody(body) : reason);
+        new BackendRequestError(isProbablyHtml(body) ? summarizeNonApiBody(body, status) : reason);
       if (status !== 200) throw refuse(`Manifest request failed: HTTP ${status}`);
       try {
         return JSON.parse(body);
