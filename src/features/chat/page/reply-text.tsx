@@ -118,7 +118,7 @@ function LineView({ line, place }: Placed & { line: Line }) {
       data-quote={quote ? '' : undefined}
     >
       {quote && <i class="reply-line">{quote}</i>}
-      {sign && <i>{sign}</i>}
+      {sign && <i class="reply-sign">{sign}</i>}
       {children(line.children)}
     </Tag>
   );
