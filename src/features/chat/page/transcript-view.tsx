@@ -105,6 +105,7 @@ const AIMING_MS = 1500;
 
 function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
   let top = 0;
+  let height = 0;
   let movedAt = Number.NEGATIVE_INFINITY;
   let later: ReturnType<typeof setTimeout> | undefined;
   const toEnd = () => {
@@ -117,14 +118,15 @@ function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
       return;
     }
     scroller.scrollTop = scroller.scrollHeight;
-    top = scroller.scrollTop;
+    ({ scrollTop: top, clientHeight: height } = scroller);
   };
   const onScroll = () => {
     const left = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight;
-    // Text that has just arrived leaves the end further away too: only going up is leaving it.
+    // Text that has just arrived leaves the end further away too, and more room moves what stands in it: only going up is
+    // leaving it.
     if (left <= NEAR_END) followsEnd.value = true;
-    else if (scroller.scrollTop < top) followsEnd.value = false;
-    top = scroller.scrollTop;
+    else if (scroller.scrollTop < top && scroller.clientHeight === height) followsEnd.value = false;
+    ({ scrollTop: top, clientHeight: height } = scroller);
   };
   const sizes = new ResizeObserver(toEnd);
   sizes.observe(scroller);
