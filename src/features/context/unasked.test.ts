@@ -92,6 +92,14 @@ test('what a command has shown to the agent it has seen', async () => {
   await button('Send').waitFor();
 });
 
+test('what a compiler has made is offered to nobody', async () => {
+  await app.openProject('c', { 'cart.c': 'int sum;\n', 'cart.o': '\x7fELF\0\0', 'cart.txt': 'Buy milk\n' });
+  platform.reset();
+  platform.script(TURN, stream(final('It declares a sum.')));
+  await ask('Explain cart.c');
+  await button('Ask again with cart.txt').waitFor();
+});
+
 test('an offer below an earlier reply asks for that one again', async () => {
   await app.openProject('letters', { 'june.txt': 'Dear Hilde' });
   const tree = await import('../workspace/page/tree.ts');

@@ -15,6 +15,16 @@ import { relativePath } from '../../workspace/paths.ts';
 import type { Run } from './run.ts';
 
 const MOST_OFFERED = 5;
+/** In characters; so early a program that a compiler has made shows that it is no text. */
+const LOOKED_AT = 4_000;
+
+/** Whether all but code waits here to be shown, and is something to read. */
+async function isKept(path: string): Promise<boolean> {
+  const answer = await desktopIDE.goesUnasked({ path });
+  if (!answer.ok || answer.isFree) return false;
+  const text = await desktopIDE.readForAgent({ path, most: LOOKED_AT });
+  return text.ok && !text.content.includes('\0');
+}
 
 /** Whether there are any. */
 export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> {
@@ -26,8 +36,8 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   // What it has changed it knew well enough.
   const known = new Set([...errand.shown, ...run.changedPaths]);
   const missed = [...wanted].filter((path) => !known.has(path) && !isBlockedPath(relativePath(root, path)));
-  const answers = await Promise.all(missed.map((path) => desktopIDE.goesUnasked({ path })));
-  const kept = missed.filter((_, at) => answers[at]!.ok && !answers[at]!.isFree).slice(0, MOST_OFFERED);
+  const answers = await Promise.all(missed.map(isKept));
+  const kept = missed.filter((_, at) => answers[at]).slice(0, MOST_OFFERED);
   if (!kept.length) return false;
   const names = kept.map((path) => asName(relativePath(root, path)));
   const isOne = names.length === 1;
