@@ -2,7 +2,7 @@
  * The live feed of an agent turn: one line for each thing that really happened, told from the rows of the status
  * log. Nothing is narrated that no row reports.
  */
-import { exitCodeOf, isShellTool, lower, type StatusRow, toolOf } from '../prompt/status-row.ts';
+import { ENDED, exitCodeOf, isShellTool, lower, type StatusRow, toolOf } from '../prompt/status-row.ts';
 
 export interface ActivityLine {
   text: string;
@@ -95,6 +95,7 @@ function shellText(reading: Reading): string {
   }
   if (hasFailed(reading)) {
     if (exitCode === null) return message;
+    if (exitCode === ENDED) return `✗ ${command || 'The command'} did not finish`;
     return command ? `✗ ${command} failed — exit ${exitCode}` : `Command failed — exit ${exitCode}`;
   }
   const hasFinished = phase === 'finished' || status === 'success' || status === 'done';

@@ -33,6 +33,9 @@ export const toolOf = (row: StatusRow) => lower(row.tool || row.name);
 export const isShellTool = (row: StatusRow) =>
   toolOf(row).includes('run_terminal') || ['shell', 'terminal'].includes(lower(row.kind));
 
+/** In place of an exit code: something has ended the command. */
+export const ENDED = -1;
+
 /** Null when no exit code is told: the command did not run, or has not ended. */
 export function exitCodeOf(value: number | string | null | undefined): number | null {
   if (value === undefined || value === null || String(value).trim() === '') return null;

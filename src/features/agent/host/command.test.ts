@@ -27,6 +27,15 @@ test('runs in its folder with its environment and keeps the two outputs apart', 
   });
 });
 
+test('a script may write to the places where its output goes, as in a terminal', async () => {
+  const command = 'echo no > /dev/stderr; echo yes > /dev/stdout; exit 3';
+  expect(await runCommand(command, { folder })).toMatchObject({
+    exit_code: 3,
+    stdout: 'yes\n',
+    stderr: 'no\n',
+  });
+});
+
 test('a letter may arrive in two pieces', async () => {
   const command = script(`
     const [first, ...rest] = Buffer.from('ü');
@@ -66,7 +75,11 @@ test.skipIf(process.platform === 'win32')('everything that a command started end
   const [inGroup, outside] = (await started).split(' ').map(Number);
   // The one outside the group does not hear of it, and gets no more than a moment.
   vi.advanceTimersByTime(5 * 60_000 + 2_000);
-  expect(await ended).toMatchObject({ ok: false, exit_code: -1, error: '' });
+  expect(await ended).toMatchObject({
+    ok: false,
+    exit_code: -1,
+    error: expect.stringMatching(/after 5 minutes/),
+  });
   process.kill(outside!);
   vi.useRealTimers();
   // Gone, or dead and not yet taken off the list.

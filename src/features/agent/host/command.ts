@@ -4,9 +4,11 @@ import { serversIn } from '../../preview/servers.ts';
 import type { Program } from '../../processes/host/life.ts';
 import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
+import { ENDED } from '../../prompt/status-row.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
 
 const LIMIT_MS = 5 * 60_000;
+const TOO_LONG = 'It still ran after 5 minutes, and Quorvia has ended it.';
 /** Nobody sits before it: a text that git wants to have edited stays as it is, and no folder names an editor or pager. */
 const NOBODY_THERE = {
   CI: 'true',
@@ -15,6 +17,14 @@ const NOBODY_THERE = {
   GIT_SEQUENCE_EDITOR: ':',
   GIT_PAGER: 'cat',
 };
+/**
+ * Runs a line with pipes for what it prints. Node.js gives a program sockets, and Linux opens none of these as `/dev/stderr`:
+ * scripts that write there would fail here and in no terminal.
+ */
+const PIPED = `{ code=$( {
+  { { sh -c "$1" 3>&- 4>&- 5>&- 6>&-; echo $? >&3; } 2>&1 >&6 | cat >&5; } 6>&1 | cat >&4
+} 3>&1 ); } 4>&1 5>&2
+exit "$code"`;
 /** Characters kept of each kind of output. */
 const MOST_OUTPUT = 200_000;
 
@@ -57,7 +67,7 @@ export async function runCommand(
       resolve(undefined);
     };
   });
-  const program = startProgram(command, {
+  const program = startProgram(process.platform === 'linux' ? ['sh', '-c', PIPED, 'sh', command] : command, {
     folder,
     env: { ...NOBODY_THERE, ...env },
     input: '',
@@ -75,13 +85,14 @@ export async function runCommand(
   const end = await Promise.race([program.ended, isLeft]);
   clearTimeout(still);
   if (!end) return { ok: true, exit_code: null, ...output, error: '' };
-  const { code, failure } = end;
+  const { code, failure, hasTimedOut } = end;
   if (failure) {
     return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };
   }
   if (stopped?.aborted)
     return { ok: false, exit_code: null, ...output, error: 'The user stopped the command.' };
-  return { ok: code === 0, exit_code: code ?? -1, ...output, error: '' };
+  if (hasTimedOut) onOutput?.('stderr', `${TOO_LONG}\n`);
+  return { ok: code === 0, exit_code: code ?? ENDED, ...output, error: hasTimedOut ? TOO_LONG : '' };
 }
 
 const withinLimit = (kept: string, chunk: string): string => {
