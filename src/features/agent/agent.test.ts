@@ -440,6 +440,24 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => read('other.js')).toBe('two\n');
   });
 
+  test('names the file of which only a part was taken', async () => {
+    app.home.write(`project${projects}/other.js`, 'one\ntwo\n');
+    const edits = [
+      { old_text: 'one', new_text: '1' },
+      { old_text: 'two', new_text: '2' },
+    ];
+    platform.script(
+      TURN,
+      stream(final('Both are numbers now.', { type: 'apply_edit', file: 'other.js', edits })),
+    );
+    await ask('write the words in other.js as numbers');
+    await button('Review & Apply').click();
+    await app.page.getByLabel('Edit [hunk 2/2] other.js').click();
+    await button('Apply Selected').click();
+    await says(/^Changed 1 file · .*a part of other.js not changed: left out in the review/);
+    expect(read('other.js')).toBe('1\ntwo\n');
+  });
+
   test('says what of the reviewed changes could not be made', async () => {
     app.home.write(`project${projects}/other.js`, 'one\n');
     const other = { type: 'apply_edit', file: 'other.js', original_snippet: 'three', new_snippet: 'two' };

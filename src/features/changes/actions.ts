@@ -76,6 +76,8 @@ export interface AiApplyResult {
   /** The same files with what the batch did to them. */
   changedFiles: ChangedFile[];
   notDone: NotDone[];
+  /** Of these the person has left something out, by absolute path. */
+  partly?: ReadonlySet<string>;
   blocked?: true;
   message?: string;
 }

@@ -34,6 +34,8 @@ export interface Choice {
   readonly chosen: readonly FileActionRecord[];
   /** Those of files of which nothing was taken. */
   readonly left: readonly FileActionRecord[];
+  /** Files of which only some were taken, by absolute path. */
+  readonly partly: ReadonlySet<string>;
   /** Of these they have seen that they take out what was written since. */
   readonly agreed: ReadonlySet<FileActionRecord>;
 }
@@ -46,12 +48,15 @@ export function choiceOf(
   const those = (fits: (change: PreviewedChange) => boolean) =>
     shown.filter(fits).map(({ actionIndex }) => hunks[actionIndex]!);
   const agreed = new Set(those(({ doubt }) => doubt === TAKES_OUT));
-  if (decision === 'all') return { chosen: hunks, left: [], agreed };
+  if (decision === 'all') return { chosen: hunks, left: [], partly: new Set(), agreed };
   const texts = new Map(shown.toReversed().map(({ filePath, before }) => [filePath, before]));
-  const taken = new Set(shown.flatMap((one) => (decision.has(one.actionIndex) ? one.filePath : [])));
+  const filesWith = (isTaken: boolean) =>
+    new Set(shown.flatMap((one) => (decision.has(one.actionIndex) === isTaken ? one.filePath : [])));
+  const taken = filesWith(true);
   return {
     chosen: chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts),
     left: those(({ filePath }) => !taken.has(filePath)),
+    partly: new Set([...filesWith(false)].filter((path) => taken.has(path))),
     agreed,
   };
 }
@@ -109,9 +114,13 @@ async function review(
   return result && { ...result, left: new Set(left) };
 }
 
-async function write({ chosen, agreed }: Choice, options: ApplyOptions): Promise<AiApplyResult | undefined> {
+async function write(
+  { chosen, agreed, partly }: Choice,
+  options: ApplyOptions,
+): Promise<AiApplyResult | undefined> {
   if (!chosen.length) return void showStatus(NOTHING_CHOSEN, FAILURE_HOLD);
-  return report(await applyActions(chosen, { ...options, agreed, isFree: freeFromNow() }));
+  const result = await applyActions(chosen, { ...options, agreed, isFree: freeFromNow() });
+  return report({ ...result, partly });
 }
 
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;

@@ -227,15 +227,21 @@ export const addNotes = ({ notes }: Pick<Turn, 'notes'>, ...more: readonly Note[
 export const addOffer = ({ offers }: Turn, offer: Offer): void =>
   void (offers.value = [...offers.peek().filter(({ label }) => label !== offer.label), offer]);
 
+/** The agent may say that it has done this, too. */
+const LEFT_OUT = 'left out in the review';
+
 /** Enters what was written for it. */
 export function noteWritten(
-  { batches }: Turn,
+  turn: Turn,
   actions: readonly FileActionRecord[],
-  { batch: id, applied, changedFiles: files }: AiApplyResult,
+  { batch: id, applied, changedFiles: files, partly }: AiApplyResult,
 ): void {
   if (!applied) return;
-  const batch = { id, actions, files, isBegun: actions.every(isBegun), at: Date.now(), isUndone: false };
-  batches.value = [...batches.peek(), batch];
+  const at = Date.now();
+  const batch = { id, actions, files, isBegun: actions.every(isBegun), at, isUndone: false };
+  turn.batches.value = [...turn.batches.peek(), batch];
+  const parted = files.filter(({ path }) => partly?.has(path));
+  addNotes(turn, ...parted.map(({ path, name }) => ({ path, name: asName(name), why: LEFT_OUT, at })));
 }
 
 /** Some of a batch was taken back, or `only` one file: those that were not still stand. */
