@@ -328,6 +328,13 @@ test('Auto Save asks nothing: untitled texts stay drafts, and deleted files stay
 test.each([
   ['while it is open', async () => renameSync(at('w'), at('new'))],
   [
+    'before somebody saves there',
+    async () => {
+      renameSync(at('w'), at('new'));
+      expect(await page.saveAllOpenFiles()).toBe(false);
+    },
+  ],
+  [
     'while nothing runs',
     async () => {
       host.kill();
