@@ -228,6 +228,10 @@ describe('menus', () => {
     await page.keyboard.press('ArrowRight');
     await expect.poll(focused).toContain('New Text File');
     while (!(await focused()).startsWith('Open Recent')) await page.keyboard.press('o');
+    await page.keyboard.press('ArrowRight');
+    await expect.poll(focused).toContain('garden');
+    await page.keyboard.press('ArrowLeft');
+    await expect.poll(focused).toBe('Open Recent');
     await page.keyboard.press('Enter');
     await expect.poll(focused).toContain('garden');
     await page.keyboard.press('Enter');

@@ -50,17 +50,20 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
   const bar = useRef<HTMLDivElement>(null);
   const menus = shownMenus(isWelcome);
   useEffect(() => {
-    const press = (event: PointerEvent) => {
-      if (activeIdeMenu.peek() && !bar.current?.contains(event.target as Node)) closeIdeMenuDropdown();
+    const leave = ({ target }: Event) => {
+      if (activeIdeMenu.peek() && !bar.current?.contains(target as Node)) closeIdeMenuDropdown();
     };
     const key = (event: KeyboardEvent) => {
       if (!event.defaultPrevented && handleMenuKey(event, shownMenus(isWelcome))) event.preventDefault();
     };
-    window.addEventListener('pointerdown', press);
+    window.addEventListener('pointerdown', leave);
+    // A chord leads away from it, too.
+    window.addEventListener('focusin', leave);
     document.addEventListener('keydown', key);
     window.addEventListener('blur', closeIdeMenuDropdown);
     return () => {
-      window.removeEventListener('pointerdown', press);
+      window.removeEventListener('pointerdown', leave);
+      window.removeEventListener('focusin', leave);
       document.removeEventListener('keydown', key);
       window.removeEventListener('blur', closeIdeMenuDropdown);
     };
@@ -123,7 +126,12 @@ function handleMenuKey(event: KeyboardEvent, menus: ReturnType<typeof shownMenus
   }
   if (!open || ctrlKey || metaKey) return false;
 
-  const flyout = document.activeElement?.closest('.menu-flyout');
+  const row = document.activeElement as HTMLElement | null;
+  if (key === 'ArrowRight' && row?.matches('.menu-sub > button')) {
+    row.click();
+    return true;
+  }
+  const flyout = row?.closest('.menu-flyout');
   if (flyout && key === 'ArrowLeft') {
     flyout.parentElement?.querySelector('button')?.focus();
     return true;
