@@ -24,6 +24,7 @@ import { Workbench } from './features/workbench/page/workbench.tsx';
 import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
 import { stopBrowserHabits } from './ui/browser-habits.ts';
+import { leadThroughButtons } from './ui/button-rows.ts';
 import { restCaret } from './ui/caret.ts';
 import { heedDoubleClicks } from './ui/double-click.ts';
 import { heedEscapes } from './ui/escape.ts';
@@ -46,6 +47,7 @@ watchPageFailures({ showStatus, showFailure, report: desktopIDE.reportRendererEr
 /** In this order; what one gives back is waited for before the first paint. */
 const features: readonly (() => unknown)[] = [
   stopBrowserHabits,
+  leadThroughButtons,
   heedDoubleClicks,
   heedEscapes,
   watchTyping,

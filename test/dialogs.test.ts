@@ -36,6 +36,19 @@ test('a folder is found by keyboard: typed in part, completed, chosen from the l
   expect(await third).toEqual({ ok: true, folderPath: join(home.folder, 'projects', 'shop') });
 });
 
+test('the arrows lead from one place to the next', async () => {
+  const { page, home } = app;
+  const answer = page.evaluate(() => window.desktopIDE.pickFolderPath());
+  await page.getByRole('button', { name: 'Home' }).focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await expect
+    .poll(() => page.getByRole('combobox', { name: 'Path' }).inputValue())
+    .toBe(`${home.documents}/`);
+  await page.keyboard.press('Enter');
+  expect(await answer).toEqual({ ok: true, folderPath: home.documents });
+});
+
 test('a pasted path is taken as it is, a wrong one says so, Escape takes nothing', async () => {
   const { page, home } = app;
   const first = page.evaluate(() => window.desktopIDE.pickFolderPath());
