@@ -68,14 +68,14 @@ async function goToMessage(): Promise<void> {
   showSection('git');
   const before = document.activeElement as HTMLElement;
   const release = holdKeys('Commit message', (event) => ('key' in event && isCommit(event) ? COMMIT : ''));
-  const field = await messageField();
+  const place = await placeOfMessage();
   const { text: held, isInUse } = release();
-  const now = isInUse ? (field ?? before) : (document.activeElement as HTMLElement);
-  field?.focus();
-  for (const [at, text] of held.split(COMMIT).entries()) {
+  const now = isInUse ? (place ?? before) : (document.activeElement as HTMLElement);
+  place?.focus();
+  for (const [at, text] of place?.matches('textarea') ? held.split(COMMIT).entries() : []) {
     if (at)
-      field?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
-    if (field && text) document.execCommand('insertText', false, text);
+      place?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
+    if (text) document.execCommand('insertText', false, text);
   }
   now.focus();
 }
@@ -84,21 +84,34 @@ async function goToMessage(): Promise<void> {
 const COMMIT = '\x04';
 const isCommit = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key === 'Enter' && (ctrlKey || metaKey);
 
-/** Null where there is no repository, or once another section shows. */
-function messageField(): Promise<HTMLElement | null> {
+/**
+ * The field. Where there is no repository yet, the section itself: a message that one types all the same would land in the
+ * text. Null once another section shows.
+ */
+function placeOfMessage(): Promise<HTMLElement | null> {
   return new Promise((resolve) => {
     const look = () => {
+      const isLeft = sidebarSection.peek() !== 'git';
       const field = document.querySelector<HTMLElement>('#gitCommitMessage');
       const now = repository.peek();
-      const isNone = (now && !now.root) || sidebarSection.peek() !== 'git';
-      if (!field && !isNone) return;
+      const place = field ?? (now && !now.root ? sectionItself() : null);
+      if (!place && !isLeft) return;
       observer.disconnect();
-      resolve(field);
+      resolve(isLeft ? null : place);
     };
     const observer = new MutationObserver(look);
     observer.observe(document.querySelector('.sidebar')!, { childList: true, subtree: true });
     onceDrawn(look);
   });
+}
+
+/** A press there leaves the keyboard where it is: only while it has that can it take it. */
+function sectionItself(): HTMLElement | null {
+  const section = document.querySelector<HTMLElement>('.git');
+  if (!section) return null;
+  section.tabIndex = -1;
+  section.addEventListener('blur', () => section.removeAttribute('tabindex'), { once: true });
+  return section;
 }
 
 async function refresh(): Promise<void> {
