@@ -6,6 +6,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { RunningServer } from '../channels.ts';
 import { createConsole } from './console.ts';
+import { openTasks } from './open-tasks.ts';
 import { openSavedForm } from './saved-form.ts';
 import { addSession, type Badge, chooseOutput } from './sessions.ts';
 
@@ -34,7 +35,9 @@ export const task = addSession({
 export async function runTask(): Promise<void> {
   if (isActive.peek()) return showStatus('Task already running');
   const saved = form.keep();
-  if (!saved || !(await saveForProgram(folder.peek()))) return;
+  // What one types next is the command that is missing.
+  if (!saved) return openTasks();
+  if (!(await saveForProgram(folder.peek()))) return;
   isActive.value = true;
   lastCommand = saved.command;
   output.begin(`[task] ${saved.command}`);
