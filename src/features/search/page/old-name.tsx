@@ -88,8 +88,16 @@ export async function tellOfMoved(
   rowOf: () => Element | null,
 ): Promise<void> {
   const hasGoneOn = new AbortController();
-  const goOn = ({ target }: Event) => element.contains(target as Node) || hasGoneOn.abort();
   const element = document.createElement('div');
+  const goOn = (event: Event) => {
+    const key = event instanceof KeyboardEvent ? event.key : '';
+    const button = element.querySelector('button');
+    if (key !== 'Escape' && element.contains(event.target as Node)) return;
+    // It stands at the end of the page: no other key leads there.
+    if (key !== 'Tab' || !button) return hasGoneOn.abort();
+    event.preventDefault();
+    button.focus();
+  };
   for (const type of ['keydown', 'pointerdown'])
     addEventListener(type, goOn, { capture: true, signal: hasGoneOn.signal });
   await refreshTree();
@@ -99,7 +107,8 @@ export async function tellOfMoved(
   const others = workspaceFiles
     .peek()
     .filter(({ fullPath: path }) => path.includes(stem) && !isWithin(from, path));
-  const addresses = addressesOf(others.map((file) => inFolder(file.fullPath)));
+  // What leads to its new place is right again.
+  const addresses = addressesOf([fullPath, ...others.map((file) => file.fullPath)].map(inFolder));
   const found = new Map<string, readonly string[]>();
   for (const word of wordsFor(basename(from), isDirectory)) {
     const isMeant = (path: string, line: string) =>
