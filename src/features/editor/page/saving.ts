@@ -77,7 +77,7 @@ export async function saveAndTell(document: OpenDocument): Promise<void> {
 
 /** Says that a document was not saved, and why; an untitled one has said so itself. */
 export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument): void {
-  if (problem) showReason(`${text}. ${problem}`, 8_000);
+  if (problem) showReason(`${text}. ${problem}`);
   else if (!isUntitled) showReason(text);
 }
 

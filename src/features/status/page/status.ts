@@ -6,15 +6,18 @@ import { withNumbers } from '../../../unseen.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 
 const IDLE = 'Ready';
-/** How long a message stays, in ms. */
+/** How long a message stays, in ms: one looks for the line first, and then reads letter by letter. */
 const HOLD = 1400;
+const READING = 50;
+/** Why something failed, one may have to find with a magnifier. */
+const HOLD_REASON = 8_000;
 
 /** A line that says one thing at a time, and `idle` in between. */
 export function createStatusLine(idle: string) {
   const text = signal(idle);
   let timer: ReturnType<typeof setTimeout> | undefined;
   /** After `hold` ms the line is idle again; 0 keeps the message until the next one. */
-  const say = (message: string, hold = HOLD): void => {
+  const say = (message: string, hold = HOLD + message.length * READING): void => {
     clearTimeout(timer);
     text.value = withNumbers(message.trim());
     if (hold > 0) timer = setTimeout(() => (text.value = idle), hold);
@@ -29,8 +32,8 @@ export const { text: statusText, say: showStatus } = createStatusLine(IDLE);
 export const failureText = signal('');
 
 /** Says why something failed, in words that the page composed itself: it stands out. */
-export function showReason(message: string, hold?: number): void {
-  showStatus(message, hold);
+export function showReason(message: string): void {
+  showStatus(message, Math.max(HOLD_REASON, message.length * READING));
   failureText.value = statusText.peek();
 }
 
@@ -60,9 +63,6 @@ function pushDiagnostic(message: string): void {
   failures.value = [{ ts, message }, ...failures.peek()].slice(0, MOST_DIAGNOSTICS);
 }
 
-/** A reason that goes before it has been read helps nobody: ms for each letter. */
-const READING = 50;
-
 /**
  * Says why something failed, in words fit for the user; the text may come from anywhere. `fallback` names what
  * failed ("Save failed"): it stands in for a missing reason, and before the reason in the list of what has failed.
@@ -72,7 +72,7 @@ export function showFailure(error: unknown, fallback?: string): void {
   const reason = withNumbers(sanitizeUserFacingMessage(text, fallback ? { fallback } : {}));
   const what = fallback?.replace(/[.:]$/, '');
   pushDiagnostic(what && !reason.startsWith(what) ? `${what}: ${reason}` : reason);
-  showReason(reason, Math.max(HOLD, reason.length * READING));
+  showReason(reason);
 }
 
 /** A refusal of a picker that the person called off is no news. */
