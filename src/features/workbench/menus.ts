@@ -78,7 +78,6 @@ export const MENUS: readonly MenuTable[] = [
       { id: 'open-workspace-from-file', label: 'Open Workspace from File...' },
       { id: 'open-recent-first', label: 'Open Recent', rows: 'live' },
       { id: 'clone-repository' },
-      { id: 'add-folder', label: 'Add Folder to Workspace...' },
       { id: 'save-workspace-as', label: 'Save Workspace As...' },
       { id: 'duplicate-workspace', label: 'Duplicate Workspace' },
       'separator',

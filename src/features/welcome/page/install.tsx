@@ -27,7 +27,6 @@ export async function installWelcome(): Promise<void> {
     },
     { id: 'open-recent-first', label: 'Open Recent', needsDesktop: true, run: openNewest },
     // One folder is open at a time: the new one takes the place of the old.
-    { id: 'add-folder', label: 'Add Folder to Workspace...', needsDesktop: true, run: openProject },
     {
       id: 'save-workspace-as',
       label: 'Save Workspace As...',
