@@ -74,8 +74,15 @@ export function RecentProjects() {
 }
 
 function Listed({ recent }: { recent: readonly string[] }) {
+  const section = useRef<HTMLElement>(null);
+  const found = projects.current.value;
+  // In a low or enlarged window what the search finds lies below the edge.
+  useEffect(() => {
+    const row = text.value.trim() || found ? '[data-current], p' : null;
+    if (row) section.current!.querySelector(row)?.scrollIntoView({ block: 'nearest' });
+  }, [text.value, found]);
   return (
-    <section class="welcome-recent" aria-label="Recent projects">
+    <section ref={section} class="welcome-recent" aria-label="Recent projects">
       <header>
         <h2>Recent projects</h2>
         {projects.rows.value.length < matching.value.length && (
