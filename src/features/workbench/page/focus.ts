@@ -29,16 +29,23 @@ export const isKeyboardLed = (): boolean => isLed;
 export function followFocus(): void {
   document.addEventListener('focusin', remember);
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    // Who presses on words, to select some, leaves it on purpose.
+    if (relatedTarget || isPressing) return;
     // By then whoever took it away has given the focus to something else, or has not.
-    if (!relatedTarget) setTimeout(() => comeBack(target as HTMLElement));
+    setTimeout(() => comeBack(target as HTMLElement));
   });
   later.observe(document.body, { childList: true, subtree: true });
   document.addEventListener('keydown', type, { capture: true });
   document.addEventListener('pointerdown', press, { capture: true });
+  for (const type of ['pointerup', 'pointercancel'] as const)
+    document.addEventListener(type, () => (isPressing = false), { capture: true });
 }
+
+let isPressing = false;
 
 /** Buttons leave the keyboard where it is, also those of other parts. */
 function press({ target }: PointerEvent): void {
+  isPressing = true;
   const pressed = target as Element;
   if (!pressed.closest(ABOVE)) isLed = !trail.at(-1)?.part?.contains(pressed);
 }
@@ -61,8 +68,8 @@ export const isIn = (place: string): boolean => trail.at(-1)?.element.closest(pl
 
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 
-/** What a program has said that runs no more: one can only copy there. */
-export const SAID = '.output:has([readonly]) .xterm-helper-textarea';
+/** What a program has said that takes no answer: one can only read and copy there. */
+export const SAID = '.output:not(:has(.output-input:not([readonly]))) .xterm-helper-textarea';
 
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {
@@ -81,9 +88,10 @@ function leaveButton(): void {
   if (!button.closest(ABOVE)) firstIn(button.closest('.assistant')!, ...HOMES)?.focus();
 }
 
-/** After an element has lost the focus to nothing. One that is still there was left on purpose. */
+/** After an element has lost the focus to nothing: it was taken away, or only moved within the page. */
 function comeBack(lost: HTMLElement): void {
-  if (canHaveFocus(lost) || settle()) return;
+  if (document.activeElement === document.body) lost.focus();
+  if (settle()) return;
   later.observe(document.body, { childList: true, subtree: true });
 }
 
