@@ -20,6 +20,8 @@ export interface Console {
   /** What is kept, as one reads it; of a long one its end is enough for most. */
   text(most?: number): string;
   fitInto(element: HTMLElement): Promise<void>;
+  /** Scrolls by so many pages. */
+  scroll(pages: number): void;
   /** Types for the program; "\r" is Enter. */
   type(text: string): void;
 }
@@ -90,6 +92,7 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
       }
       screen.fitInto(element);
     },
+    scroll: (pages) => screen?.scroll(pages),
     type: onInput,
   };
 }

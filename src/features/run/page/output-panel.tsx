@@ -94,8 +94,8 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
 }
 
 /**
- * A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. Escape leads
- * back to where the keyboard came from, and what was typed waits.
+ * A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. PageUp and
+ * PageDown move what it has said. Escape leads back to where the keyboard came from, and what was typed waits.
  */
 function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session): void {
   const { type } = session.output;
@@ -103,6 +103,7 @@ function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session
   const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
   const hasSelection = field.selectionStart !== field.selectionEnd;
   if (key === 'Escape' && !event.isComposing) return void goBackFrom('.output-input');
+  if (key === 'PageUp' || key === 'PageDown') return session.output.scroll(key === 'PageUp' ? -1 : 1);
   if (key === 'Enter' && !event.isComposing) type(`${field.value}\r`);
   else if (key === 'Ctrl+d') type(`${field.value}\x04`);
   else if (key === 'Ctrl+c' && !hasSelection) type('\x03');

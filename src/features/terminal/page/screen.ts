@@ -25,6 +25,8 @@ export interface Screen {
   write(text: string): Promise<void>;
   /** Moves the screen into an element, or takes over a new size of the one it is in. */
   fitInto(element: HTMLElement): void;
+  /** Scrolls by so many pages. */
+  scroll(pages: number): void;
   /** Takes the keyboard; a screen that does not show cannot. */
   focus(): void;
   hasFocus(): boolean;
@@ -96,7 +98,8 @@ export function createScreen({
   const take = (text: string) => (onPaste ?? paste)(withoutControls(text));
   terminal.attachCustomKeyEventHandler((event) => {
     markMove(terminal, event);
-    return !isHeldFromBefore(terminal, event) && !usesClipboard(terminal, event, take);
+    const isTaken = [isHeldFromBefore, movesText].some((takes) => takes(terminal, event));
+    return !isTaken && !usesClipboard(terminal, event, take);
   });
   const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
@@ -132,6 +135,7 @@ export function createScreen({
       } else if (terminal.element.parentElement !== element) element.append(terminal.element);
       fit.fit();
     },
+    scroll: (pages) => terminal.scrollPages(pages),
     focus: () => terminal.focus(),
     hasFocus: () => terminal.textarea !== undefined && document.activeElement === terminal.textarea,
     paste,
@@ -194,6 +198,20 @@ function isHeldFromBefore(terminal: Terminal, event: KeyboardEvent): boolean {
   if (event.type !== 'keydown') return false;
   if (!event.repeat) pressedIn = terminal;
   if (pressedIn === terminal) return false;
+  event.preventDefault();
+  return true;
+}
+
+/** Where nobody answers a program the arrows and their like move what it has said, and Tab leads on as everywhere. */
+function movesText(terminal: Terminal, event: KeyboardEvent): boolean {
+  const { type, key, ctrlKey, metaKey, altKey } = event;
+  if (!terminal.textarea!.matches(SAID) || ctrlKey || metaKey || altKey) return false;
+  if (key === 'Tab') return true;
+  const page = terminal.rows - 1;
+  const all = terminal.buffer.active.length;
+  const steps = { ArrowUp: -1, ArrowDown: 1, PageUp: -page, PageDown: page, Home: -all, End: all };
+  if (!Object.hasOwn(steps, key)) return false;
+  if (type === 'keydown') terminal.scrollLines(steps[key as keyof typeof steps]);
   event.preventDefault();
   return true;
 }
