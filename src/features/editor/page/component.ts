@@ -85,7 +85,7 @@ self.MonacoEnvironment = {
 for (const service of [javascriptDefaults, typescriptDefaults]) {
   service.setEagerModelSync(true);
   // Those are found by `imports.ts`.
-  service.setModeConfiguration({ ...service.modeConfiguration, definitions: false });
+  service.setModeConfiguration({ ...service.modeConfiguration, definitions: false, references: false });
   service.setCompilerOptions({
     ...service.getCompilerOptions(),
     target: ScriptTarget.ESNext,

@@ -1,6 +1,7 @@
 /**
  * The language service knows the open scripts alone. It is given the texts of the files that they import, so that "Go to
- * Definition", hovers and completions reach those, too. None of them opens by itself.
+ * Definition", hovers and completions reach those, too, and for "Go to References" those that hold the name. None of them
+ * opens by itself.
  */
 import { computed, effect, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
@@ -19,6 +20,7 @@ const AFTER_MS = 400;
 /** Nobody writes longer ones, and a bundle would keep the service busy. */
 const LONG_TEXT = 400_000;
 const MOST_PACKAGES = 300;
+const IS_SCRIPT = /\.[cm]?[jt]sx?$/;
 
 /** Folders in which files have changed since the service of a language has heard of them. */
 const changed: Readonly<Record<string, Set<string>>> = { javascript: new Set(), typescript: new Set() };
@@ -33,6 +35,7 @@ export function installImports(): void {
     const { textModelResolverService: texts } = primary.getContribution<WordLinks>(
       'editor.contrib.gotodefinitionatposition',
     )!;
+    const placeOf = ({ address, range }: Place) => ({ uri: monaco.Uri.parse(address), range });
     const find = texts.createModelReference.bind(texts);
     texts.createModelReference = async (address) =>
       monaco.editor.getModel(address)
@@ -55,7 +58,13 @@ export function installImports(): void {
         };
         // Of a folder that comes with all that is in it nothing else tells.
         await readImports(model, { isAnew: true, isEnough: isFound });
-        return found.map(({ address, range }) => ({ uri: monaco.Uri.parse(address), range }));
+        return found.map(placeOf);
+      },
+    });
+    monaco.languages.registerReferenceProvider(Object.keys(changed), {
+      async provideReferences(model, position) {
+        await lookForUses(model, position);
+        return (await askAboutScript('references', model, position))?.map(placeOf);
       },
     });
     effect(() => {
@@ -70,6 +79,19 @@ export function installImports(): void {
       return () => clearTimeout(timer);
     });
   });
+}
+
+/** Gives the service all files that hold the name: most of those that use it are not open. */
+async function lookForUses(model: Model, position: Monaco.IPosition): Promise<void> {
+  const query = model.getWordAtPosition(position)?.word;
+  const worker = await scriptWorkerOf(model);
+  if (!query || !worker || (await askAboutScript('isWithinFunction', model, position))) return;
+  const request = { folderPath: folder.peek(), query, isName: true, search: 0 };
+  const { results = [] } = await desktopIDE.searchInFiles(request);
+  const files = new Set(results.map(({ filePath }) => filePath).filter((path) => IS_SCRIPT.test(path)));
+  const { Uri } = editors.peek()!.monaco;
+  await worker.lookThrough([...files].map((path) => Uri.file(path).toString()));
+  await readImports(model);
 }
 
 /** The component's own part that draws a name as a link while Ctrl is held, if it has a text to show from where that leads. */

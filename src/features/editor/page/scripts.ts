@@ -23,6 +23,8 @@ interface Questions {
   isWithinFunction(address: string, offset: number): Promise<boolean>;
   textKindAt(address: string, offset: number): Promise<TextKind>;
   definitions(address: string, offset: number): Promise<readonly Place[]>;
+  /** Also those in the files of `lookThrough`. */
+  references(address: string, offset: number): Promise<readonly Place[]>;
 }
 
 interface ScriptWorker extends Questions {
@@ -30,6 +32,7 @@ interface ScriptWorker extends Questions {
   imports(options: { readonly isAnew: boolean; readonly packages: readonly string[] }): Promise<Imports>;
   /** Those of a part that stand in tags, as the component wants them; what they are, the compiler's numbers tell. */
   wordsInTags(address: string, begin: number, end: number): Promise<readonly number[]>;
+  lookThrough(addresses: readonly string[]): Promise<void>;
   /** By address; without a text there is no such file. */
   takeTexts(texts: readonly (readonly [string, string?])[]): Promise<void>;
 }

@@ -84,6 +84,16 @@ TypeScriptWorker.prototype.resolveModuleNameLiterals = function (
   });
 };
 
+/** Files that hold a name whose uses are looked for: until they are found, these count as if they were open. */
+let looked: readonly string[] = [];
+TypeScriptWorker.prototype.lookThrough = async (addresses: readonly string[]): Promise<void> => {
+  looked = addresses;
+};
+const { getScriptFileNames } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.getScriptFileNames = function (): string[] {
+  return [...new Set<string>([...getScriptFileNames.call(this), ...looked])];
+};
+
 /** What open files import themselves is always read, what stands behind that only until there are so many letters. */
 const MOST_LETTERS = 1_000_000;
 
@@ -96,9 +106,13 @@ TypeScriptWorker.prototype.imports = async function ({
   for (const [address, { text }] of closed) if (isAnew && text === undefined) closed.delete(address);
   const program: Program = this._languageService.getProgram();
   const letters = [...closed.values()].reduce((sum, { text = '' }) => sum + text.length, 0);
-  const places = new Set([...aliasSettings, ...packageFiles]);
+  const places = new Set([
+    ...aliasSettings,
+    ...packageFiles,
+    ...looked.filter((one) => !this._getModel(one)),
+  ]);
   const reached = new Set<string>(this.getScriptFileNames());
-  const open = reached.size;
+  const open: number = getScriptFileNames.call(this).length;
   let at = 0;
   for (const address of reached) {
     const mayRead = at++ < open || letters < MOST_LETTERS;
@@ -123,7 +137,14 @@ function importsOf(program: Program, address: string): Resolution[] {
 
 /** The component would leave out those in files that are not open. Its own libraries cannot be opened. */
 TypeScriptWorker.prototype.definitions = async function (address: string, at: number): Promise<Place[]> {
-  const found: Definition[] = this._languageService.getDefinitionAtPosition(address, at) ?? [];
+  return this.placesOf(this._languageService.getDefinitionAtPosition(address, at));
+};
+TypeScriptWorker.prototype.references = async function (address: string, at: number): Promise<Place[]> {
+  const places = this.placesOf(this._languageService.getReferencesAtPosition(address, at));
+  looked = [];
+  return places;
+};
+TypeScriptWorker.prototype.placesOf = function (found: readonly Definition[] = []): Place[] {
   return found.flatMap(({ fileName, kind, textSpan: { start, length } }) => {
     if (!this._getModel(fileName) && !closed.has(fileName)) return [];
     const file: SourceFile = this._languageService.getProgram().getSourceFile(fileName);

@@ -91,6 +91,19 @@ test('of the outline of a lock file only so much reaches the page as it takes in
   expect(JSON.stringify(outline).match(/"selectionRange"/g)).toHaveLength(5_000);
 });
 
+/** As the page does, gives a reader what it asks for. */
+async function tellAll(
+  reader: InstanceType<typeof TypeScriptWorker>,
+  others: Record<string, string>,
+  isAnew = false,
+): Promise<void> {
+  const packages = Object.keys(others)
+    .filter((name) => name.endsWith('package.json'))
+    .map(address);
+  const { unknown } = await reader.imports({ isAnew, packages });
+  await reader.takeTexts(unknown.map((at: string) => [at, others[at.slice(address('').length)]]));
+}
+
 /** The reader of scripts with some files open. It is given what it asks for of the others, as the page does. */
 async function readerOf(open: Record<string, string>, others: Record<string, string>, places = {}) {
   const models = Object.entries(open).map(([name, text]) => ({
@@ -108,13 +121,7 @@ async function readerOf(open: Record<string, string>, others: Record<string, str
     places,
   };
   const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
-  const packages = Object.keys(others)
-    .filter((name) => name.endsWith('package.json'))
-    .map(address);
-  for (let round = 0; round < 5; round++) {
-    const { unknown } = await reader.imports({ isAnew: round === 0, packages });
-    await reader.takeTexts(unknown.map((at: string) => [at, others[at.slice(address('').length)]]));
-  }
+  for (let round = 0; round < 5; round++) await tellAll(reader, others, round === 0);
   return reader;
 }
 
@@ -202,6 +209,24 @@ test('the name of one of its packages leads to what people wrote there, built or
     const [found] = await reader.definitions(address('api/src/a.ts'), words.indexOf('}') + 7);
     expect(found?.address, words).toBe(address(file));
   }
+});
+
+test('the uses of a name are found in all files that hold it, and only where they mean it', async () => {
+  const cart = "import { total } from './price';\ntotal;";
+  const others = {
+    'price.ts': 'export const total = 1;',
+    'all.ts': "export * from './price';",
+    'bill.ts': "import { total } from './all';\ntotal;",
+    'other.ts': 'const total = 2;\ntotal;',
+  };
+  const reader = await readerOf({ 'cart.ts': cart }, others);
+  await reader.lookThrough(Object.keys(others).map(address));
+  for (let round = 0; round < 3; round++) await tellAll(reader, others);
+  const uses: { address: string }[] = await reader.references(address('cart.ts'), 10);
+  const names = uses.map((use) => use.address.slice(address('').length)).sort();
+  expect(names).toEqual(['bill.ts', 'bill.ts', 'cart.ts', 'cart.ts', 'price.ts']);
+  const { known } = await reader.imports();
+  expect(known, 'afterwards').not.toContain(address('bill.ts'));
 });
 
 test('files that are not open bring no errors, and neither a new name nor a fix changes them', async () => {
