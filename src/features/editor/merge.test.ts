@@ -16,6 +16,8 @@ test.each([
   ['the same', 'a\nb', 'a\nB', 'a\nB', 'a\nB'],
   ['the same new line', 'a\nb\nc', 'a\nnew\nb\nc typed', 'a\nnew\nb\nc', 'a\nnew\nb\nc typed'],
   ['into an empty file', '', 'typed', 'typed', 'typed'],
+  ['nothing in a line that was left blank', 'def a:\n    ', 'def a:\n', 'def a:\n    b', 'def a:\n    b'],
+  ['where the agent has only left a line blank', 'a\n  \nb', 'a\n  typed\nb', 'a\n\nb', 'a\n  typed\nb'],
 ])('typed %s', (_, base, mine, agents, text) => {
   expect(mergeTexts(base, mine, agents)).toEqual({ text, takesOut: false });
 });

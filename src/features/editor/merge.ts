@@ -20,14 +20,21 @@ export function mergeTexts(base: string, mine: string, theirs: string): Merged {
   while (own.length || other.length) {
     const { ofOwn, ofOther, first, last } = nextPlace(own, other);
     const [here, there] = [ofOwn, ofOther].map((changes) => changed(from, first, last, changes));
+    // Editors take the blanks out of an empty line that one leaves: nobody has written there.
+    const [isMine, areTheirs] = [here!, there!].map((now) => !isSameWriting(from.slice(first, last), now));
     const isSame = here!.join('\n') === there!.join('\n');
-    takesOut ||= ofOwn.length > 0 && ofOther.length > 0 && !isSame;
-    lines.push(...from.slice(at, first), ...(ofOther.length ? there! : here!));
+    takesOut ||= isMine! && areTheirs! && !isSame;
+    lines.push(...from.slice(at, first), ...(areTheirs || !ofOwn.length ? there! : here!));
     at = last;
   }
   lines.push(...from.slice(at));
   return { text: withBreaksOf(mine, lines), takesOut };
 }
+
+const isSameWriting = (...texts: readonly (readonly string[])[]): boolean => {
+  const [one, other] = texts.map((lines) => lines.filter((line) => line.trim()).join('\n'));
+  return one === other;
+};
 
 const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
