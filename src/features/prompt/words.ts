@@ -30,11 +30,11 @@ en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
-de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), laufen lassen, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
+de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), laufen lassen, lass (* ){1,4}laufen, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
 de fault ~(kann|konnen) (* ){1,3}nicht, ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~(?<!(soll|darf) )nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden), beschreib*, zeig mir, sag mir, vergleich*
-de runs  fuhr*, starte, (* ){1,3}laufen lassen
+de runs  fuhr*, starte, (* ){1,3}laufen lassen, lass (* ){1,4}laufen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
