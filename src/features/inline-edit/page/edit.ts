@@ -40,7 +40,9 @@ export function createInlineEdit(
   const isLong = model.getValueLengthInRange(selection, LF) > MOST_SELECTED;
   const refusal = keptBack ? sayKeptBack(document.name, keptBack) : '';
 
-  const { startLineNumber: start, endLineNumber: end } = selection;
+  const { startLineNumber: start, endLineNumber, endColumn } = selection;
+  // Whole lines end before the first letter of the next one.
+  const end = endColumn === 1 ? Math.max(start, endLineNumber - 1) : endLineNumber;
   const isInsert = selection.isEmpty();
   const ask = createAsk(isInsert ? `Insert at L${start}–${end}` : `Edit selection (L${start}–${end})`, typed);
   showStatus(
