@@ -407,6 +407,23 @@ describe.skipIf(!program)('in the real window', () => {
     press('Escape', 'ctrl+s');
   });
 
+  test('there a name is found alone, and the next search finds the rest again', async () => {
+    await open('a.txt');
+    press('ctrl+a', 'Delete');
+    act('type', '--delay', '5', 'rate crate Rate rate');
+    press('Home', 'F2');
+    await app.page.getByRole('textbox', { name: 'Replace' }).waitFor();
+    act('type', '--delay', '15', 'share\n');
+    press('Return', 'Escape');
+    await expect
+      .poll(async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' '))
+      .toBe('share crate Rate share');
+    press('ctrl+f', 'ctrl+a');
+    act('type', '--delay', '15', 'rate');
+    await app.page.locator('.matchesCount', { hasText: 'of 2' }).waitFor();
+    press('Escape', 'ctrl+s');
+  });
+
   test('Enter right after Ctrl+. takes the first correction, and where there is none it writes nothing', async () => {
     await open('other.js');
     press('ctrl+a', 'Delete');

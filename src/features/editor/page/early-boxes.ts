@@ -92,7 +92,34 @@ function openNearest(editor: CodeEditor): void {
     if (word)
       editor.setSelection({ startLineNumber: place.lineNumber, endLineNumber: place.lineNumber, ...word });
     showStatus(asking.says, 8_000);
+    if (asking.chord === 'F2' && word) findNamesAlone(editor);
     void editor.getAction(asking.instead)!.run();
+  });
+}
+
+interface Wanted {
+  readonly matchCase: boolean;
+  readonly wholeWord: boolean;
+}
+
+interface Search extends Monaco.editor.IEditorContribution {
+  getState(): Wanted & {
+    readonly isRevealed: boolean;
+    change(wanted: Wanted, movesCursor: boolean): void;
+    onFindReplaceStateChange(hear: (changed: { readonly isRevealed: boolean }) => void): Monaco.IDisposable;
+  };
+}
+
+/** Until the search is closed it finds no part of a longer name, and no other one in capitals. */
+function findNamesAlone(editor: CodeEditor): void {
+  const search = editor.getContribution<Search>('editor.contrib.findController')!.getState();
+  if (search.isRevealed) return;
+  const { matchCase, wholeWord } = search;
+  search.change({ matchCase: true, wholeWord: true }, false);
+  const heard = search.onFindReplaceStateChange(({ isRevealed }) => {
+    if (!isRevealed || search.isRevealed) return;
+    heard.dispose();
+    search.change({ matchCase, wholeWord }, false);
   });
 }
 
