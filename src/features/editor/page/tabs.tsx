@@ -48,6 +48,7 @@ export function Tabs() {
           class="editor-tabs-rest"
           data-tip="Double-click to create a new Untitled file"
           onDblClick={() => runCommand('new-text-file')}
+          {...takesTab(() => documents.peek().at(-1))}
         />
       </div>
       {overflows && (
@@ -61,6 +62,18 @@ export function Tabs() {
     </>
   );
 }
+
+/** A tab that is dropped there takes the place of another. */
+const takesTab = (other: () => OpenDocument | undefined) => ({
+  onDragOver: (event: DragEvent) => event.preventDefault(),
+  onDrop(event: DragEvent) {
+    event.preventDefault();
+    const path = event.dataTransfer?.getData(DRAG_TYPE);
+    const dragged = documents.peek().find((document) => document.path === path);
+    const place = other();
+    if (dragged && place) moveTab(dragged, place);
+  },
+});
 
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
   const { name, isUntitled, isDirty, hasLostFile } = document;
@@ -95,13 +108,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
         // A click whose hand moves a little is a drag for the engine.
         show(event.shiftKey);
       }}
-      onDragOver={(event) => event.preventDefault()}
-      onDrop={(event) => {
-        event.preventDefault();
-        const path = event.dataTransfer?.getData(DRAG_TYPE);
-        const dragged = documents.peek().find((other) => other.path === path);
-        if (dragged) moveTab(dragged, document);
-      }}
+      {...takesTab(() => document)}
     >
       {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
       <FileName name={name} />
