@@ -18,6 +18,7 @@ import {
   sendDrafts,
 } from './drafts.ts';
 import { initMonacoEditor, keepPlaces, whenEditorsExist } from './editors.ts';
+import { onEdited } from './events.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { watchHands } from './hands.ts';
 import { installImports } from './imports.ts';
@@ -25,6 +26,8 @@ import { installMarks } from './marks.ts';
 import { installTextsPage } from './texts-page.tsx';
 import { installWordCompletion } from './word-completion.ts';
 import { endWordLinks } from './word-links.ts';
+
+const WHILE_TYPING_MS = 3_000;
 
 export function installEditor(): void {
   installAutoSave();
@@ -42,10 +45,23 @@ export function installEditor(): void {
   // On the website page storage keeps untitled texts as well.
   const isUnsaved = () => (hasDesktop ? hasUnsavedUntitled() : draftsProblem.peek() !== '');
   holdWindow({ isUnsaved, leave: mayClose });
-  window.addEventListener('pagehide', () => {
-    void sendDrafts();
+  const keepWhereOneIs = () => {
     keepTypedIn();
     keepPlaces();
+  };
+  window.addEventListener('pagehide', () => {
+    void sendDrafts();
+    keepWhereOneIs();
+  });
+  // A battery that runs empty tells no page.
+  let isDue = false;
+  onEdited(() => {
+    if (isDue) return;
+    isDue = true;
+    setTimeout(() => {
+      isDue = false;
+      keepWhereOneIs();
+    }, WHILE_TYPING_MS);
   });
 
   effect(() => nameWindow(currentDocument.value?.name ?? '', basename(folder.value)));
