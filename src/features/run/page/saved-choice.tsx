@@ -13,6 +13,8 @@ interface SavedChoiceProps {
   readonly ids: readonly [choice: string, fresh: string, save: string, remove: string];
   readonly nameLabel?: string;
   readonly placeholder: string;
+  /** Running saves, too: a list that came by that would move the button away from under the pointer. */
+  readonly isKeptByRunning?: boolean;
   readonly children: ComponentChildren;
 }
 
@@ -23,7 +25,7 @@ export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
   return (
     <div class="run-form">
       {/* Before something is saved there is nothing to choose, and the form is new anyway. */}
-      <div class="run-line" hidden={!all.value.length}>
+      <div class="run-line" hidden={!all.value.length && !props.isKeptByRunning}>
         <select
           id={choice}
           aria-label={props.label}

@@ -56,6 +56,7 @@ function Definition() {
       ids={['taskSelect', 'taskNewBtn', 'taskSaveBtn', 'taskDeleteBtn']}
       nameLabel="Task name"
       placeholder="Task name"
+      isKeptByRunning
     >
       <input
         ref={command}
