@@ -12,6 +12,7 @@ import { DISPLAY_NAME } from './features/messages/messages.ts';
 import { endPrograms } from './features/processes/host/life.ts';
 import { watchProcessFailures } from './features/telemetry/host/reports.ts';
 import { activeWorkspace, openWorkspace } from './features/workspace/host/active.ts';
+import { openGiven, withWholePaths } from './features/workspace/host/given.ts';
 import { openHost } from './host-services.ts';
 import { userDataFolder } from './shell/folders.ts';
 import { claimInstance } from './shell/instance.ts';
@@ -32,7 +33,8 @@ process.once('uncaughtException', stop);
 
 // One application for each user: a later launch hands over what it was started with. The system starts one for a
 // link, and that knows nothing of this one's environment.
-const instance = await claimInstance(userDataFolder(), process.argv.slice(2));
+const args = withWholePaths(process.argv.slice(2));
+const instance = await claimInstance(userDataFolder(), args);
 if (!instance) process.exit(0);
 
 const { APP_URL } = process.env;
@@ -69,9 +71,11 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => v
 instance.onLaunch((args) => {
   void shell.focusNewest();
   void openLink(args);
+  openGiven(host.bridge, args);
   return shell.invitation();
 });
-void openLink(process.argv.slice(2));
+void openLink(args);
+openGiven(host.bridge, args);
 void telemetry.startSession();
 void opened.then(() => {
   // From here on the start command falls back to no other version.

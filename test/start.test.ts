@@ -91,6 +91,15 @@ test('the caret stands still once nobody has typed for a while', async () => {
   await app.close();
 });
 
+test('a file that a launch names opens with its folder, and a folder in the application that runs', async () => {
+  const app = await startApp({ files: { 'shop/a.txt': 'one', 'garden/b.txt': '' }, args: ['shop/a.txt'] });
+  await app.page.getByRole('tab', { name: 'a.txt' }).waitFor();
+  await app.page.locator('.monaco-editor.focused').waitFor();
+  await startHost(app.home, { args: ['garden'] }).ended;
+  await app.page.getByRole('treeitem', { name: 'b.txt' }).waitFor();
+  await app.close();
+});
+
 test('without a window of its own the workbench opens once at the printed address', async () => {
   const app = await startApp();
   const [address] = await app.host.says(/http:\S+\/open\/\S+/);

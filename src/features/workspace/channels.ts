@@ -149,4 +149,6 @@ export const workspaceChannels = {
   newEmptyWindow: request('ide:new-empty-window'),
   onFolderOpened: push<FolderOpenedEvent>('ide:folder-opened', 'as is'),
   onRecentWorkspacesUpdated: push('ide:recent-workspaces-updated'),
+  /** The application was started with it. */
+  onPathGiven: push<{ path: string; isFolder: boolean }>('ide:path-given', 'as is'),
 };

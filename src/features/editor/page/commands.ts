@@ -4,7 +4,7 @@ import { typeAhead } from '../../../ui/early-keys.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { goThere } from '../../workbench/page/focus.ts';
-import { pickFile } from '../../workspace/page/opening.ts';
+import { bringFolderOf, pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled } from './auto-save.ts';
 import { closeDocument } from './closing.ts';
 import {
@@ -102,9 +102,10 @@ function toggleSplit(): void {
   focusEditor(pane);
 }
 
-async function openFile(): Promise<void> {
-  const path = await pickFile();
-  if (path) await openPicked(path);
+/** Without a path the person chooses one. */
+async function openFile(given?: unknown): Promise<void> {
+  const path = typeof given === 'string' ? given : await pickFile();
+  if (path && (await bringFolderOf(path))) await openPicked(path);
 }
 
 async function save(): Promise<void> {

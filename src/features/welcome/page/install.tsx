@@ -2,7 +2,7 @@
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { goingOn } from '../../../shell/page/window.ts';
 import { report, showStatus } from '../../status/page/status.ts';
-import { addCommands, addLiveRows } from '../../workbench/page/commands.ts';
+import { addCommands, addLiveRows, runCommand } from '../../workbench/page/commands.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import {
   closeFolder,
@@ -62,6 +62,9 @@ export async function installWelcome(): Promise<void> {
       needsDesktop: true,
       run: () => openWindow(desktopIDE.newEmptyWindow),
     },
+  );
+  desktopIDE.onPathGiven(({ path, isFolder }) =>
+    isFolder ? openRecent(path) : runCommand('open-file', path),
   );
   // What belongs to a folder, like the chats, goes by this name there.
   if (!hasDesktop) return adoptFolder('/Browser');

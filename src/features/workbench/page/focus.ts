@@ -73,6 +73,7 @@ export const SAID = '.output:not(:has(.output-input:not([readonly]))) .xterm-hel
 
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {
+  isPressing = false;
   const { key, ctrlKey, metaKey, altKey } = event;
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;

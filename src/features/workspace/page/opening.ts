@@ -36,15 +36,16 @@ export async function openFolderOfFile(): Promise<void> {
   await openRecent(dirname(picked.filePath));
 }
 
-/** A file of the person's choice; one outside the open folder brings its own folder with it, once they know. */
 export async function pickFile(): Promise<string | undefined> {
   const picked = await typeAhead(desktopIDE.pickFile());
-  const { filePath } = picked;
-  if (!report(picked, { failed: 'Unable to open file' }) || !filePath) return undefined;
+  return report(picked, { failed: 'Unable to open file' }) ? picked.filePath : undefined;
+}
+
+/** Whether a file can be opened now: one outside the open folder brings its own folder with it, once the person knows. */
+export async function bringFolderOf(filePath: string): Promise<boolean> {
   const open = folder.peek();
-  if (open && isWithin(open, filePath)) return filePath;
-  const isMeant = !open || (await mayReplace(open, filePath));
-  return isMeant && (await adoptFolderOf(filePath)) ? filePath : undefined;
+  if (open && isWithin(open, filePath)) return true;
+  return (!open || (await mayReplace(open, filePath))) && adoptFolderOf(filePath);
 }
 
 const mayReplace = (open: string, filePath: string) =>
