@@ -93,10 +93,14 @@ test('what a command has shown to the agent it has seen', async () => {
 });
 
 test('what a compiler has made is offered to nobody', async () => {
-  await app.openProject('c', { 'cart.c': 'int sum;\n', 'cart.o': '\x7fELF\0\0', 'cart.txt': 'Buy milk\n' });
+  await app.openProject('sums', {
+    'cart.c': 'int sum;\n',
+    'cart.o': '\x7fELF\0\0',
+    'cart.txt': 'Buy milk\n',
+  });
   platform.reset();
   platform.script(TURN, stream(final('It declares a sum.')));
-  await ask('Explain cart.c');
+  await ask('What does the cart do');
   await button('Ask again with cart.txt').waitFor();
 });
 
