@@ -155,11 +155,15 @@ function nearFiles(text: string): string {
   return words.map((word, at) => (!word || isNear(at) ? word : '…')).join(' ');
 }
 
+/** After "not a.html" another name stands in its place, after "don't touch a.html" it is one more. */
+const beginsList = (part: string): boolean =>
+  /\s\S+\s/.test(part) || (/\s/.test(part) && !BESIDE_FILES.no.test(plain(part.replace(FILE, ' @ '))));
+
 /** The parts of its sentences. */
 const partsOf = (text: string): string[] =>
   text.split(END).reduce<string[]>((parts, next) => {
     const part = next.trim();
-    if (LISTED.test(part) && /\s\S+\s/.test(parts.at(-1) ?? '')) parts.push(`${parts.pop()}, ${part}`);
+    if (LISTED.test(part) && beginsList(parts.at(-1) ?? '')) parts.push(`${parts.pop()}, ${part}`);
     else if (/[\p{L}\d]/u.test(part)) parts.push(part);
     return parts;
   }, []);
