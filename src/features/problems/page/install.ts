@@ -3,7 +3,6 @@ import { computed } from '@preact/signals';
 import { Package } from 'lucide-preact';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
-import { showPanel } from '../../workbench/page/panel.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { installMarks, marks } from './marks.ts';
 import { ProblemsPanel } from './problems-panel.tsx';
@@ -19,15 +18,12 @@ export function installProblems(): void {
     badge: computed(() => marks.value.length),
   });
   addSidebarSection({ id: 'release', label: 'Release Readiness', order: 70, icon: Package, view: Release });
-  addCommands(
-    { id: 'show-problems', label: 'Show Problems', run: () => showPanel('problems') },
-    {
-      id: 'show-build-info',
-      label: 'Build Info',
-      run() {
-        showSection('release');
-        void refreshBuildInfo();
-      },
+  addCommands({
+    id: 'show-build-info',
+    label: 'Build Info',
+    run() {
+      showSection('release');
+      void refreshBuildInfo();
     },
-  );
+  });
 }

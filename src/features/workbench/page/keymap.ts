@@ -193,7 +193,6 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'open-tasks-panel', chord: 'Ctrl+Shift+B' },
-  { command: 'show-problems', chord: 'Ctrl+Shift+M' },
 ];
 
 const chordOfRow = ({ binding, chord = '' }: KeyRow): string =>
