@@ -214,8 +214,9 @@ export async function commit(): Promise<void> {
   if (!message) return showStatus('Enter commit message');
   const staged = changedFiles.peek().filter(({ status }) => !/^[ ?]/.test(status));
   if (!(await saveTyped(staged.map(({ filePath }) => filePath)))) return;
-  const answer = await act({ done: 'Commit created', failed: 'Git commit failed' }, () =>
-    desktopIDE.gitCommit({ message }),
+  const answer = await act(
+    { doing: 'Committing…', done: 'Commit created', failed: 'Git commit failed' },
+    () => desktopIDE.gitCommit({ message }),
   );
   const now = commitMessage.peek().trimStart();
   // What was typed behind it while git worked belongs to the next one.
