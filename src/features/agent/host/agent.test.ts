@@ -47,7 +47,7 @@ beforeAll(async () => {
     telemetry: { track },
     mcp: { callTool, noteCommand: async () => {} },
     serial: openSerial(bridge),
-    servers: { take: () => undefined, end: async () => {} },
+    servers: { environment: async () => ({}), take: () => undefined, end: async () => {} },
   });
 });
 vi.setConfig({ testTimeout: 30_000 });

@@ -156,6 +156,7 @@ async function answerShell(
   await servers.end(command);
   const begunAt = Date.now();
   const env = {
+    ...(await servers.environment()),
     QAV_AGENT: '1',
     KUV_AGENT: '1',
     ...(PYTHON_CHECK.test(command) && OWN_MODULES),

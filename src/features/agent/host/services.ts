@@ -19,8 +19,10 @@ export interface AgentServices {
   readonly servers: AgentServers;
 }
 
-/** The servers that the agent has started and that run on beside it. */
+/** Where its commands run, and the servers among them that run on beside it. */
 export interface AgentServers {
+  /** What the open project adds to the person's own: its Python. */
+  environment(): Promise<Readonly<Record<string, string>>>;
   take(window: PageWindow, command: string, ...server: Parameters<TakeServer>): ReturnType<TakeServer>;
   /** Ends the one that this command has started: it takes its place. */
   end(command: string): Promise<void>;

@@ -3,8 +3,9 @@
  * file: about the rest they are asked once.
  */
 import { existsSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { delimiter, dirname, join, relative } from 'node:path';
 import { readText, realPath } from '../../../real-path.ts';
+import { personalEnvironment } from '../../processes/host/environment.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { above, ownPython } from './launch.ts';
@@ -20,7 +21,7 @@ const ALLOWED = 'run-allowed.json';
 
 export function openAlong(userData: UserData) {
   const allowed = () => userData.trustIn(activeWorkspace()).readJson<readonly string[]>(ALLOWED, []);
-  return {
+  const along = {
     /** Relative to the open folder; empty where the person has allowed it all. */
     find(runtime: string, path: string): string[] {
       const folder = activeWorkspace();
@@ -36,7 +37,21 @@ export function openAlong(userData: UserData) {
     },
     allow: (files: readonly string[]): void =>
       userData.trustIn(activeWorkspace()).writeJson(ALLOWED, [...allowed(), ...files]),
+    /**
+     * What a shell has in addition once the Python of the open folder is activated there: else a line that starts "python" or
+     * "pip" means another one than a file that is run. Nothing where that is still to be allowed.
+     */
+    async activated(): Promise<Record<string, string>> {
+      const file = join(activeWorkspace(), 'any.py');
+      const python = ownPython(file);
+      if (!python || along.find('python', file).length) return {};
+      const programs = dirname(python);
+      const own = await personalEnvironment();
+      const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
+      return { VIRTUAL_ENV: dirname(programs), [name]: [programs, own[name]].join(delimiter) };
+    },
   };
+  return along;
 }
 
 const denoSettings = (folder: string) => ['deno.json', 'deno.jsonc'].map((name) => join(folder, name));

@@ -23,7 +23,7 @@ interface RunHost {
   readonly userData: UserData;
 }
 
-/** Gives back a place for servers that the agent has started. */
+/** Gives back what the agent's commands need of it: their environment, and a place for servers. */
 export function registerRun({ bridge, shell, telemetry, userData }: RunHost): AgentServers {
   const { handle } = bridge;
   const along = openAlong(userData);
@@ -72,7 +72,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     return tasks.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
-      return { command: inShell(line, folder), folder };
+      return { command: inShell(line, folder), folder, env: await along.activated() };
     });
   });
 
@@ -121,6 +121,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
 
   let server: { readonly command: string; end(): Promise<void> } | undefined;
   return {
+    environment: along.activated,
     take(window, command, program, said) {
       const place = tasks.take(window, program);
       if (!place) return undefined;

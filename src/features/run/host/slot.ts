@@ -25,6 +25,8 @@ interface SlotOptions {
 export interface Launch {
   readonly command: readonly [program: string, ...args: string[]];
   readonly folder: string;
+  /** Beyond the person's own environment. */
+  readonly env?: Readonly<Record<string, string>>;
   /** Why it cannot be started after all: told in its output. */
   readonly problem?: string | undefined;
   /** Runs once it has ended, however that was. */
@@ -73,7 +75,7 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     }
   }
 
-  async function run(own: Held, { command, folder, problem, clean }: Launch): Promise<void> {
+  async function run(own: Held, { command, folder, env = {}, problem, clean }: Launch): Promise<void> {
     const { window, life } = own;
     const say = (text: string) => bridge.deliver(window, tellData, text);
     let code: number | null = null;
@@ -81,7 +83,12 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     // One that was stopped for this one may still hold its port.
     await last?.ended;
     if (!problem) {
-      own.program = startInTerminal(command, { folder, owner: life.signal, onOutput: hearServers(say) });
+      own.program = startInTerminal(command, {
+        folder,
+        env,
+        owner: life.signal,
+        onOutput: hearServers(say),
+      });
       last = own.program;
       adjust(own);
       const end = await own.program.ended;

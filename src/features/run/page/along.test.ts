@@ -80,3 +80,21 @@ test.each([
   expect(found).toMatchObject({ files: named });
 });
 let projects = 0;
+
+test.each([
+  ['made here', 'here', true],
+  ['that came along', '/home/eve/app', false],
+])('whether tasks take the Python of an environment %s (%s): %s', async (_, place, isTaken) => {
+  const project = `p${++projects}`;
+  const home = place === 'here' ? join(app.home.folder, project) : place;
+  const folder = await app.openProject(project, {
+    ...ENVIRONMENT,
+    '.venv/bin/activate': `VIRTUAL_ENV="${home}/.venv"`,
+  });
+  const python = join(folder, '.venv/bin/python');
+  chmodSync(python, 0o755);
+  await app.desktopIDE.taskStart({ command: 'python --version; echo "$VIRTUAL_ENV" > done' });
+  await expect.poll(() => existsSync(join(folder, 'done'))).toBe(true);
+  expect(existsSync(`${python}.log`)).toBe(isTaken);
+  expect(readFileSync(join(folder, 'done'), 'utf8').includes(join(folder, '.venv'))).toBe(isTaken);
+});
