@@ -153,6 +153,23 @@ test.each([
   await expect.poll(() => run.badge.value.label).toBe('Exited 3');
 });
 
+test('says of a file of Python tests that none has run, unless it runs them itself', async () => {
+  const { run, documents, folder } = await open({
+    'tests/test_sum.py': 'def test_sum():\n    assert 1 + 1 == 3\n',
+    'tests/own_test.py': 'def test_sum(): pass\nif __name__ == "__main__": test_sum()',
+  });
+  const says = async (name: string) => {
+    await documents.openFileByPath(join(folder, 'tests', name));
+    await run.runCurrentFileNow();
+    await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+    return run.output.text();
+  };
+  expect(await says('test_sum.py')).toContain(
+    '[No test has run: for that, python -m pytest "tests/test_sum.py"]',
+  );
+  expect(await says('own_test.py')).not.toContain('No test');
+});
+
 test('says where a file stands that a program has looked for in the open folder', async () => {
   const { run, documents, folder } = await open({
     'month/sum.sh': 'echo "sum.sh: $1"; cat "$1" || exit 1',

@@ -3,7 +3,7 @@ import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
-import { currentDocument } from '../../editor/page/documents.ts';
+import { currentDocument, documentAt } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -310,6 +310,15 @@ function misplacedFile(): string | undefined {
   return file && !files.some(isIn(folder.peek())) ? relativePath(folder.peek(), file.fullPath) : undefined;
 }
 
+/** Python only reads a file of tests: it ends well, and none of them has run. */
+function testsLeftOut(): string | undefined {
+  const { runtime, targetPath = '' } = lastRun ?? {};
+  if (runtime !== 'python' || !/(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/.test(targetPath))
+    return undefined;
+  const text = documentAt(targetPath)?.read() ?? '';
+  return /^\s*def test/m.test(text) && !hasMain(text) ? relativePath(folder.peek(), targetPath) : undefined;
+}
+
 /** What ends a program that says nothing of it, by the exit code that a shell gives it. */
 const SILENT_ENDS: Readonly<Record<number, string>> = {
   136: 'Arithmetic error: perhaps it has divided by zero',
@@ -329,6 +338,8 @@ desktopIDE.onRunExit(({ code, stopped }) => {
   const beside = code === 0 ? undefined : misplacedFile();
   if (beside)
     output.end(`\n[The program ran in ${basename(folder.peek())}: from there the file is ${beside}]`);
+  const tests = code === 0 ? testsLeftOut() : undefined;
+  if (tests) output.end(`\n[No test has run: for that, python -m pytest "${tests}"]`);
   const why = SILENT_ENDS[code];
   if (why) output.end(`\n[${why}]`);
   output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
