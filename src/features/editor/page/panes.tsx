@@ -1,12 +1,15 @@
 /** The middle of the workbench: the tabs, and under them one editor or two side by side. */
 import './editor.css';
+import { signal } from '@preact/signals';
 import { SquareSplitHorizontal } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
+import type { Extent } from '../../workbench/page/extent.ts';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
+import { ResizeHandle } from '../../workbench/page/resize-handle.tsx';
 import { activeDocument, isSplit, type Pane, workIn } from './documents.ts';
 import { containers, editors } from './editors.ts';
 import { focusEditor } from './go-to.ts';
@@ -69,6 +72,17 @@ function SplitButton() {
   );
 }
 
+/** In px, of the right one of two; before the line between them is dragged the style sheet has it. */
+const dragged = signal(0);
+const LEAST_WIDTH = 160;
+const width: Extent = {
+  now: dragged,
+  least: LEAST_WIDTH,
+  most: signal(innerWidth),
+  resize: (to) => void (dragged.value = Math.max(LEAST_WIDTH, to)),
+  keep() {},
+};
+
 /** The editors outlive what is drawn around them. */
 function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
   const place = useRef<HTMLDivElement>(null);
@@ -79,6 +93,17 @@ function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
     event.preventDefault();
     focusEditor(pane);
   };
-  // biome-ignore lint/a11y/noStaticElementInteractions: the editor takes the keyboard by itself once it is there
-  return <div class="pane-place" ref={place} hidden={isHidden} onMouseDown={typeAhead} />;
+  const isRight = pane === 'secondary';
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the editor takes the keyboard by itself once it is there
+    <div
+      class="pane-place"
+      ref={place}
+      hidden={isHidden}
+      style={isRight && dragged.value ? { flex: `0 1 ${dragged.value}px` } : {}}
+      onMouseDown={typeAhead}
+    >
+      {isRight && <ResizeHandle kind="column" grows={-1} label="Width of the right editor" extent={width} />}
+    </div>
+  );
 }
