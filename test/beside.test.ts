@@ -109,6 +109,19 @@ test('selected lines change once the answer is taken, and one undo brings them b
   await hasText(...CODE);
 });
 
+test('new code at the start of a line stands before it', async () => {
+  platform.script(ASKED, json({ code: '// in cents' }));
+  await open('cart.rs');
+  await press('ArrowDown', 'Home', 'Control+k');
+  await app.page.keyboard.type('say what it counts');
+  await press('Enter');
+  await says('Ready — Accept (Enter) or Esc');
+  await press('Enter');
+  await hasText(...CODE.toSpliced(1, 0, '  // in cents'));
+  await press('Control+z');
+  await hasText(...CODE);
+});
+
 test('no part of an answer stands where nobody would see it', async () => {
   const middle = '// cents\n'.repeat(300);
   const code = `let cents = 0;${' '.repeat(400)}send(order);\n${middle}cents\u200B += 1;`;

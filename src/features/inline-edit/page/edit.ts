@@ -143,6 +143,8 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
     const lineBefore = line.slice(0, range.startColumn - 1);
     const { insertSpaces, indentSize, tabSize } = model.getOptions();
     const isAtEnd = isInsert && !line.slice(range.startColumn - 1).trim();
+    // Else the line that follows would go on behind a comment or a bracket.
+    const lineEnd = isInsert && !isAtEnd && !lineBefore.trim() ? `\n${lineBefore}` : '';
     const newLine = isAtEnd ? newLineAfter(line, insertSpaces ? ' '.repeat(indentSize) : '\t') : '';
     const lineStart = newLine ? newLine.slice(1) : lineBefore;
     let text: string;
@@ -157,7 +159,7 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
     const whole = (lineStart.trim() ? '' : lineStart) + text.trimEnd();
     const shown = await colouredLines(monaco, whole, language, tabSize);
     if (!placeNow()) return;
-    proposed = newLine + text;
+    proposed = newLine + text + lineEnd;
     showChange(text, shown, range);
     ask.ready(READY);
     showStatus('Inline edit ready — Enter to accept, Esc to cancel', 5000);
