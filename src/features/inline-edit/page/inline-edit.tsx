@@ -7,7 +7,7 @@ import type { KeptBack } from '../../context/redact.ts';
 import { type CodeEditor, editors } from '../../editor/page/editors.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { createInlineEdit, type InlineEdit } from './edit.ts';
-import { standBehind } from './place.ts';
+import { AT_ONCE, standBehind } from './place.ts';
 
 /** Whether the bar shows, for the editors' own keys. */
 const SHOWS = 'inlineEditShows';
@@ -54,6 +54,8 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
   const close = () => {
     edit.editor.focus();
     end();
+    // The text has made way for it.
+    edit.editor.revealPosition(edit.editor.getPosition()!, AT_ONCE);
   };
   const endEscape = onFreeEscape(() => element.checkVisibility() && close());
   const inEditors = [primary, secondary].map((each) =>
@@ -74,6 +76,10 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
 
 function InlineEditBar({ edit, onClose }: { edit: InlineEdit; onClose: () => void }) {
   const lines = edit.preview.value;
+  const cancel = () => {
+    onClose();
+    showStatus('Inline edit cancelled');
+  };
   return (
     <AskBar
       ask={edit.ask}
@@ -83,11 +89,8 @@ function InlineEditBar({ edit, onClose }: { edit: InlineEdit; onClose: () => voi
       onAccept={async () => {
         if (await edit.accept()) onClose();
       }}
-      onEscape={onClose}
-      onCancel={() => {
-        onClose();
-        showStatus('Inline edit cancelled');
-      }}
+      onEscape={cancel}
+      onCancel={cancel}
     >
       {lines.length > 0 && (
         <pre ref={(pre) => void (pre && edit.editor.applyFontInfo(pre))} class="inline-edit-preview">

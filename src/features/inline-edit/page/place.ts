@@ -7,7 +7,7 @@ const GAP = 4;
 const INSET = 13;
 const NEXT_LINE = 24;
 /** Scrolls without a movement. */
-const AT_ONCE = 1;
+export const AT_ONCE = 1;
 
 /**
  * Keeps an element behind a line, 0 for before the first, while the editor shows its present file. Where that is scrolled
