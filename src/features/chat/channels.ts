@@ -15,7 +15,8 @@ export const chatChannels = {
    */
   readWorkspaceChatTabs: request<
     { readonly folderPath?: string; readonly id?: string },
-    { payload: ChatTabsPayload | null }
+    /** `isShared`: another window shows them, too. */
+    { payload: ChatTabsPayload | null; isShared: boolean }
   >('ide:read-workspace-chat-tabs', 'or empty'),
   /** `refused` are the chats that another window has changed meanwhile. */
   writeWorkspaceChatTabs: request<

@@ -31,9 +31,12 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
 
   bridge.handle(
     chatChannels.readWorkspaceChatTabs,
-    ({ folderPath = activeWorkspace(), id }) => {
+    ({ folderPath = activeWorkspace(), id }, from) => {
       const { payload } = fileOf(folderPath);
-      return { payload: payload && withOneText(payload, id) };
+      // A page that loads anew may still count beside itself.
+      const isOther = (window: typeof from) =>
+        window !== from && (!from.desktopWindow || window.desktopWindow !== from.desktopWindow);
+      return { payload: payload && withOneText(payload, id), isShared: bridge.windows().some(isOther) };
     },
     'Could not read workspace chat tabs.',
   );

@@ -391,12 +391,26 @@ test('two windows show the same chats, and one that is closed in one of them sta
   expect(shown()).toEqual(['elsewhere', 'Fine.', '> still there']);
 });
 
-test('a prompt that was sent in one window leaves the other one, though somebody has touched it there', async () => {
+test('what waits to be sent in one window stands in the way of nothing that somebody types in a new one', async () => {
   page.addTurn('one', 'Yes.');
-  page.promptText.value = 'and th';
+  page.promptText.value = 'and then';
   await keep();
   const other = await host.openWindow(load);
   await open('shop', other);
+  expect(titles(other)).toEqual(['one', 'New chat']);
+  expect(shown(other)).toEqual(['> ']);
+  other.kill();
+  await startAgain('shop');
+  expect(shown()).toEqual(['one', 'Yes.', '> and then']);
+});
+
+test('a prompt that was sent in one window leaves the other one, though somebody has touched it there', async () => {
+  page.addTurn('one', 'Yes.');
+  await keep();
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  page.promptText.value = 'and th';
+  await expect.poll(() => shown(other)).toEqual(['one', 'Yes.', '> and th']);
   const isTold = new Promise<void>((resolve) => other.desktopIDE.onChatTabsChanged(() => resolve()));
   page.addTurn('and then?', 'No.');
   page.promptText.value = '';

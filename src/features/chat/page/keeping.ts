@@ -225,20 +225,23 @@ function countSame(some: readonly string[], others: readonly string[]): number {
 const readTabs = (folderPath: string, id?: string) =>
   desktopIDE.readWorkspaceChatTabs({ folderPath, ...(id !== undefined && { id }) });
 
+/** This window has had no folder yet. */
+let isNew = true;
+
 async function bringBack(folderPath: string): Promise<void> {
   await offerAgain(folderPath).catch(() => {});
   const answer = await readTabs(folderPath).catch(() => undefined);
   if (folder.peek() !== folderPath) return;
   batch(() => {
-    if (answer?.ok) showEarlier(answer.payload);
-    loading.value = false;
+    if (answer?.ok) showEarlier(answer.payload, isNew && answer.isShared);
+    isNew = loading.value = false;
   });
   home = folderPath;
   saveIn(SOON);
 }
 
-/** What was written while the chats were on their way stays. */
-function showEarlier(payload: ChatTabsPayload | null): void {
+/** What was written while the chats were on their way stays, and what waits to be sent in another window is for that one. */
+function showEarlier(payload: ChatTabsPayload | null, isBesideOthers: boolean): void {
   const begun = chats.peek().filter((chat) => !isBlank(chat));
   const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory();
   const at = payload?.sessions.findIndex(({ id }) => id === payload.active) ?? -1;
@@ -251,6 +254,9 @@ function showEarlier(payload: ChatTabsPayload | null): void {
     shown.draft.value = typed!.draft.peek();
     shown.images.value = typed!.images.peek();
     showTabs(earlier, shown);
+  } else if (isBesideOthers && hasUnsent && !begun.length) {
+    const own = newChat();
+    showTabs([...earlier, own], own);
   } else showTabs([...earlier, ...begun], begun.find((chat) => chat === activeChat.peek()) ?? shown);
 }
 
