@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { AFTER_COMMAND, asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE } from '../../shell/questions.ts';
 
@@ -216,6 +217,29 @@ describe('a turn', { retry: 1 }, () => {
     });
     await says('There are no changes to apply.');
     await button('Ask again').waitFor();
+  });
+
+  test('writes by itself only on the branch on which somebody has asked', async () => {
+    const git = gitAt(project);
+    git('init', '-q', '-b', 'main');
+    git('add', '.');
+    git('commit', '-qm', 'Begin');
+    const { followRepository, repository } = await import('../git/page/state.ts');
+    followRepository();
+    const isOn = (name: string) =>
+      expect.poll(() => repository.peek()?.branch, { timeout: 10_000 }).toBe(name);
+    await isOn('main');
+    let goOn = () => {};
+    const until = new Promise<void>((resolve) => (goOn = resolve));
+    const change = { type: 'create_file', path: 'made.js', content: 'made();\n' };
+    platform.script(TURN, stream({ type: 'status' }, { until }, final('Made.', change)));
+    await ask('create made.js');
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    git('switch', '-qc', 'release');
+    await isOn('release');
+    goOn();
+    await says('1 proposed file change');
+    expect(existsSync(join(project, 'made.js'))).toBe(false);
   });
 
   test('asks nobody about a command that must not run, and says why', async () => {

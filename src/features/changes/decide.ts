@@ -26,6 +26,8 @@ export interface Asked {
   readonly made?: ReadonlySet<string>;
   /** The turn is to run a check, and to change nothing. */
   readonly onlyChecks?: boolean;
+  /** The person has gone to another branch since they asked. */
+  readonly isOtherBranch?: boolean;
   /** Whether only the person brings a change to this place, whatever the prompt allows. */
   readonly isForPerson?: (place: string) => boolean;
 }
@@ -84,6 +86,7 @@ export const ASKS_FOR_NONE = 'your prompt may ask for no change of files';
 /** Why nothing is written before the person has looked at it; empty where the prompt is clear. */
 function doubtOfAll(replaced: readonly string[], asked: Asked): string {
   const { isQuestion, isInDoubt } = asked.wish;
+  if (asked.isOtherBranch) return 'you are on another branch now';
   if (isInDoubt) return isQuestion ? ASKS_FOR_NONE : 'your prompt may rule it out';
   return isClearFor(replaced, asked) ? '' : 'your prompt may not mean all of these files';
 }

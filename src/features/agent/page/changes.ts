@@ -20,8 +20,10 @@ import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
+import { commandsIn } from '../../chat/facts.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import { addNotes, type Note, noteWritten, type Proposal, type Turn } from '../../chat/page/turn.ts';
+import { repository } from '../../git/page/state.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -57,6 +59,7 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
     autoApply: settings.peek().aiAutoApplyActions,
     made,
     onlyChecks: run.followUp === 'check',
+    isOtherBranch: hasLeftBranch(run),
     isForPerson(place) {
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));
@@ -64,6 +67,13 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
       return isDeclined || !run.folder;
     },
   };
+}
+
+/** A command of the agent's may have gone there for the person. */
+function hasLeftBranch({ branch, log }: Run): boolean {
+  const { branch: now } = repository.peek() ?? {};
+  const isKnown = branch !== undefined && now !== undefined;
+  return isKnown && now !== branch && !commandsIn(log).some(({ command }) => /\bgit\b/.test(command));
 }
 
 async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: Asked): Promise<void> {

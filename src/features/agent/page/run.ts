@@ -15,6 +15,7 @@ import { mode, running } from '../../composer/page/composer.ts';
 import { foreignIn } from '../../composer/page/pasted.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
+import { repository } from '../../git/page/state.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
@@ -113,6 +114,8 @@ export class Run {
   readonly keptBack = new Set<string>();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
   folder = folder.peek();
+  /** Its branch by then; undefined where that is not known. */
+  branch = repository.peek()?.branch;
 
   /** As it was sent, for another attempt. */
   request: AgentRequest | null = null;
@@ -306,6 +309,7 @@ export class Run {
     const run = new Run(this, this.turn);
     run.request = this.request;
     run.folder = this.folder;
+    run.branch = this.branch;
     run.given = this.given;
     Object.assign(run.retries, this.retries);
     run.begin();
