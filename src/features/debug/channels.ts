@@ -25,6 +25,8 @@ export interface StackFrame {
   /** Empty where the program waits within the language itself. */
   readonly path: string;
   readonly line: number;
+  /** Of a caller, where the debugger tells them. */
+  readonly variables?: readonly Value[];
 }
 
 export interface Value {

@@ -43,6 +43,7 @@ async function open(files: Record<string, string>) {
 
 const short = ({ frames, variables, watches }: Stop, folder: string) => ({
   stack: frames.map(({ name, path, line }) => `${name} ${path.replace(`${folder}/`, '')}:${line}`),
+  callers: frames.slice(1).map((frame) => frame.variables?.map(({ name, value }) => `${name}=${value}`)),
   variables: variables.map(({ name, value }) => `${name}=${value}`),
   watches: watches.map(({ name, value }) => `${name}=${value}`),
 });
@@ -303,7 +304,7 @@ print(Point(1))`,
   // A step is no answer.
   await desktopIDE.debugCommand({ action: 'over' });
   desktopIDE.debugInput({ line: '0' });
-  expect(await next()).toEqual({
+  expect(await next()).toMatchObject({
     stack: ['half a.py:3', '<module> a.py:5'],
     variables: ["text='0'", 'value=0'],
     watches: [],
@@ -384,7 +385,7 @@ func total(lines []*Line) (cents int) {
     variables: [expect.stringContaining('lines=')],
     watches: expect.arrayContaining(['cents + 1=cents is not set yet']),
   });
-  expect(await next('cont')).toEqual({
+  expect(await next('cont')).toMatchObject({
     stack: [`main.total ${cart}:6`, 'main.main my shop/main.go:11'],
     variables: [
       'lines=[]*main.Line len: 2, cap: 2, [*{Name: "a b", Price: 5},*{Name: "\\"c", Price: 7}]',
@@ -432,7 +433,7 @@ end`,
   await start('ruby', 'a.rb', { args: 'Sum:', breakpoints: [at('b.rb', 4), at('none.rb', 1)], watches });
   expect(await next()).toMatchObject({ stack: ['<main> a.rb:1'], variables: [] });
   expect(await next('into')).toMatchObject({ stack: ['<top (required)> b.rb:1', '<main> a.rb:1'] });
-  expect(await next('cont')).toEqual({
+  expect(await next('cont')).toMatchObject({
     stack: ['block in total b.rb:5', 'total b.rb:3', '<main> a.rb:2'],
     variables: ['line={:price=>5}', 'lines=[{:price=>5}, {:price=>7}]', 'cents=0'],
     watches: [
@@ -485,7 +486,7 @@ function total($lines) {
   await desktopIDE.debugStop();
   await start('php', 'a.php', { args: 'Sum:', breakpoints: [at('"b".php', 5)], watches });
   await next();
-  expect(await next('cont')).toEqual({
+  expect(await next('cont')).toMatchObject({
     stack: ['total "b".php:6', '{main} a.php:3'],
     variables: ['$lines=Array ( [0] => 5 [1] => 7 )', '$cents=0', '$line=5'],
     watches: ['$cents + 1=1', '$nothing=Undefined variable $nothing', "'it\\'s'='it\\'s'", `${long}=600`],
@@ -579,6 +580,23 @@ print('heard')`,
   expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
   expect(output()).toContain('heard');
 }, 60_000);
+
+test('python: tells what each caller knows', async () => {
+  const { start, next, at } = await open({
+    'a.py': `def inner(x):
+    return x + 1
+def outer(force):
+    unit = 'N'
+    return inner(3)
+outer(12)`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 2)] });
+  await next();
+  expect(await next('cont')).toMatchObject({
+    variables: ['x=3'],
+    callers: [['force=12', "unit='N'"], expect.anything()],
+  });
+});
 
 test('python: of a long list only the beginning is written out at each step', async () => {
   const { start, next, at } = await open({

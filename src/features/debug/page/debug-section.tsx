@@ -17,7 +17,7 @@ import {
   StepForward,
   X,
 } from 'lucide-preact';
-import { useRef } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
 import { FolderName } from '../../../ui/file-name.tsx';
@@ -237,6 +237,7 @@ function Watches() {
 }
 
 function Standing() {
+  const [chosen, setChosen] = useState<StackFrame>();
   if (!stop.value) {
     return (
       <p class="debug-none">
@@ -244,12 +245,22 @@ function Standing() {
       </p>
     );
   }
-  const { frames, variables } = stop.value;
+  const { frames } = stop.value;
+  // After each step it is the innermost again.
+  const shown = frames.find((frame) => frame === chosen) ?? frames[0];
+  const { variables = stop.value.variables } = shown ?? {};
   return (
     <>
       <div class="debug-frames">
         {readStack(frames, folder.value).map(({ frames: calls, isFolded }, at) => {
-          const rows = calls.map((frame, row) => <Frame key={row} of={frame} isHere={at === 0} />);
+          const rows = calls.map((frame, row) => (
+            <Frame
+              key={row}
+              of={frame}
+              isShown={frame === shown}
+              onChoose={() => setChosen(frame.variables && frame)}
+            />
+          ));
           if (!isFolded) return rows;
           return (
             <details key={at} class="fold-line debug-libraries">
@@ -274,16 +285,26 @@ function Standing() {
   );
 }
 
-function Frame({ of: { name, path, ...of }, isHere }: { of: StackFrame; isHere: boolean }) {
+interface FrameProps {
+  readonly of: StackFrame;
+  /** The variables are its own. */
+  readonly isShown: boolean;
+  readonly onChoose: () => void;
+}
+
+function Frame({ of: { name, path, ...of }, isShown, onChoose }: FrameProps) {
   const line = lineNow(path, of.line);
   return (
     <button
       type="button"
       class="debug-row debug-frame"
-      aria-current={isHere}
+      aria-current={isShown}
       disabled={!path}
       data-tip={path && `${path}:${line}`}
-      onClick={() => revealLine(path, line)}
+      onClick={() => {
+        onChoose();
+        void revealLine(path, line);
+      }}
     >
       <span>{name}</span>
       <FolderName path={path ? `${relativePath(folder.value, path)}:${line}` : 'within Node.js'} />

@@ -25,9 +25,13 @@ def text(value, most=2000, depth=0):
 def show(name, read):
     try: return {'name': name, 'value': text(read())[:2000]}
     except BaseException as error: return {'name': name, 'isError': True, 'value': type(error).__name__ + ': ' + str(error)}
-frames = [{'name': frame.f_code.co_name, 'path': frame.f_code.co_filename, 'line': line}
+def all_of(known): return [show(name, lambda: value) for name, value in list(known.items())[:200] if name[:2] != '__' and name[:1] != '.']
+frames = [{'name': frame.f_code.co_name, 'path': frame.f_code.co_filename, 'line': line, 'frame': frame}
     for frame, line in reversed(debug.stack[:debug.curindex + 1])
     if frame.f_globals.get('__name__') not in ('bdb', 'pdb', 'runpy')]
-variables = [show(name, lambda: value) for name, value in list(known.items())[:200] if name[:2] != '__' and name[:1] != '.']
+# Who looks for what has led here goes through the callers.
+for index, one in enumerate(frames):
+    frame = one.pop('frame')
+    if 0 < index < 15: one['variables'] = all_of(frame.f_locals)
 watches = [show(name, lambda: eval(name, at.f_globals, known)) for name in given]
-answer = {'frames': frames, 'variables': variables, 'watches': watches}
+answer = {'frames': frames, 'variables': all_of(known), 'watches': watches}
