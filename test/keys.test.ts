@@ -62,6 +62,10 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(async () => (await tabs()).join()).toContain('price.js');
     press('x');
     await expect.poll(() => inEditor().textContent()).toMatch(/function.xtotal/);
+    press('ctrl+z', 'alt+Left', 'y');
+    await expect.poll(() => inEditor().textContent()).toMatch(/ytotal\(\);/);
+    press('ctrl+z', 'alt+Right', 'z');
+    await expect.poll(() => inEditor().textContent()).toMatch(/function.ztotal/);
     press('ctrl+z', 'ctrl+w', 'ctrl+w');
     await expect.poll(async () => (await tabs()).join()).not.toMatch(/price|cart/);
   });

@@ -18,7 +18,7 @@ import {
   setSplitMode,
 } from './documents.ts';
 import { editors, resolveFocusedMonacoEditor } from './editors.ts';
-import { focusEditor, openPicked, openToType, showText, viewInPlace } from './go-to.ts';
+import { focusEditor, goThroughPlaces, openPicked, openToType, showText, viewInPlace } from './go-to.ts';
 import { isInEditors } from './hands.ts';
 import { followUse, passThroughUsed } from './last-used.ts';
 import {
@@ -68,6 +68,8 @@ export function installEditorCommands(): void {
     { id: 'edit-text', label: 'Edit Text', run: (action) => act(String(action)) },
     { id: 'editor-find', label: 'Find', run: () => act('actions.find') },
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
+    { id: 'go-back', label: 'Go Back', run: () => goThroughPlaces(false) },
+    { id: 'go-forward', label: 'Go Forward', run: () => goThroughPlaces(true) },
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
   followUse();

@@ -5,6 +5,7 @@ import { onceDrawn } from '../../../ui/drawn.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import {
   focusedPane,
+  isSplit,
   latestTurn,
   type OpenDocument,
   openFileByPath,
@@ -15,6 +16,7 @@ import {
 import { type HeldForText, holdKeysForText, play, typeInto } from './early-moves.ts';
 import { containers, editors, editorsExist, initMonacoEditor, whenEditorsExist } from './editors.ts';
 import { documentOf } from './models.ts';
+import { leavePlace, returnFrom } from './visits.ts';
 
 /**
  * Shows a file that the user has picked where they work, and takes the keyboard there unless told otherwise. One that is
@@ -25,6 +27,7 @@ export async function openPicked(
   { andFocus = true } = {},
 ): Promise<boolean> {
   const pane = focusedPane();
+  if (andFocus) leavePlace();
   const open = async () => {
     const path = await picked;
     return path ? openFileByPath(path, pane) : undefined;
@@ -134,8 +137,17 @@ export const revealLine = (
   line: number,
   column = 1,
   { andFocus = true, text = '', pane = 'primary' as Pane } = {},
-): Promise<boolean> =>
-  revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook, pane);
+): Promise<boolean> => {
+  if (andFocus) leavePlace();
+  return revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook, pane);
+};
+
+/** Leads back to where one was, or on again. */
+export async function goThroughPlaces(isOn: boolean): Promise<void> {
+  const place = returnFrom(isOn);
+  if (place)
+    await revealPlace(place.document.path, place, openToType, isSplit.peek() ? place.pane : 'primary');
+}
 
 const revealPlace = (
   path: string,
@@ -180,6 +192,7 @@ function rangeOf(
 whenEditorsExist(({ monaco }) =>
   monaco.editor.registerEditorOpener({
     openCodeEditor(editor, resource, place) {
+      leavePlace();
       const model = monaco.editor.getModel(resource);
       // There the component goes by itself.
       if (model && model === editor.getModel()) return false;

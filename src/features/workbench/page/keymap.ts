@@ -61,6 +61,9 @@ const shouldHandleGlobalAssistantShortcut: Where = (event) =>
 const isMarkdownAlone: Where = () =>
   document.querySelector('.markdown-mode') !== null && !document.querySelector('.preview');
 
+/** On a Mac these move by words. */
+const mayLeadBack: Where = (event) => inside('.panes')(event) && !/mac/i.test(navigator.platform);
+
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(FULL_SCREEN) } as const;
 
@@ -174,6 +177,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'editor-replace', isOfFile: true, chord: 'Ctrl+H' },
   // What the editor leaves of it would open the engine's developer tools.
   { command: 'go-to-definition', chord: 'F12', where: inside(EDITOR) },
+  { command: 'go-back', chord: 'Alt+ArrowLeft', where: mayLeadBack },
+  { command: 'go-forward', chord: 'Alt+ArrowRight', where: mayLeadBack },
   { command: 'toggle-markdown-preview', isOfFile: true, chord: 'Ctrl+Shift+V', where: isMarkdownAlone },
   { command: 'toggle-live-preview', isOfFile: true, chord: 'Ctrl+Shift+V' },
   { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },

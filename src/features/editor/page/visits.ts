@@ -1,0 +1,47 @@
+/** Where somebody was in the texts before something led them elsewhere, as F12 does: Alt and the arrows lead back and on. */
+import { folder } from '../../workspace/page/folder.ts';
+import { focusedPane, type OpenDocument, type Pane, shownIn } from './documents.ts';
+import { editors } from './editors.ts';
+
+interface Visit {
+  /** Its path may be another one by then. */
+  readonly document: OpenDocument;
+  readonly lineNumber: number;
+  readonly column: number;
+  readonly pane: Pane;
+}
+
+/** The latest last. */
+const before: Visit[] = [];
+/** Those that one has come back from. */
+const after: Visit[] = [];
+folder.subscribe(() => {
+  before.length = 0;
+  after.length = 0;
+});
+
+function here(pane: Pane): Visit | undefined {
+  const document = shownIn[pane].peek();
+  const position = editors.peek()?.[pane].getPosition();
+  if (!document || document.isUntitled || !position) return undefined;
+  return { document, lineNumber: position.lineNumber, column: position.column, pane };
+}
+
+const isSameLine = (a: Visit, b?: Visit) =>
+  a.document.path === b?.document.path && a.lineNumber === b.lineNumber;
+
+export function leavePlace(): void {
+  const left = here(focusedPane());
+  after.length = 0;
+  if (left && !isSameLine(left, before.at(-1))) before.push(left);
+}
+
+/** The place to go to; undefined where there is none. */
+export function returnFrom(isOn: boolean): Visit | undefined {
+  const [from, to] = isOn ? [after, before] : [before, after];
+  const now = here(focusedPane());
+  let place = from.pop();
+  while (place && now && isSameLine(place, now)) place = from.pop();
+  if (place && now) to.push(now);
+  return place;
+}
