@@ -242,6 +242,16 @@ describe('a turn', { retry: 1 }, () => {
     expect(existsSync(join(project, 'made.js'))).toBe(false);
   });
 
+  test('gives back its prompt with the arrow up, to be said better', async () => {
+    platform.script(TURN, stream(final('Which part?')));
+    await ask('fix chekc.js');
+    await says('Which part?');
+    await prompt().press('ArrowUp');
+    expect(await prompt().inputValue()).toBe('fix chekc.js');
+    await prompt().press('ArrowUp');
+    await prompt().fill('');
+  });
+
   test('asks nobody about a command that must not run, and says why', async () => {
     platform.script(TURN, stream(...asksToRun('node check.js | sort')));
     await ask('sort the output of check.js');

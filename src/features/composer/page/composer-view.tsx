@@ -133,8 +133,9 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const onKeyDown = (event: KeyboardEvent) => {
     // An input method that is composing a word has its own Enter and Escape.
     if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
-    const isUndo = event.key === 'z' && (event.ctrlKey || event.metaKey);
-    if (isUndo && !isTyped.current && bringBack()) event.preventDefault();
+    const isUndo = event.key === 'z' && (event.ctrlKey || event.metaKey) && !isTyped.current;
+    // As in a shell.
+    if ((isUndo || event.key === 'ArrowUp') && bringBack()) event.preventDefault();
     else if (event.key === 'Escape' && running.peek() && !isElsewhere() && !isSecondEscape()) {
       event.preventDefault();
       stopRun('AI stream stopped (Esc)');

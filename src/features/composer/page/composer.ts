@@ -33,7 +33,7 @@ export const promptText = {
 };
 
 let gone = '';
-/** Of what was sent or thrown away, Undo brings the last back into the empty box. */
+/** Of what was sent or thrown away, Undo and the arrow up bring the last back into the empty box. */
 export const rememberGone = (text: string): void => void (gone = text);
 
 export function bringBack(): boolean {
