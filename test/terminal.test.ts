@@ -316,6 +316,29 @@ test('the panel opens with the shell that one used last in the open folder', asy
   await shows('in <garden>');
 });
 
+test('who opens another folder from a terminal types nothing into that one, and finds it again with its folder', async () => {
+  const openByHand = async (name: string, file: string) => {
+    await page.keyboard.press('Control+Alt+o');
+    await page.getByRole('combobox', { name: 'Path' }).fill(join(app.home.folder, name));
+    await page.keyboard.press('Enter');
+    await page.getByRole('treeitem', { name: file }).waitFor();
+  };
+  await openPanel();
+  await enter('printf "Really deploy? "; read answer; echo "said <$answer>"');
+  await shows('Really deploy?');
+  await openByHand('garden', 'b.txt');
+  await page.locator('#terminalPanel').waitFor({ state: 'hidden' });
+  await page.keyboard.press('Control+`');
+  await shows('$ ');
+  await enter('ls');
+  await shows('b.txt');
+  await openByHand('shop', 'a.txt');
+  await shows('Really deploy?');
+  await surface().click();
+  await enter('no');
+  await shows('said <no>');
+});
+
 test('a shell that ends once another folder is open is followed there only by one that is asked for', async () => {
   await openPanel();
   await enter('sleep 2; exit');

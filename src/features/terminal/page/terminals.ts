@@ -8,7 +8,7 @@ import { dropKeys } from '../../../ui/early-keys.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
-import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
+import { bottomPanel, showPanel, wasTerminalShownIn } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { PROFILES } from '../profiles.ts';
 import { createSession, loadScreens, runningPrograms, type Session, type Terminal } from './session.ts';
@@ -20,7 +20,6 @@ const active = computed(() => all.value.find(({ id }) => id === activeId.value))
 let used: readonly string[] = [];
 /** Another folder was opened, and no terminal chosen since. */
 let hasMoved = false;
-folder.subscribe(() => void (hasMoved = true));
 activeId.subscribe((id) => {
   used = [id, ...used.filter((other) => other !== id)];
   hasMoved = false;
@@ -28,6 +27,11 @@ activeId.subscribe((id) => {
 const lastUsed = (fits: (session: Session) => boolean): string =>
   used.find((id) => all.peek().some((session) => session.id === id && fits(session))) ?? '';
 const isHere = (session: Session) => session.isOf(folder.peek());
+folder.subscribe((now) => {
+  hasMoved = true;
+  // Who comes back finds the terminal there that showed before.
+  if (!bottomPanel.peek() && wasTerminalShownIn(now) && lastUsed(isHere)) showPanel('terminal');
+});
 
 /** In the order in which they were opened. */
 export const terminals: ReadonlySignal<readonly Terminal[]> = all;

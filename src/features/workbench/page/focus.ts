@@ -22,6 +22,8 @@ interface Place {
 
 /** Each part once; the last is where the keyboard is, or was before it was taken away. */
 let trail: readonly Place[] = [];
+/** Where the last key or button was pressed. */
+let touched: Element | undefined;
 /** It is where it is by itself: a button was pressed, there or elsewhere, or a part has hidden, and nothing typed since. */
 let isLed = false;
 export const isKeyboardLed = (): boolean => isLed;
@@ -47,6 +49,7 @@ let isPressing = false;
 function press({ target }: PointerEvent): void {
   isPressing = true;
   const pressed = target as Element;
+  touched = pressed;
   if (!pressed.closest(ABOVE)) isLed = !trail.at(-1)?.part?.contains(pressed);
 }
 
@@ -66,6 +69,9 @@ function remember({ target }: Event): void {
 /** Whether one types in a place, given by its selector, or goes back there from a dialog. */
 export const isIn = (place: string): boolean => trail.at(-1)?.element.closest(place) != null;
 
+/** Whether one works in a place, and has not gone through a menu or a dialog since. */
+export const isBusyIn = (place: string): boolean => isIn(place) && touched?.closest(place) != null;
+
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 
 /** What a program has said that takes no answer: one can only read and copy there. */
@@ -74,6 +80,7 @@ export const SAID = '.output:not(:has(.output-input:not([readonly]))) .xterm-hel
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {
   isPressing = false;
+  touched = event.target as Element;
   const { key, ctrlKey, metaKey, altKey } = event;
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;

@@ -12,7 +12,7 @@ import {
   TERMINAL_PANEL_RATIO_DEFAULT,
 } from '../sizes.ts';
 import { createExtent, type Extent } from './extent.ts';
-import { goBackFrom, isIn, settle } from './focus.ts';
+import { goBackFrom, isBusyIn, settle } from './focus.ts';
 import { windowSize } from './layout.ts';
 import { panelTabs } from './places.ts';
 
@@ -22,12 +22,18 @@ const TERMINAL_PANEL_MAX_RATIO_KEY = 'kuv.ide.terminalPanelMaxRatio';
 const tab = signal('terminal');
 const open = signal(false);
 
+/** Folders that were left for another with a terminal on show. */
+const leftWithTerminal = new Set<string>();
+export const wasTerminalShownIn = (path: string): boolean => leftWithTerminal.has(path);
+
 /**
- * What one types for the next folder would go to a shell of the last one: only who is there already stays. Nor does another
- * start there unasked: the person's prompt may start what that folder's git names.
+ * What one types for the next folder would go to a shell of the last one: that stays only under who works there while the
+ * folder changes. Nor does another start there unasked: the person's prompt may start what that folder's git names.
  */
 beforeFolderChange(({ from, to }) => {
-  const isLeft = tab.peek() === 'terminal' && !isIn('.bottom-panel');
+  if (to && bottomPanel.peek() === 'terminal') leftWithTerminal.add(from);
+  else leftWithTerminal.delete(from);
+  const isLeft = tab.peek() === 'terminal' && !isBusyIn('.bottom-panel');
   if (from && (!to || isLeft)) open.value = false;
 });
 

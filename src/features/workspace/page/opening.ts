@@ -26,7 +26,8 @@ export async function openProject(): Promise<boolean> {
 /** A folder that has gone leaves the list. */
 export async function openRecent(folderPath: string): Promise<void> {
   const answer = await desktopIDE.openWorkspace({ folderPath });
-  if (!report(answer, { failed: 'Unable to open workspace' })) await loadRecentWorkspaces();
+  if (!report(answer, { done: 'Workspace opened', failed: 'Unable to open workspace' }))
+    await loadRecentWorkspaces();
 }
 
 /** Opens the folder that holds a file of the person's choice. */
