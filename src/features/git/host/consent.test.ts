@@ -177,8 +177,45 @@ test('an alias of the folder stands in the way of no step, unless it passes for 
   expect(await ide.gitMayStart({ command: 'git st' })).toMatchObject({
     asks: { programs: [{ what: 'alias.st = !x' }] },
   });
-  git('config', 'alias.credential-manager', '!x');
-  expect(await ide.gitFetch({})).toMatchObject(refused(root));
+  for (const name of ['alias.credential-manager', 'alias.merge-x']) {
+    git('config', name, '!x');
+    expect(await ide.gitFetch({})).toMatchObject(refused(root));
+    git('config', '--unset', name);
+  }
+});
+
+test('what waits half done goes on without its own commands before a yes, and never with words from elsewhere', async () => {
+  const { ide, git, root, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const commit = (name: string, text: string) => {
+    writeAt(join(root, name), text);
+    git('add', name);
+    git('commit', '-qm', text);
+  };
+  git('switch', '-qc', 'other');
+  commit('a.txt', 'theirs');
+  git('switch', '-q', 'main');
+  commit('a.txt', 'mine');
+  const command = `echo ran >>"${mark}"`;
+  expect(() => git('rebase', '-q', '--exec', command, 'other')).toThrow();
+  const settle = () => ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  const { asks } = (await settle()) as Refused;
+  expect(asks).toMatchObject({ programs: [{ purpose: 'When the rebase goes on', what: command }] });
+  await ide.gitAllowPrograms(asks!);
+  await settle();
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(true);
+
+  git('switch', '-q', 'other');
+  commit('b.txt', 'more');
+  git('switch', '-q', 'main');
+  git('merge', '-q', '--no-commit', 'other');
+  rmSync(join(root, '.git/MERGE_MSG'));
+  writeAt(join(root, '../secret'), "the person's own");
+  git('config', 'commit.template', join(root, '../secret'));
+  git('config', 'commit.cleanup', 'verbatim');
+  await ide.gitMergeContinue();
+  expect(git('log', '--all', '--format=%B')).not.toContain("the person's own");
 });
 
 test('a yes counts in all working trees of the repository, and where none is known to it in none', async () => {

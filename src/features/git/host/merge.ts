@@ -55,7 +55,7 @@ export function registerMerge(bridge: Bridge): void {
     }
     const output =
       underway === 'merge'
-        ? await git(['merge', '--continue']).catch(() => git(['commit', '--no-edit']))
+        ? await finish('merge', '--continue').catch(() => finish('commit', '--no-edit'))
         : await goOn(underway).catch(refuseWithConflicts).catch(tellOfNext);
     return { output: output || 'Merge completed' };
   });
@@ -75,11 +75,17 @@ export function registerMerge(bridge: Bridge): void {
   });
 }
 
+/**
+ * Where the words for a commit are gone, git takes those of a file that the folder's settings name, which may be any of the
+ * person's: nobody reads them here.
+ */
+const finish = (...step: readonly string[]) => gitOnline(['-c', 'commit.template=/dev/null', ...step]);
+
 /** Of a commit whose changes are all there already nothing is left, as a rebase sees by itself. */
 const goOn = (underway: Underway) =>
-  gitOnline([underway, '--continue']).catch((error: Error) => {
+  finish(underway, '--continue').catch((error: Error) => {
     if (!/is now empty/.test(error.message)) throw error;
-    return gitOnline([underway, '--skip']);
+    return finish(underway, '--skip');
   });
 
 /** It goes on from commit to commit. */

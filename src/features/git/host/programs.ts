@@ -5,6 +5,7 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { realPath } from '../../../real-path.ts';
+import { textAt } from '../../workspace/host/text.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { LOOKING, NO_MONITOR } from './looking.ts';
@@ -48,8 +49,9 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^core\.askpass$/, 'To sign in', /^$/],
   // A bare name is one of git's own helpers, or one that the person has installed.
   [/^credential\.(?:.*\.)?helper$/s, 'To sign in', /^[a-z-]*$/],
-  // Git takes it for a helper that is not installed, also for one that the person names.
+  // Git takes it for a helper or a strategy that is not installed, also for one that the person names.
   [/^alias\.credential-/, 'To sign in'],
+  [/^alias\.merge-/, 'To merge and compare files'],
   [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
   [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, 'To reach other repositories'],
   [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, 'To reach other repositories'],
@@ -99,6 +101,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       ...brought.flatMap(purposeOf),
       ...pushedElsewhere([...brought, ...readSettings(ofLfs).filter(isOfLfs)]),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
+      ...stepsOfRebase(own),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
     const { all, each = [] } = hooksOf(settings, common, folder ?? root);
     found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
@@ -169,6 +172,13 @@ function hostOf(address: string): string {
   const [, web, ssh] = usual.exec(address) ?? [];
   return (web ?? ssh ?? (/:\/\/|^[^/]*@/.test(address) ? address : '')).toLowerCase();
 }
+
+/** A rebase that has stopped half way keeps what follows: there may be commands between the commits. */
+const stepsOfRebase = (gitFolder: string): GitProgram[] =>
+  Array.from(
+    (textAt(join(gitFolder, 'rebase-merge/git-rebase-todo')) ?? '').matchAll(/^[ \t]*(?:x|exec)[ \t]+(.+)/gm),
+    ([, what]) => ({ purpose: 'When the rebase goes on', what: what! }),
+  );
 
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');
