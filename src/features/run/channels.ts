@@ -46,8 +46,11 @@ export interface PackageResult {
 }
 
 export const runChannels = {
-  /** Answers before the first output is pushed; a language that is compiled is compiled first. */
-  runStart: request<RunStart>('ide:run-start', 'as is'),
+  /**
+   * Answers before the first output is pushed; a language that is compiled is compiled first. Not started for `asks`, which the
+   * person has not allowed yet.
+   */
+  runStart: request<RunStart, { asks?: readonly string[] }>('ide:run-start', 'as is'),
   /** Nothing more is heard of what this has stopped. */
   runStop: request('ide:run-stop'),
   runValidate: request<RunTarget, { valid: boolean }>('ide:run-validate', 'as is'),

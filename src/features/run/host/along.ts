@@ -21,8 +21,14 @@ const ALLOWED = 'run-allowed.json';
 
 export function openAlong(userData: UserData) {
   const allowed = () => userData.trustIn(activeWorkspace()).readJson<readonly string[]>(ALLOWED, []);
+  /** Relative to the open folder. */
+  const notAllowed = (files: readonly string[]): string[] => {
+    const known = allowed();
+    return files.map((one) => relative(activeWorkspace(), one)).filter((name) => !known.includes(name));
+  };
   const along = {
-    /** Relative to the open folder; empty where the person has allowed it all. */
+    notAllowed,
+    /** Empty where the person has allowed it all. */
     find(runtime: string, path: string): string[] {
       const folder = activeWorkspace();
       const python = runtime === 'python' && ownPython(path);
@@ -32,8 +38,7 @@ export function openAlong(userData: UserData) {
       const library = join(dirname(path), 'libgcc_s.so.1');
       if (runtime === 'go' && existsSync(library)) found.push(library);
       if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
-      const known = allowed();
-      return found.map((one) => relative(folder, one)).filter((name) => !known.includes(name));
+      return notAllowed(found);
     },
     allow: (files: readonly string[]): void =>
       userData.trustIn(activeWorkspace()).writeJson(ALLOWED, [...allowed(), ...files]),

@@ -9,6 +9,7 @@ import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
 import { openAlong } from './along.ts';
@@ -52,6 +53,10 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
       const runtime = findRuntime(id);
       if (!runtime) throw new Refusal('Unsupported runtime');
       const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
+      // Where npm cannot bring it, the project's own does it.
+      const [tool] = launch.command;
+      const asks = runtime.isOfNpm && isWithin(folder, tool) ? along.notAllowed([tool]) : [];
+      if (asks.length) throw new Refusal(`Not started: npm cannot bring ${runtime.run![0]} now.`, { asks });
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
       return launch;
     });

@@ -177,7 +177,7 @@ test('a C program brings the sources beside it that it calls, and says what is w
 }, 30_000);
 
 test('what lies beside a program unseen does not start with it', async () => {
-  const { run, output, ends, folder } = await open({
+  const { run, output, ends, folder, desktopIDE } = await open({
     'a.c': '#include <stdio.h>\nint main() { puts("a program"); }',
     // Linkers look for a library of this name where they start.
     'libgcc_s.so.1': '',
@@ -202,10 +202,13 @@ test('what lies beside a program unseen does not start with it', async () => {
   }
   expect(output()).toBe('a program\na program\n');
 
-  // Where npm has none and reaches nobody, the project's own does it.
+  // Where npm has none and reaches nobody, the project's own does it, once that is allowed.
   rmSync(join(folder, '../node_modules'), { recursive: true });
   writeFileSync(join(folder, '../.npmrc'), 'registry=http://127.0.0.1:9/');
   writeFileSync(join(folder, 'node_modules/.bin/tsx'), '#!/bin/sh\necho the own', { mode: 0o755 });
+  const files = ['node_modules/.bin/tsx'];
+  expect(await run('a.ts', 'ts')).toMatchObject({ ok: false, asks: files });
+  await desktopIDE.runAllowAlong({ files });
   expect(await run('a.ts', 'ts')).toEqual({ ok: true });
   await expect.poll(output, { timeout: 30_000 }).toContain('the own');
 }, 70_000);

@@ -8,7 +8,10 @@ export const NOT_STARTED = 'Not started';
 
 export async function mayStartAlong({ runtime, targetPath }: RunTarget): Promise<boolean> {
   const { files = [] } = await desktopIDE.runFindAlong({ runtime, targetPath });
-  if (!files.length) return true;
+  return !files.length || letStartAlong(targetPath, files);
+}
+
+export async function letStartAlong(targetPath: string, files: readonly string[]): Promise<boolean> {
   const about = `This folder has something of its own start along with ${basename(targetPath)}, though that file does not say so:`;
   const isAllowed = await askToStart(about, files);
   if (isAllowed) await desktopIDE.runAllowAlong({ files });

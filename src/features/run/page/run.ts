@@ -13,7 +13,7 @@ import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
-import { mayStartAlong, NOT_STARTED } from './along.ts';
+import { letStartAlong, mayStartAlong, NOT_STARTED } from './along.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
@@ -239,7 +239,10 @@ async function start(
   beginOutput({ runtime, targetPath }, args);
   badge.value = { tone: 'info', label: `Running (${runtime})` };
   answerWhenAsked(run);
-  const begun = await desktopIDE.runStart({ runtime, targetPath, args });
+  let begun = await desktopIDE.runStart({ runtime, targetPath, args });
+  if (begun.asks && (await letStartAlong(targetPath, begun.asks))) {
+    begun = await desktopIDE.runStart({ runtime, targetPath, args });
+  }
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;
   const text = early;
