@@ -487,7 +487,8 @@ describe.skipIf(!program)('in the real window', () => {
     // It stands still as long as the engine asks.
     const script = `const button = document.querySelector('button');
       button.onclick = () => { print(); button.textContent = 'Print again'; };
-      setTimeout(button.onclick);`;
+      Document.prototype.hasFocus = () => true;
+      setTimeout(() => { document.execCommand('Print'); button.onclick(); });`;
     app.home.write('shop/print.html', `<button>Print</button><script>${script}</script>`);
     await open('print.html');
     press('ctrl+shift+v');

@@ -493,12 +493,12 @@ test('"View page source" over a page there shows the source of that page', async
   await (await opened).close();
 });
 
-test('a page there asks nobody to open the application, in whatever frame', async () => {
-  await show('open.html', '<iframe src="kuv-ide://open"></iframe>');
-  // The engine refuses the address itself: it would ask in a window that no test sees.
-  await expect
-    .poll(() => app.page.frames().map((frame) => frame.url()))
-    .toContain('chrome-error://chromewebdata/');
+test('a page there asks nobody to open this application or another, in whatever frame', async () => {
+  const addresses = ['kuv-ide://open', 'ssh://example.org', 'x-other:1'];
+  await show('open.html', addresses.map((src) => `<iframe src="${src}"></iframe>`).join(''));
+  // The engine refuses the addresses itself: it would ask in a window that no test sees.
+  const refused = () => app.page.frames().filter((frame) => frame.url() === 'chrome-error://chromewebdata/');
+  await expect.poll(refused).toHaveLength(addresses.length);
 });
 
 test('a page that was pressed takes the keyboard back from nobody', async () => {

@@ -199,6 +199,12 @@ const FOR_WORKBENCH = Object.fromEntries(
   ]),
 );
 
+/** Addresses that the engines show themselves, and those for `mail`. */
+const SHOWN =
+  'http https about data blob file javascript view-source devtools chrome chrome-untrusted edge mailto tel'.split(
+    ' ',
+  );
+
 /** The windows are no browser: nothing offers to translate a page, or to keep what is typed into a field. */
 const PREFERENCES: JsonObject = {
   credentials_enable_service: false,
@@ -213,8 +219,9 @@ const PREFERENCES: JsonObject = {
   },
   autofill: { profile_enabled: false, credit_card_enabled: false },
   translate: { enabled: false },
-  // A page in the preview that leads there would have it ask whether to open what is open already.
-  policy: { url_blocklist: ['kuv-ide:*'] },
+  // What leads to another program would have the engine ask, also for a frame within a page that nobody has pressed: that takes
+  // the keyboard from whoever types beside it, and what they type may say yes.
+  policy: { url_blocklist: ['*'], url_allowlist: SHOWN.map((scheme) => `${scheme}:*`) },
   sharing_hub: { desktop_sharing_hub_enabled: false },
   // Without a toolbar it would cover the corner of the page.
   download_bubble: { partial_view_enabled: false },

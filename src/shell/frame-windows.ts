@@ -19,7 +19,13 @@ const OPEN_BESIDE = `(() => {
   window.open = withAddress(window.open);
   Document.prototype.open = withAddress(Document.prototype.open);
   const { print } = window;
-  window.print = () => void (document.hasFocus() && print());
+  const { hasFocus, execCommand } = Document.prototype;
+  const isThere = () => apply(hasFocus, document, []);
+  window.print = () => void (isThere() && print());
+  Document.prototype.execCommand = function (command, ...given) {
+    const name = String(command);
+    return (!/^print$/i.test(name) || isThere()) && apply(execCommand, this, [name, ...given]);
+  };
   let left = 0;
   const { setTimeout } = window;
   for (const name of ['alert', 'confirm', 'prompt']) {
