@@ -662,6 +662,20 @@ describe('a turn', { retry: 1 }, () => {
     await says('I created two.txt.');
   });
 
+  test('sends what got no answer in its new words alone', async () => {
+    platform.script(TURN, stream({ type: 'status' }, { end: 'broken' }));
+    await ask('create one.txt');
+    await says('Tap Retry to resend your last Agent prompt');
+    await prompt().press('ArrowUp');
+    expect(await prompt().inputValue()).toBe('create one.txt');
+    await ask('create two.txt');
+    await says('I created two.txt.');
+    expect(platform.requests(TURN).map(({ body }) => (body as { message: string }).message)).toEqual([
+      'create one.txt',
+      'create two.txt',
+    ]);
+  });
+
   test('goes on by itself when the network is back', async () => {
     platform.script(TURN, stream({ end: 'silent' }));
     await ask('create back.txt');

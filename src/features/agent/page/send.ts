@@ -8,7 +8,7 @@ import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
 import { isAsking } from '../../chat/page/question.tsx';
 import type { AttachedImage } from '../../composer/images.ts';
-import { demoRunning, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
+import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import {
   attachedImages,
   clearAiAttachedImages,
@@ -21,7 +21,7 @@ import { asksForDemoTool } from '../../prompt/mentions.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { hold, retryHeld, startStream } from './attempts.ts';
+import { hold, letGo, retryHeld, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
 import { answerHere, answerWithSignIn } from './local-answers.ts';
@@ -64,7 +64,10 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     if (promptText.peek().trim() === text) promptText.value = '';
     clearAiAttachedImages();
   };
-  const isNext = text !== (hold.peek()?.prompt ?? text);
+  const held = hold.peek()?.prompt;
+  const isReworded = held !== undefined && !options.fromQueue && isInPlaceOf(held);
+  if (isReworded) letGo();
+  const isNext = !isReworded && text !== (held ?? text);
   if (currentRun.peek() || isNext) {
     if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, options.subject)) emptyComposer();
     // Who sends another prompt believes that the platform is there again.

@@ -33,12 +33,19 @@ export const promptText = {
 };
 
 let gone = '';
+let back = '';
 /** Of what was sent or thrown away, Undo and the arrow up bring the last back into the empty box. */
-export const rememberGone = (text: string): void => void (gone = text);
+export function rememberGone(text: string): void {
+  gone = text;
+  back = '';
+}
+
+/** Whether what stands in the box has begun as that prompt, and says it better. */
+export const isInPlaceOf = (prompt: string): boolean => back === prompt;
 
 export function bringBack(): boolean {
   if (promptText.peek() || !gone) return false;
-  promptText.value = gone;
+  promptText.value = back = gone;
   gone = '';
   return true;
 }
