@@ -12,6 +12,17 @@ export const marked = (pasted: string): string => `${MARK}${withoutControls(past
 /** Every second part was pasted. */
 export const partsOf = (held: string): string[] => held.split(MARK);
 
+/** More than anybody writes at a prompt, in characters: a shell may need minutes for it, and hears no Ctrl+C meanwhile. */
+export const LONG = 200_000;
+
+export const isLongMeant = ({ length }: string): Promise<boolean> =>
+  confirm({
+    title: 'Paste all of that into the shell?',
+    message: `It is ${(length / 1e6).toFixed(1)} MB of text. The shell would be busy with it for long.`,
+    confirmLabel: 'Paste',
+    unasked: true,
+  });
+
 /**
  * For a shell that does not tell pasted text from keys, and would run each line as it comes: one line without its Enter, and
  * more only once the person has seen them. Undefined where they do not want that.
