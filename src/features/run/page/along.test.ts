@@ -93,7 +93,9 @@ test.each([
   });
   const python = join(folder, '.venv/bin/python');
   chmodSync(python, 0o755);
-  await app.desktopIDE.taskStart({ command: 'python --version; echo "$VIRTUAL_ENV" > done' });
+  // The one before may be about to end.
+  const start = () => app.desktopIDE.taskStart({ command: 'python --version; echo "$VIRTUAL_ENV" > done' });
+  await expect.poll(start).toEqual({ ok: true });
   await expect.poll(() => existsSync(join(folder, 'done'))).toBe(true);
   expect(existsSync(`${python}.log`)).toBe(isTaken);
   expect(readFileSync(join(folder, 'done'), 'utf8').includes(join(folder, '.venv'))).toBe(isTaken);
