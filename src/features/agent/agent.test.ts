@@ -63,6 +63,7 @@ describe('a turn', { retry: 1 }, () => {
     });
     await says('Changed 1 file · before the last change: node check.mjs passed');
     expect(read('check.mjs')).toContain('all three passed');
+    await expect(app.page.getByText('+1').count(), 'lines, as git counts them').resolves.toBe(1);
     await button('Undo').click();
     await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
   });

@@ -27,6 +27,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
+  type ChangedFile,
   type FileActionRecord,
   isAiFileMutationAction,
   isEmptyFile,
@@ -148,14 +149,29 @@ async function applyBatch(
     batch: batch.id,
     applied: changedPaths.length,
     changedPaths,
-    changedFiles: changes.map(({ path, before = '', after }) => {
-      const lines = alignedDiff(before, after ?? '');
-      const isDeleted = after === undefined && { note: 'deleted' };
-      const line = firstChangedLine(lines);
-      return { path, name: basename(path), ...countChangedLines(lines), line, ...isDeleted };
-    }),
+    changedFiles: changes.map(toldOf),
     notDone,
   };
+}
+
+/** From which text to which, for as long as the page lives. */
+const made = new WeakMap<ChangedFile, FileChange>();
+
+function toldOf(change: FileChange): ChangedFile {
+  const { path, before = '', after } = change;
+  const lines = alignedDiff(before, after ?? '');
+  const isDeleted = after === undefined && { note: 'deleted' };
+  const line = firstChangedLine(lines);
+  const file = { path, name: basename(path), ...countChangedLines(lines), line, ...isDeleted };
+  made.set(file, change);
+  return file;
+}
+
+/** Two changes of one file as one, as git shows them. Where somebody has written in between, their lines are added up. */
+export function joined(first: ChangedFile, next: ChangedFile): ChangedFile {
+  const [from, to] = [made.get(first), made.get(next)];
+  if (from && to && from.after === to.before) return toldOf({ ...to, before: from.before });
+  return { ...next, plus: first.plus + next.plus, minus: first.minus + next.minus };
 }
 
 function textAfter(

@@ -1,13 +1,13 @@
 /** What a turn changed, with its way back, and what it would like to change. Each card stays with its turn. */
 import './changes-card.css';
 import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
-import { useState } from 'preact/hooks';
+import { useMemo, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FileName, FolderName } from '../../../ui/file-name.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
-import { canUndo, undoApply } from '../../changes/page/apply.ts';
+import { canUndo, joined, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { revealLine } from '../../editor/page/go-to.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -29,12 +29,14 @@ export function ChangesCards({ turn }: { turn: Turn }) {
 function AppliedCard({ turn }: { turn: Turn }) {
   const [atWork, setAtWork] = useState(false);
   const batches = turn.batches.value;
-  if (!batches.length) return null;
   const standing = batches.filter(({ isUndone }) => !isUndone);
   const told = standing.length ? standing : batches;
-  const files = byFile(told.flatMap((batch) => batch.files));
+  const files = useMemo(() => byFile(told.flatMap((batch) => batch.files)), [batches]);
   // An empty file that was only begun is no change.
-  const changed = byFile(told.flatMap((batch) => (batch.isBegun ? [] : batch.files))).length;
+  const changed = new Set(
+    told.flatMap(({ isBegun, files }) => (isBegun ? [] : files.map(({ path }) => path))),
+  ).size;
+  if (!batches.length) return null;
   const changes = changed ? count(changed) : 'begun, empty';
   const what = standing.length ? (changed ? `Applied ${changes}` : 'Begun, empty') : `Undone: ${changes}`;
   const undo = async (path?: string) => {
@@ -154,8 +156,7 @@ function byFile(changes: readonly ChangedFile[]): ChangedFile[] {
   const files = new Map<string, ChangedFile>();
   for (const change of changes) {
     const earlier = files.get(change.path);
-    const sum = (side: 'plus' | 'minus') => change[side] + (earlier?.[side] ?? 0);
-    files.set(change.path, { ...change, plus: sum('plus'), minus: sum('minus') });
+    files.set(change.path, earlier ? joined(earlier, change) : change);
   }
   return [...files.values()];
 }
