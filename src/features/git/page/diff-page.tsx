@@ -15,6 +15,8 @@ export function DiffPage() {
   const diff = shownDiff.value;
   if (!diff) return null;
   const { file, unstaged, unstagedTexts, staged, stagedTexts } = diff;
+  // Git says nothing of it.
+  const isNewPicture = file.status === '??' && !unstagedTexts && !/[\\/]$/.test(file.filePath);
   return (
     <div key={file.filePath} class="git-diff">
       <header>
@@ -24,7 +26,12 @@ export function DiffPage() {
           Close
         </button>
       </header>
-      <Half title="Unstaged" path={file.filePath} patch={unstaged} texts={unstagedTexts} />
+      <Half
+        title="Unstaged"
+        path={file.filePath}
+        patch={isNewPicture ? 'A new file, which is no text.' : unstaged}
+        texts={unstagedTexts}
+      />
       <Half title="Staged" path={file.filePath} patch={staged} texts={stagedTexts} />
     </div>
   );
@@ -54,8 +61,12 @@ function Half({ title, path, patch, texts }: HalfProps) {
       {plus + minus > 0 ? (
         <Columns lines={lines} path={path} before={before} after={after} />
       ) : (
-        // What is no text, or differs in its rights or line ends only, git describes better.
-        <pre class="git-diff-none">{patch.trim() || (texts ? 'The file is empty.' : '(none)')}</pre>
+        // What is no text, or differs in its rights only, git describes better.
+        <pre class="git-diff-none">
+          {before === after
+            ? patch.trim() || (texts ? 'The file is empty.' : '(none)')
+            : 'Only the ends of its lines have changed.'}
+        </pre>
       )}
     </section>
   );
