@@ -37,7 +37,7 @@ async function look(file: GitChangedFile): Promise<void> {
   if (!answer || wanted !== file.filePath) return;
   if (report(answer, { failed: 'Unable to load diff' })) {
     shown.value = { unstaged: '', staged: '', ...answer, file };
-  }
+  } else wanted = shown.peek()?.file.filePath ?? '';
 }
 
 export function closeDiff(): void {
@@ -54,7 +54,8 @@ export function leaveDiff(): void {
 // What is on show follows the disk like everything else.
 repository.subscribe((now) => {
   const file = shown.peek()?.file;
-  if (!file) return;
+  // Another one may be on its way that somebody has just pressed.
+  if (!file || file.filePath !== wanted) return;
   const there = now?.files.find(({ filePath }) => filePath === file.filePath);
   if (there) void look(there);
   else closeDiff();
