@@ -77,7 +77,11 @@ test('a person sees what has changed, stages it and commits it', async () => {
   writeFileSync(join(root, 'a.txt'), 'three\n');
   await page.getByRole('option', { name: 'a.txt, Modified, not staged' }).waitFor();
   await page.getByRole('button', { name: 'Push', exact: true }).click();
-  await page.getByText('Nothing pushed: your changes are not committed yet').waitFor();
+  // Beside the button, until one has read it.
+  await eventually(
+    () => document.querySelector('[role="alert"]')?.textContent?.startsWith('Nothing pushed'),
+    'why nothing was pushed',
+  );
 });
 
 test('what has changed shows in one file after another, whatever is folded in the one before', async () => {

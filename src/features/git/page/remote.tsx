@@ -88,20 +88,24 @@ async function pull(): Promise<void> {
   if (isWanted) await pullFrom(true);
 }
 
+const isNothing = (output: string) => /^Everything up-to-date$/m.test(output);
+
 async function push(): Promise<void> {
   const remote = selectedRemote();
   await act(
     {
       doing: `Pushing to ${remote}…`,
-      done({ branch, output }) {
-        if (!/^Everything up-to-date$/m.test(output)) return `Pushed ${branch} to ${remote}`;
-        return changeCount.peek()
-          ? 'Nothing pushed: your changes are not committed yet'
-          : `${remote} has all of ${branch} already`;
-      },
+      done: ({ branch, output }) =>
+        isNothing(output) ? `${remote} has all of ${branch} already` : `Pushed ${branch} to ${remote}`,
       failed: 'Push failed',
     },
-    () => desktopIDE.gitPush({ remote, setUpstream: true }),
+    async () => {
+      const answer = await desktopIDE.gitPush({ remote, setUpstream: true });
+      // Who presses that means them, and looks elsewhere by now.
+      return answer.ok && isNothing(answer.output) && changeCount.peek()
+        ? { ok: false, message: 'Nothing pushed: your changes are not committed yet' }
+        : answer;
+    },
   );
 }
 
