@@ -254,3 +254,16 @@ test('from a terminal it leads back to the file, and the shell hears nothing of 
     .toBe(true);
   expect((await screen.innerText()).split('echo')).toHaveLength(2);
 });
+
+test('some letters in the palette lead to the project that one had open before', async () => {
+  const { home, page } = app;
+  home.write('dentist/team.html', '');
+  const folderPath = join(home.folder, 'dentist');
+  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
+  await page.getByRole('treeitem', { name: 'team.html' }).waitFor();
+  await press('Control+Shift+p');
+  await type('shop');
+  await expect.poll(rows).toHaveLength(1);
+  await press('Enter');
+  await page.getByRole('treeitem', { name: 'src' }).waitFor();
+});

@@ -44,14 +44,14 @@ const ROWS: readonly PaletteRow[] = [
 export const titleOf = ({ group, label }: PaletteRow): string => `${group}: ${label}`;
 
 /**
- * The rows that hold what was typed in their group or label. Where there are none, those of the menus do, and what else can be
- * done with the text: nobody remembers what stands where. `nameOf` gives a command's own label, and nothing for one that cannot
+ * The rows that hold what was typed in their group or label. Where there are none, those of the menus do, and those of
+ * `others`: nobody remembers what stands where. `nameOf` gives a command's own label, and nothing for one that cannot
  * run.
  */
 export function filterPalette(
   query: string,
   nameOf: (command: string) => string | undefined,
-  ofText: readonly PaletteRow[] = [],
+  others: readonly PaletteRow[] = [],
 ): PaletteRow[] {
   const canRun = ({ command }: PaletteRow) => nameOf(command) !== undefined;
   const wanted = query.trim().toLowerCase();
@@ -69,7 +69,7 @@ export function filterPalette(
     }),
   ).filter(canRun);
   const words = wanted.split(/\s+/);
-  const all = [...inMenus, ...ofText].filter(({ group, label }) =>
+  const all = [...inMenus, ...others].filter(({ group, label }) =>
     words.every((word) => plain(group + label).includes(word)),
   );
   // Some are in two menus.

@@ -81,8 +81,8 @@ export async function installWelcome(): Promise<void> {
   await takeUpFolder();
 }
 
-async function openNewest(): Promise<void> {
-  const [newest] = await loadRecentWorkspaces();
+async function openNewest(path: unknown): Promise<void> {
+  const [newest] = typeof path === 'string' ? [path] : await loadRecentWorkspaces();
   if (newest) await openRecent(newest);
   else showStatus('No recent workspaces');
 }
