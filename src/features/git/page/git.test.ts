@@ -102,6 +102,19 @@ test('what has changed shows in one file after another, whatever is folded in th
   expect(await page.getByText(/^first$/).count()).toBe(1);
 });
 
+test('who writes a message goes on in it after a change of folder, not in a file', async () => {
+  const { page, openProject } = app;
+  const open = async (name: string) => gitAt(await openProject(name, { 'a.txt': '' }))('init', '-q');
+  await open('three');
+  await page.getByRole('button', { name: 'Git' }).click();
+  await page.getByLabel('Commit message').fill('Half a mess');
+  const field = document.activeElement;
+  await open('four');
+  await page.getByText('Repository ready').waitFor();
+  expect(document.activeElement).toBe(field);
+  expect(await page.getByLabel('Commit message').inputValue()).toBe('');
+});
+
 /** A repository whose branch `side` has another text in this file than the current one. */
 function makeConflict(root: string, name: string) {
   const git = gitAt(root);

@@ -28,15 +28,20 @@ const FOLDS = 'kuv_ide_git_fold_state';
 
 export function GitSection() {
   useEffect(followRepository, []);
+  const hasForm = useRef(false);
+  if (repository.value) hasForm.current = repository.value.root !== undefined;
   if (!folder.value) return <p class="git-note">Open a Git workspace to view status.</p>;
   return (
     <div class="git folds" onClickCapture={followPresses} onKeyDownCapture={followPresses}>
       <RepositoryState />
+      {/* It stays while the next folder is looked at: who writes a message goes on there, not in a file. */}
+      {hasForm.current && (
+        <Steps name="commit">
+          <CommitForm />
+        </Steps>
+      )}
       {repository.value?.root && (
         <>
-          <Steps name="commit">
-            <CommitForm />
-          </Steps>
           {/* What fails here is told at its foot, where it covers least. */}
           <div class="git-changes" data-steps="sync">
             <Waiting />
@@ -111,7 +116,7 @@ function RepositoryState() {
 function CommitForm() {
   const field = useRef<HTMLTextAreaElement>(null);
   // One step stands out: at the end of a merge it is "Continue".
-  const { canContinue } = repository.value!.merge;
+  const canContinue = repository.value?.merge.canContinue;
   return (
     <form
       class="git-form"
