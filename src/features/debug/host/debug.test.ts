@@ -581,20 +581,25 @@ print('heard')`,
   expect(output()).toContain('heard');
 }, 60_000);
 
-test('python: tells what each caller knows', async () => {
+test('python: tells what each caller knows, and asks what is handed on only once', async () => {
   const { start, next, at } = await open({
-    'a.py': `def inner(x):
+    'a.py': `class Load:
+    asked = 0
+    def __repr__(self):
+        self.asked += 1
+        return f'load {self.asked}'
+def inner(x, load):
     return x + 1
-def outer(force):
+def outer(load):
     unit = 'N'
-    return inner(3)
-outer(12)`,
+    return inner(3, load)
+outer(Load())`,
   });
-  await start('python', 'a.py', { breakpoints: [at('a.py', 2)] });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 7)] });
   await next();
   expect(await next('cont')).toMatchObject({
-    variables: ['x=3'],
-    callers: [['force=12', "unit='N'"], expect.anything()],
+    variables: ['x=3', 'load=load 1'],
+    callers: [['load=load 1', "unit='N'"], expect.anything()],
   });
 });
 
