@@ -18,16 +18,23 @@ import {
   readChats,
   withOneText,
 } from '../kept-chats.ts';
+import { nameOwner, takeAlongChats } from './renamed.ts';
 
 export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
   /** The one that was used last. */
   let open: ChatsFile | undefined;
   const fileOf = (folder: string): ChatsFile => {
     if (!folder) throw new Refusal('Missing workspace path');
-    const path = join(userData.workspaceFolder(folder), 'chat-tabs.json');
-    if (open?.path !== path) open = openChatsFile(path);
+    const own = userData.workspaceFolder(folder);
+    const path = join(own, 'chat-tabs.json');
+    if (open?.path !== path) {
+      takeAlongChats(own, folder);
+      open = openChatsFile(path);
+    }
     return open;
   };
+  /** The folder whose chats were kept last. */
+  let named = '';
 
   bridge.handle(
     chatChannels.readWorkspaceChatTabs,
@@ -45,6 +52,8 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     chatChannels.writeWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), data }, from) => {
       const refused = fileOf(folderPath).change(data);
+      if (named !== folderPath) nameOwner(userData.workspaceFolder(folderPath), folderPath);
+      named = folderPath;
       for (const window of bridge.windows()) {
         if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
       }

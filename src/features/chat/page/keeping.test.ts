@@ -1,5 +1,5 @@
 /** Chats as a person leaves and finds them, with the real host; in every test something comes in between. */
-import { readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
@@ -515,4 +515,29 @@ test('what the host cannot take waits in the page, and no picture with it', asyn
   page = await host.openWindow(load);
   await open('shop');
   expect(shown()).toEqual(['one', 'Yes.', 'two', 'No.', '> typed without a host']);
+});
+
+test('a folder that was renamed meanwhile brings its chats and half a prompt along, also back to its first name', async () => {
+  host.home.write('customer/a.txt', '');
+  await open('customer');
+  const prompt = () => page.promptText.peek();
+  page.promptText.value = 'Make the price larg';
+  await keep();
+  for (const [before, now] of [
+    ['customer', 'coffee house'],
+    ['coffee house', 'a-customer'],
+    ['a-customer', 'customer'],
+  ] as const) {
+    await open('shop');
+    expect(prompt()).toBe('');
+    renameSync(at(before), at(now));
+    await open(now);
+    await expect.poll(prompt).toBe('Make the price larg');
+  }
+  // Another one in its place has none of them.
+  await open('shop');
+  rmSync(at('customer'), { recursive: true });
+  host.home.write('customers/a.txt', '');
+  await open('customers');
+  expect(prompt()).toBe('');
 });
