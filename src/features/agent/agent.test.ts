@@ -700,6 +700,16 @@ describe('a turn', { retry: 1 }, () => {
     expect(contexts[1]).not.toHaveProperty('web_search_autoconfirm');
   });
 
+  test('tells what it has searched the web for where nobody is asked any more', async () => {
+    const remembered = 'kuv_ide_dialog_suppress_agent_web_search_ddg_prompt';
+    localStorage.setItem(remembered, 'ok');
+    const request = { type: 'permission_request', permission_id: 'p1', query: 'price of project Heron' };
+    platform.script(TURN, stream(request, { type: 'awaiting_permission', permission_id: 'p1' }));
+    await ask('is it worth it?');
+    await says('Searching the web for price of project Heron');
+    localStorage.removeItem(remembered);
+  });
+
   test('changes nothing in Plan mode until the person switches', async () => {
     await app.page.getByRole('button', { name: 'Composer mode' }).click();
     await app.page.getByRole('option', { name: 'Plan' }).click();

@@ -148,6 +148,9 @@ async function answerToolCall(run: Run, pause: PauseFor<'mcp'>): Promise<void> {
 
 // ---- web searches
 
+/** In characters: a line of the steps holds no more. */
+const LONG_QUERY = 150;
+
 async function answerWebSearch(run: Run, { id, query }: PauseFor<'web'>): Promise<void> {
   const approved = await askPerson({
     title: 'Web search permission',
@@ -160,6 +163,11 @@ async function answerWebSearch(run: Run, { id, query }: PauseFor<'web'>): Promis
     signal: run.ended,
   });
   if (!run.isActive) return;
+  // Whoever has let their choice be remembered is not asked any more.
+  if (approved && query) {
+    const details = query.length > LONG_QUERY ? query : '';
+    run.note(`Searching the web for ${query}`, 'done', { kind: 'tool', details });
+  }
   run.note(approved ? 'Resuming with web access…' : 'Continuing without web access…', 'loading', {
     kind: 'start',
   });
