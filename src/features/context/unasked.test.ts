@@ -73,6 +73,15 @@ test('the agent rewrites nothing that it has not seen, and gets what it names wi
   await button('Send').waitFor();
 });
 
+test('the rules of a project went along: nobody is asked to send them again', async () => {
+  await app.openProject('ruled', { 'a.js': 'a()\n', 'AGENTS.md': 'Write short lines.\n', 'plan.md': 'Grow' });
+  platform.reset();
+  platform.script(TURN, stream(final('As AGENTS.md says, the lines are short. What does plan.md say?')));
+  await ask('Shorten the lines');
+  await button('Ask again with plan.md').waitFor();
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('Write short lines.');
+});
+
 test('what a command has shown to the agent it has seen', async () => {
   await app.openProject('second', { 'a.js': 'a()\n', 'deploy.yml': 'image: one\n' });
   const content = 'image: two\n';

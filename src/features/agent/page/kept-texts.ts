@@ -3,11 +3,14 @@
  * would need. Whether it gets them the person decides with a click.
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { recordOf, textOf } from '../../../json.ts';
 import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
+import { rulesIn } from '../../context/page/rules.ts';
 import { textsMeantBy } from '../../context/page/targets.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
+import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -33,8 +36,10 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const said = [reply, ...actions.map(({ path }) => path)].join('\n');
   const wanted = new Set([...filesNamedIn(said, root, files), ...textsMeantBy(order)]);
-  // What it has changed it knew well enough.
-  const known = new Set([...errand.shown, ...run.changedPaths]);
+  // The rules went along, and what it has changed it knew well enough.
+  const { project_rules } = recordOf(run.request?.context);
+  const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
+  const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
   const missed = [...wanted].filter((path) => !known.has(path) && !isBlockedPath(relativePath(root, path)));
   const answers = await Promise.all(missed.map(isKept));
   const kept = missed.filter((_, at) => answers[at]).slice(0, MOST_OFFERED);
