@@ -17,7 +17,7 @@ interface Danger {
 
 /** Hidden files that do no more than the project's own code. */
 const QUIET =
-  /(?<=^|\/)\.(?:(?:git|docker|npm|prettier)ignore|gitattributes|(?:git)?keep|env\.[\w-]+|flaskenv|nvmrc|\w+-?version|editorconfig|[\w-]*(?:fixer|fmt|format(?:ter)?|[lh]int(?:rc|ignore)?|spell|style|tidy)|flake8|golangci|isort|rubocop|(?:babel|browserslist|coverage|firebase|graphql|mocha|nyc|postcss|prettier|release|sequelize)rc|rspec|storybook|vitepress|vscode\/launch|github\/(?:issue|pull_request)_template|changeset|docker|htaccess|nojekyll|streamlit|well-known)(?:\.\w+)*(?=\/|$)/giu;
+  /(?<=^|\/)\.(?:(?:git|docker|npm|prettier)ignore|gitattributes|(?:git)?keep|env\.[\w-]+|flaskenv|nvmrc|\w+-?version|editorconfig|[\w-]*(?:fixer|fmt|format(?:ter)?|[lh]int(?:rc|ignore)?|spell|style|tidy)|flake8|golangci|isort|rubocop|(?:babel|browserslist|coverage|firebase|graphql|mocha|nyc|parcel|postcss|prettier|release|sequelize|swc)rc|rspec|eleventy|storybook|vitepress|vscode\/launch|github\/(?:issue|pull_request)_template|changeset|docker|htaccess|nojekyll|streamlit|well-known)(?:\.\w+)*(?=\/|$)/giu;
 
 /** All others tell some program what to do as soon as it sees the folder. Few that do so stand in plain sight. */
 const ACTED_ON =

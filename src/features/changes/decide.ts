@@ -118,7 +118,10 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const { files, actor } = project.targetOf(place);
     if (actor) return { why: `${actor} acts on it by itself`, isDoubt };
     // Where there is none yet, nothing is lost, and programs fail without it.
-    const isFirstEnv = isNew && [place, ...files].every((path) => /(?:^|\/)\.env$/.test(path));
+    const isFirstEnv =
+      isNew &&
+      [place, ...files].every((path) => /(?:^|\/)\.env(?:\.local)?$/.test(path)) &&
+      !project.exists(place.replace(/\.local$/, ''));
     const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish, action.type === 'delete_file');
     if (danger) return { why: danger.why, isDoubt: isDoubt && !danger.isWanted };
     if (LEAVES_OUT.test(place) && (isNew ? undoesOthers(place, action) : showsMore(action))) {
