@@ -6,6 +6,8 @@ it.each([
   ['C:\\proj', 'src/a.ts', 'C:\\proj\\src\\a.ts'],
   ['/w', 'src/../lib/./b.ts', '/w/lib/b.ts'],
   ['C:\\proj', '..\\..\\..\\b.ts', 'C:\\b.ts'],
+  ['/w', 'src//lib///b.ts', '/w/src/lib/b.ts'],
+  ['\\\\server\\w', 'src//b.ts', '\\\\server\\w\\src\\b.ts'],
   ['/w', '/etc/passwd', '/etc/passwd'],
   ['/w', 'd:\\x', 'd:\\x'],
   ['/w', '~/.bashrc', '~/.bashrc'],

@@ -17,10 +17,12 @@ export function resolveActionFilePath(path: string, workspace: string): string {
   return withoutDots(isAbsolute ? target : joinWorkspacePath(workspace, target));
 }
 
-/** "/shop/src/../a.js" is "/shop/a.js". */
+/** "/shop/src/..//a.js" is "/shop/a.js". */
 function withoutDots(path: string): string {
   const parts: string[] = [];
   for (const part of path.split(/(?<=[\\/])/)) {
+    // Two at the beginning lead to a server.
+    if (/^[\\/]$/.test(part) && parts.length > 1) continue;
     if (!/^\.{1,2}[\\/]?$/.test(part)) parts.push(part);
     else if (part.startsWith('..') && parts.length > 1) parts.pop();
   }
