@@ -48,3 +48,13 @@ test('what people read of everyday replies', () => {
   });
   expect(wrong.join('\n')).toBe('');
 });
+
+test('a long command is known by its beginning', () => {
+  const command = `node -e "${'x()\n'.repeat(99)}"`;
+  const { text } = factsOf({
+    commands: [{ command, end: 0, at: 1 }],
+    writes: [],
+    proposed: { files: 0, state: 'applied' },
+  });
+  expect(text).toMatch(/^No direct edits · `node -e "x.{80,100}…` ran$/s);
+});

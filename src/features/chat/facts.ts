@@ -148,9 +148,12 @@ const hasFailed = (run: CommandRun): boolean => hasRun(run) && run.end !== 0 && 
 const isCheck = ({ command }: CommandRun): boolean => /test|check/.test(kindOfCommand(command));
 
 const MOST_COMMANDS = 3;
+/** In characters; the steps tell more. */
+const LONGEST = 100;
 
 function toldOf(run: CommandRun): string {
-  const { command, end } = run;
+  const { end } = run;
+  const command = run.command.length > LONGEST ? `${run.command.slice(0, LONGEST)}…` : run.command;
   const how = typeof end === 'string' ? end : end ? `failed (exit ${end})` : isCheck(run) ? 'passed' : 'ran';
   return `\`${command}\` ${how}`;
 }
