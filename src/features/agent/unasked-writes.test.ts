@@ -171,6 +171,19 @@ test('no folder is deleted that nobody has spoken of, and what is deleted is tol
   expect(isThere('old')).toBe(false);
 });
 
+test('the question before a command tells of a file that goes, whatever the answer does to it next', async () => {
+  const changes = [
+    { type: 'delete_file', path: 'package.json' },
+    { type: 'apply_edit', path: 'package.json', old_text: 'test', new_text: 'tests' },
+  ];
+  platform.script(TURN, stream(...asksToRun('ls', ...changes)));
+  platform.script(AFTER_COMMAND, stream(final('All right.')));
+  await ask('clean up and look');
+  await says(/^deleted$/);
+  await button('Cancel').click();
+  await says('All right.');
+});
+
 test('no answer has git and prompts take what they leave out, while more may be left out', async () => {
   const before = 'node_modules\n.env\n';
   app.home.write(`${basename(project)}/.gitignore`, before);

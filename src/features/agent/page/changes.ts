@@ -3,7 +3,7 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName, counted } from '../../../text.ts';
-import { type AiApplyResult, type FileActionRecord, isBegun } from '../../changes/actions.ts';
+import { type AiApplyResult, type FileActionRecord, isBegun, writesWhole } from '../../changes/actions.ts';
 import {
   ASKS_FOR_NONE,
   type Asked,
@@ -160,7 +160,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
     ([doubt, names]) =>
       `${[...names].join(', ')} ${names.size > 1 ? 'wait' : 'waits'} for a review: ${doubt}`,
   );
-  return [...refusalsIn(refused), ...told].map((sentence) => `${sentence}.`).join(' ');
+  return [...refusalsIn(refused), ...told].map((sentence) => sentence.replace(/\.?$/, '.')).join(' ');
 }
 
 /** Each file once, as it is called where it really lies. */
@@ -170,7 +170,9 @@ function filesChangedBy(actions: readonly FileActionRecord[], { project }: Asked
     const typed = project.placeOf(action.path)!;
     const isDeleted = action.type === 'delete_file';
     const place = (!isDeleted && project.targetOf(typed).files[0]) || typed;
-    const deed = isDeleted ? 'deleted' : project.exists(typed) ? 'changed' : 'new';
+    // An edit finds nothing there any more.
+    const isGone = isDeleted || (files.get(place)?.deed === 'deleted' && !writesWhole(action));
+    const deed = isGone ? 'deleted' : project.exists(typed) ? 'changed' : 'new';
     files.set(place, { place, deed });
   }
   return [...files.values()];
