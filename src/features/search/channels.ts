@@ -23,6 +23,8 @@ export interface SearchResult {
   readonly left: readonly FileLeft[];
   /** There are more files than the host's list takes. */
   readonly isCut: boolean;
+  /** These are the first, there may be more. */
+  readonly isFull: boolean;
 }
 
 /** One line that will change. */
@@ -89,9 +91,12 @@ export interface RestoreResult {
 }
 
 export const searchChannels = {
-  /** `search` comes back with the hits that are told before the answer; `isName` leaves out longer names. */
+  /**
+   * `search` comes back with the hits that are told before the answer. `isName` asks which files hold a name: it leaves out
+   * longer ones, and all lines but the first. `inScripts` leaves out other files than those.
+   */
   searchInFiles: request<
-    SearchRequest & { readonly search: number; readonly isName?: boolean },
+    SearchRequest & { readonly search: number; readonly isName?: boolean; readonly inScripts?: boolean },
     SearchResult
   >('ide:search-in-files', 'or empty'),
   onSearchHits: push<{ readonly search: number; readonly results: readonly ProjectSearchHit[] }>(

@@ -6,6 +6,7 @@
 import { computed, effect, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname, relativePath } from '../../workspace/paths.ts';
@@ -20,7 +21,6 @@ const AFTER_MS = 400;
 /** Nobody writes longer ones, and a bundle would keep the service busy. */
 const LONG_TEXT = 400_000;
 const MOST_PACKAGES = 300;
-const IS_SCRIPT = /\.[cm]?[jt]sx?$/;
 
 /** Folders in which files have changed since the service of a language has heard of them. */
 const changed: Readonly<Record<string, Set<string>>> = { javascript: new Set(), typescript: new Set() };
@@ -86,12 +86,12 @@ async function lookForUses(model: Model, position: Monaco.IPosition): Promise<vo
   const query = model.getWordAtPosition(position)?.word;
   const worker = await scriptWorkerOf(model);
   if (!query || !worker || (await askAboutScript('isWithinFunction', model, position))) return;
-  const request = { folderPath: folder.peek(), query, isName: true, search: 0 };
-  const { results = [] } = await desktopIDE.searchInFiles(request);
-  const files = new Set(results.map(({ filePath }) => filePath).filter((path) => IS_SCRIPT.test(path)));
+  const request = { folderPath: folder.peek(), query, isName: true, inScripts: true, search: 0 };
+  const { results = [], isFull } = await desktopIDE.searchInFiles(request);
   const { Uri } = editors.peek()!.monaco;
-  await worker.lookThrough([...files].map((path) => Uri.file(path).toString()));
+  await worker.lookThrough(results.map(({ filePath }) => Uri.file(filePath).toString()));
   await readImports(model);
+  if (isFull) showStatus(`"${query}" stands in so many files that only the first were looked through`, 8_000);
 }
 
 /** The component's own part that draws a name as a link while Ctrl is held, if it has a text to show from where that leads. */

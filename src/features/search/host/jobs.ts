@@ -31,7 +31,8 @@ function search({ paths, query, isName }: Job): Looked {
       continue;
     }
     if (!mayHold(bytes)) continue;
-    const lines = linesWith(textIn(bytes) ?? '', query, { isName, most: MOST_HITS - hits.length });
+    const most = isName ? 1 : MOST_HITS - hits.length;
+    const lines = linesWith(textIn(bytes) ?? '', query, { isName, most });
     for (const { text: preview, ...place } of lines) hits.push({ filePath, ...place, preview });
     if (hits.length === MOST_HITS) break;
   }

@@ -10,6 +10,7 @@ import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import { type ProjectSearchHit, searchChannels } from '../channels.ts';
+import { MOST_HITS } from '../matching.ts';
 import { keepTexts, replaceIn, restore } from './replace.ts';
 import { findReplacementsBeside, searchBeside } from './threads.ts';
 
@@ -19,18 +20,22 @@ interface SearchHost {
   readonly unsavedTest: UnsavedTest;
 }
 
+const IS_SCRIPT = /\.[cm]?[jt]sx?$/;
+
 export function registerSearch({ bridge, userData, unsavedTest }: SearchHost): void {
   const storeOf = keepReplacedFiles(userData, 'replaced-by-search');
 
-  bridge.handle(searchChannels.searchInFiles, async ({ search, isName, ...request }, window, signal) => {
-    const { query, paths, isCut } = await filesFor(request);
+  bridge.handle(searchChannels.searchInFiles, async (asked, window, signal) => {
+    const { search, isName, inScripts, ...request } = asked;
+    const { query, isCut, paths: all } = await filesFor(request);
+    const paths = inScripts ? all.filter((path) => IS_SCRIPT.test(path)) : all;
     const results: ProjectSearchHit[] = [];
-    if (!paths.length) return { results, searchedFiles: 0, left: [], isCut };
+    if (!paths.length) return { results, searchedFiles: 0, left: [], isCut, isFull: false };
     const left = await searchBeside({ query, paths, isName }, signal, (hits) => {
       results.push(...hits);
       bridge.push(window, searchChannels.onSearchHits, { search, results: hits });
     });
-    return { results, searchedFiles: paths.length, left, isCut };
+    return { results, searchedFiles: paths.length, left, isCut, isFull: results.length === MOST_HITS };
   });
 
   bridge.handle(searchChannels.previewReplaceInFiles, async ({ unsaved = [], ...request }, _, signal) => {

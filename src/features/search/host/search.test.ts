@@ -66,16 +66,16 @@ describe('a search', () => {
     }
   });
 
-  test('for a name passes over longer ones, and over another letter case', async () => {
-    write('b.js', 'foos(); $foo; a.foo()\nFoo\n');
+  test('for the files that hold a name passes over longer ones, and over another letter case', async () => {
+    write('b.js', `foos(); $foo; a.foo()\nFoo\n${'foo\n'.repeat(300)}`);
     write('c.js', 'foo-bar; foo1; _foo; fooß');
+    write('d.ts', 'foo');
     await open();
-    const { results } = await desktopIDE.searchInFiles({ folderPath, query: 'foo', isName: true, search: 1 });
-    expect(results?.map(({ filePath, lineNumber }) => [filePath, lineNumber])).toEqual([
-      [at('a.txt'), 1],
-      [at('a.txt'), 2],
-      [at('b.js'), 1],
-    ]);
+    const look = { folderPath, query: 'foo', isName: true, search: 1 };
+    const found = async (inScripts: boolean) =>
+      (await desktopIDE.searchInFiles({ ...look, inScripts })).results?.map(({ filePath }) => filePath);
+    expect(await found(false)).toEqual([at('a.txt'), at('b.js'), at('d.ts')]);
+    expect(await found(true)).toEqual([at('b.js'), at('d.ts')]);
   });
 
   test('stays inside the open folder', async () => {
