@@ -257,6 +257,9 @@ describe('a turn', { retry: 1 }, () => {
     platform.script(TURN, stream(...asksToRun('node check.js | sort')));
     await ask('sort the output of check.js');
     await says('node check.js | sort did not run: Shell chaining/operators are not allowed');
+    platform.script(TURN, stream(...asksToRun(`node check.js ${'a.js '.repeat(99)}| sort`)));
+    await ask('sort them all');
+    await says(/… did not run: Shell chaining/);
   });
 
   test('believes no word about commands that did not run', async () => {

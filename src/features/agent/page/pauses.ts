@@ -36,11 +36,16 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
 
 // ---- shell commands
 
+/** In characters. */
+const LONG_COMMAND = 80;
+
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
   const request = { terminal_id: id, command };
   run.pending = pendingActions;
   run.pending = await run.rooted(pendingActions);
   const shown = command.trim() || '(command not shown)';
+  // Else a line of the steps has no room for what follows.
+  const brief = shown.length > LONG_COMMAND ? `${shown.slice(0, LONG_COMMAND)}…` : shown;
   const resume = (answer: object) => {
     if (!run.isActive) return;
     desktopIDE.startAiAgentTerminalResumeStream({
@@ -62,7 +67,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
   const refusal = hasDesktop ? validateAgentTerminalCommand(command) : 'Only the desktop app runs commands.';
   if (refusal) {
-    run.note(`${shown} did not run: ${refusal}`, 'error', { ...step, phase: 'failed' });
+    run.note(`${brief} did not run: ${refusal}`, 'error', { ...step, phase: 'failed' });
     return resume({});
   }
 
@@ -84,7 +89,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   const obstacle = await before.write();
   if (!run.isActive) return;
   if (obstacle) {
-    const told = `${shown} did not run: ${obstacle}`;
+    const told = `${brief} did not run: ${obstacle}`;
     run.note(told, 'error', { ...step, phase: 'failed' });
     showStatus('Shell skipped — pending edits were not applied.');
     return resume({ skip_shell: true, result: heldBack(told) });
