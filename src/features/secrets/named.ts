@@ -251,13 +251,13 @@ const COMMANDS = [
   'requirepass[\\s"\',-]{1,40}',
 ];
 
-/** What calls that sign somebody in end with, whatever they belong to: `login`, `signIn`, `client.auth`. */
-const SIGNS_IN = '(?:[Ll]og_?[Ii]n|[Ss]ign_?[Ii]n|[Aa]uth(?:enticate)?)';
+/** Calls that sign somebody in. In `requireAuth("orders", "write")` and `signIn("google", "popup")` nothing is secret. */
+const SIGNS_IN = '(?:\\b[Ll]og_?[Ii]n|\\b[Ss]ign_?[Ii]n(?=\\([^,\\n]{1,80}@)|(?:\\.|->)auth(?:enticate)?)';
 
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
 
@@ -287,7 +287,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
   // Alone it may be a name, too: `client.auth("…")`.
   [
-    new RegExp(`(${SIGNS_IN}\\([ \\t]*["'])[^"'\\n]{4,80}(?=["'][ \\t]*\\))`, 'g'),
+    /((?:\.|->)(?:auth|login)\([ \t]*["'])[^"'\n]{4,80}(?=["'][ \t]*\))/g,
     (value) => isSecretText(value, 'mixed'),
   ],
   // What tokens and messages are signed with: `jwt.sign({ id }, "…")`, `createHmac("sha256", "…")`, `hmac.new(b"…", body)`.
