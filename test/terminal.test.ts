@@ -334,6 +334,9 @@ test('who opens another folder from a terminal types nothing into that one, and 
   await shows('b.txt');
   await openByHand('shop', 'a.txt');
   await shows('Really deploy?');
+  // Whoever types on at once answers nothing there.
+  await page.keyboard.type('yes');
+  await page.keyboard.press('Enter');
   await surface().click();
   await enter('no');
   await shows('said <no>');

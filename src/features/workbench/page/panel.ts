@@ -34,7 +34,7 @@ beforeFolderChange(({ from, to }) => {
   if (to && bottomPanel.peek() === 'terminal') leftWithTerminal.add(from);
   else leftWithTerminal.delete(from);
   const isLeft = tab.peek() === 'terminal' && !isBusyIn('.bottom-panel');
-  if (from && (!to || isLeft)) open.value = false;
+  if (from && (!to || isLeft)) hidePanel();
 });
 
 /** Id of the tab that the bottom panel shows; empty while the panel is hidden. */
