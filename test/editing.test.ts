@@ -233,6 +233,26 @@ test('in the right half of a split, which closes without the left one', async ()
   await expect.poll(() => left.textContent()).toBe('bb');
 });
 
+test('beside a wider half, which takes no more of a narrower window than its share', async () => {
+  const app = await start({ files: { 'shop/a.txt': 'a' } });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  await app.page.keyboard.press('Control+\\');
+  const line = app.page.getByRole('separator', { name: 'Width of the right editor' });
+  for (let step = 0; step < 5; step++) await line.press('Shift+ArrowLeft');
+  const share = async () => {
+    const widths = await app.page.locator('.pane').evaluateAll((all) => all.map((pane) => pane.clientWidth));
+    return (100 * widths[1]!) / (widths[0]! + widths[1]!);
+  };
+  const wide = await share();
+  expect(wide).toBeGreaterThan(55);
+  await app.page.setViewportSize({ width: 900, height: 700 });
+  await expect
+    .poll(() => app.page.locator('.panes').evaluate((panes) => panes.clientWidth))
+    .toBeLessThan(700);
+  expect(Math.abs((await share()) - wide)).toBeLessThan(1);
+});
+
 test('while another program changes the file', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
   const { keyboard } = app.page;

@@ -1,6 +1,6 @@
 /** The middle of the workbench: the tabs, and under them one editor or two side by side. */
 import './editor.css';
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { SquareSplitHorizontal } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
@@ -72,14 +72,19 @@ function SplitButton() {
   );
 }
 
-/** In px, of the right one of two; before the line between them is dragged the style sheet has it. */
-const dragged = signal(0);
 const LEAST_WIDTH = 160;
+/** What both editors have, in px. */
+const room = signal(0);
+/** What the right one has of it; before the line between them is dragged the style sheet has it. */
+const dragged = signal(0);
 const width: Extent = {
   now: dragged,
   least: LEAST_WIDTH,
-  most: signal(innerWidth),
-  resize: (to) => void (dragged.value = Math.max(LEAST_WIDTH, to)),
+  most: computed(() => room.value - LEAST_WIDTH),
+  resize(to) {
+    room.value = containers.primary.offsetWidth + containers.secondary.offsetWidth;
+    dragged.value = Math.max(LEAST_WIDTH, Math.min(to, width.most.peek()));
+  },
   keep() {},
 };
 
@@ -100,7 +105,7 @@ function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
       class="pane-place"
       ref={place}
       hidden={isHidden}
-      style={isRight && dragged.value ? { flex: `0 1 ${dragged.value}px` } : {}}
+      style={isRight && dragged.value ? { flex: `0 1 ${(100 * dragged.value) / room.value}%` } : {}}
       onMouseDown={typeAhead}
     >
       {isRight && <ResizeHandle kind="column" grows={-1} label="Width of the right editor" extent={width} />}
