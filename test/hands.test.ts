@@ -289,6 +289,25 @@ test('Ctrl+L leads to the prompt also from there: what follows lands in no file'
 const changedBy = (change: (line: string) => string) => LINES.map(change).join('\n');
 const whole = (path: string, content: string) => ({ type: 'write_full_file', path, content });
 
+test('once the last file has closed no key but a letter goes where one was before', async () => {
+  await press('Control+Alt+s');
+  await app.page.locator('.editor-tab[data-dirty]').waitFor({ state: 'detached' });
+  const close = app.page.locator('.editor-tab-close');
+  while (await close.count()) await close.first().click();
+  await prompt().fill('half a question');
+  await openFile('other.txt');
+  await press('Control+w');
+  await app.page.locator('.empty-state:focus').waitFor();
+  const earlier = platform.requests(TURN).length;
+  await press('Enter');
+  // Here it would close the chat.
+  await press('Control+w');
+  await type('s?');
+  await expect.poll(() => prompt().inputValue()).toBe('half a questions?');
+  expect(platform.requests(TURN).length).toBe(earlier);
+  await prompt().fill('');
+});
+
 test('the Edit menu cuts and pastes where the keyboard is', async () => {
   const choose = async (name: string) => {
     await app.page.getByRole('menuitem', { name: 'Edit', exact: true }).click();

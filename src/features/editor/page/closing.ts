@@ -1,7 +1,9 @@
 /** Closes and deletes documents; no unsaved text goes before the person has let it go. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
+import { isIn } from '../../workbench/page/focus.ts';
 import type { OpenDocument } from './document.ts';
 import { documents, documentsUnder, drop, giveTab, unsavedUnder } from './documents.ts';
 import { discarded, onShown } from './events.ts';
@@ -39,10 +41,18 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
       showNotSaved('Save failed', document);
       return false;
     }
-    drop(document);
+    close(document);
     if (answer === 'discard') discarded.tell(document);
-  } else drop(document);
+  } else close(document);
   return true;
+}
+
+/** With the last one the keyboard stays in the middle: where it was before, the next key might run a command or close a chat. */
+function close(closing: OpenDocument): void {
+  const isHere = isIn('.panes, .editor-bar');
+  drop(closing);
+  if (isHere && documents.peek().length === 0)
+    onceDrawn(() => document.querySelector<HTMLElement>('.empty-state')?.focus());
 }
 
 /**

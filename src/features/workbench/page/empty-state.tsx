@@ -35,7 +35,14 @@ async function run({ command, says }: Shortcut): Promise<void> {
 
 export function EmptyState() {
   return (
-    <section id="editorEmptyState" class="empty-state" aria-label="Editor shortcuts">
+    // It has the keyboard once the last text has closed, but takes it by no press.
+    <section
+      id="editorEmptyState"
+      class="empty-state"
+      aria-label="Editor shortcuts"
+      tabIndex={-1}
+      onMouseDown={(event) => event.preventDefault()}
+    >
       <BrandLogo id="editorEmptyLogo" size={52} />
       <ul id="editorEmptyStateShortcuts">
         {SHORTCUTS.filter(({ command }) => findCommand(command)).map((shortcut) => (

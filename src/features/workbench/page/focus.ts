@@ -76,6 +76,8 @@ const without = (part: Element | null) => trail.filter((place) => place.part !==
 
 /** What a program has said that takes no answer: one can only read and copy there. */
 export const SAID = '.output:not(:has(.output-input:not([readonly]))) .xterm-helper-textarea';
+/** No letter is of use there. */
+const WITHOUT_TEXT = `${SAID}, .empty-state`;
 
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {
@@ -84,7 +86,7 @@ function type(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey } = event;
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
-  if (goBackFrom(SAID)) event.stopPropagation();
+  if (goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
   else if (document.activeElement?.matches('.assistant button, .assistant summary')) leaveButton();
   else settle();
   isLed = false;
@@ -166,11 +168,11 @@ export function goAround(step: 1 | -1): void {
 }
 
 /** Takes the keyboard from a control, given by its selector, to where it came from; tells whether it was there. */
-export function goBackFrom(control: string): boolean {
+export function goBackFrom(control: string, isAsked = true): boolean {
   const focused = document.activeElement!;
   if (!focused.matches(control)) return false;
   trail = without(focused.closest(PARTS));
-  goOn(true);
+  goOn(isAsked);
   return true;
 }
 
