@@ -96,6 +96,7 @@ export async function openHost({
     bridge,
     async openWindow(load, name) {
       vi.resetModules();
+      sessionStorage.clear();
       const { connectHost, desktopIDE } = await import('../src/bridge/page/bridge.ts');
       const { ends, cut, vanish, hold } = openLine();
       cuts.add(cut);

@@ -395,10 +395,18 @@ test('what waits to be sent in one window stands in the way of nothing that some
   page.addTurn('one', 'Yes.');
   page.promptText.value = 'and then';
   await keep();
+  const ofPage = { ...sessionStorage };
   const other = await host.openWindow(load);
   await open('shop', other);
   expect(titles(other)).toEqual(['one', 'New chat']);
   expect(shown(other)).toEqual(['> ']);
+
+  // A page that loads anew goes on where it was.
+  page.kill();
+  page = await host.openWindow(load);
+  Object.assign(sessionStorage, ofPage);
+  await open('shop');
+  expect(shown()).toEqual(['one', 'Yes.', '> and then']);
   other.kill();
   await startAgain('shop');
   expect(shown()).toEqual(['one', 'Yes.', '> and then']);

@@ -46,6 +46,8 @@ interface Kept {
 const kept = new Map<Chat, Kept>();
 /** Id of the chat that was on show at the last save. */
 let keptActive = '';
+/** The same for this window alone, also once its page loads anew. */
+const OWN_ACTIVE = 'kuv_ide_chat';
 /** The folder that the chats are kept for; empty without one, and while others are on their way. */
 let home = '';
 
@@ -164,6 +166,7 @@ function takeChanges(): ChatTabsChange | undefined {
     kept.delete(chat);
   }
   const active = kept.get(activeChat.peek())?.id ?? '';
+  sessionStorage.setItem(OWN_ACTIVE, active);
   if (!changed.length && !closed.length && active === keptActive) return undefined;
   keptActive = active;
   return { active, changed, closed };
@@ -233,7 +236,10 @@ async function bringBack(folderPath: string): Promise<void> {
   const answer = await readTabs(folderPath).catch(() => undefined);
   if (folder.peek() !== folderPath) return;
   batch(() => {
-    if (answer?.ok) showEarlier(answer.payload, isNew && answer.isShared);
+    if (answer?.ok) {
+      const isOwn = answer.payload?.active === sessionStorage.getItem(OWN_ACTIVE);
+      showEarlier(answer.payload, isNew && answer.isShared && !isOwn);
+    }
     isNew = loading.value = false;
   });
   home = folderPath;
