@@ -266,4 +266,11 @@ test('some letters in the palette lead to the project that one had open before',
   await expect.poll(rows).toHaveLength(1);
   await press('Enter');
   await page.getByRole('treeitem', { name: 'src' }).waitFor();
+  // What can be done with the text comes before any of them.
+  await open('util');
+  await expect.poll(shown).toContain('src/util.ts');
+  await press('Control+Shift+p');
+  await type('dent');
+  await expect.poll(async () => (await rows()).at(-1)).toContain('dentist');
+  expect((await rows())[0]).toContain('Text: ');
 });

@@ -30,7 +30,7 @@ const ofFolders = (): PaletteRow[] =>
 
 const wanted = () => typed.value.replace(/^>/, '');
 export const commands = createList({
-  rows: () => filterPalette(wanted(), nameOf, [...ofFolders(), ...ofText()]),
+  rows: () => filterPalette(wanted(), nameOf, [...ofText(), ...ofFolders()]),
   keyOf: titleOf,
   rowHeight: 28,
 });
