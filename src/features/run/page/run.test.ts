@@ -156,6 +156,8 @@ test.each([
 test('says of a file of Python tests that none has run, unless it runs them itself', async () => {
   const { run, documents, folder } = await open({
     'tests/test_sum.py': 'def test_sum():\n    assert 1 + 1 == 3\n',
+    'tests/test_shop.py':
+      'import unittest\nclass Shop(unittest.TestCase):\n    def test_sum(self): self.fail()\n',
     'tests/own_test.py': 'def test_sum(): pass\nif __name__ == "__main__": test_sum()',
   });
   const says = async (name: string) => {
@@ -165,8 +167,9 @@ test('says of a file of Python tests that none has run, unless it runs them itse
     return run.output.text();
   };
   expect(await says('test_sum.py')).toContain(
-    '[No test has run: for that, python -m pytest "tests/test_sum.py"]',
+    '[No test has run: for that, python3 -m pytest "tests/test_sum.py"]',
   );
+  expect(await says('test_shop.py')).toContain('for that, python3 -m unittest "tests/test_shop.py"]');
   expect(await says('own_test.py')).not.toContain('No test');
 });
 

@@ -313,13 +313,16 @@ function misplacedFile(): string | undefined {
   return file && !files.some(isIn(folder.peek())) ? relativePath(folder.peek(), file.fullPath) : undefined;
 }
 
-/** Python only reads a file of tests: it ends well, and none of them has run. */
-function testsLeftOut(): string | undefined {
+/** Python only reads a file of tests: it ends well, and none of them has run. Gives the line that runs them. */
+function runsTests(): string | undefined {
   const { runtime, targetPath = '' } = lastRun ?? {};
   if (runtime !== 'python' || !/(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/.test(targetPath))
     return undefined;
   const text = documentAt(targetPath)?.read() ?? '';
-  return /^\s*def test/m.test(text) && !hasMain(text) ? relativePath(folder.peek(), targetPath) : undefined;
+  if (!/^\s*def test/m.test(text) || hasMain(text)) return undefined;
+  const python = /^win/i.test(navigator.platform) ? 'python' : 'python3';
+  const runner = /^\s*(?:import|from) unittest\b/m.test(text) ? 'unittest' : 'pytest';
+  return `${python} -m ${runner} "${relativePath(folder.peek(), targetPath)}"`;
 }
 
 /** What ends a program that says nothing of it, by the exit code that a shell gives it. */
@@ -341,8 +344,8 @@ desktopIDE.onRunExit(({ code, stopped }) => {
   const beside = code === 0 ? undefined : misplacedFile();
   if (beside)
     output.end(`\n[The program ran in ${basename(folder.peek())}: from there the file is ${beside}]`);
-  const tests = code === 0 ? testsLeftOut() : undefined;
-  if (tests) output.end(`\n[No test has run: for that, python -m pytest "${tests}"]`);
+  const tests = code === 0 ? runsTests() : undefined;
+  if (tests) output.end(`\n[No test has run: for that, ${tests}]`);
   const why = SILENT_ENDS[code];
   if (why) output.end(`\n[${why}]`);
   output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
