@@ -208,3 +208,44 @@ test('a person is asked before a hook starts, and told why nothing was done afte
   await page.getByText('Commit created').waitFor();
   expect(existsSync(join(root, 'mark'))).toBe(true);
 });
+
+test('a remote that was chosen in one project is not where the next one goes', async () => {
+  const { home, page, desktopIDE } = app;
+  const { showSection } = await import('../../workbench/page/layout.ts');
+  showSection('git');
+  const open = async (name: string) => {
+    home.write(`${name}/a.txt`, `${name}\n`);
+    const git = gitAt(join(home.folder, name));
+    git('init', '-q', '-b', 'main');
+    git('add', '.');
+    git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'Begin');
+    for (const remote of ['origin', 'public']) {
+      git('init', '-q', '--bare', `../${name}-${remote}.git`);
+      git('remote', 'add', remote, `../${name}-${remote}.git`);
+    }
+    await desktopIDE.openWorkspace({ folderPath: join(home.folder, name) });
+    await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe(`../${name}-origin.git`);
+    return git;
+  };
+  await open('open-source');
+  await page.getByLabel('Remote').evaluate((element) => {
+    (element as HTMLSelectElement).value = 'public';
+    element.dispatchEvent(new Event('change', { bubbles: true }));
+  });
+  await page.getByText('Active remote: public').waitFor();
+  await page.getByLabel('Remote URL').fill('https://example.org/open-source.git');
+  await page.getByLabel('PR description').fill('For everybody');
+
+  const git = await open('payroll');
+  expect(await page.getByLabel('PR description').inputValue()).toBe('');
+  const goTo = async (name: string, remote: string) => {
+    await desktopIDE.openWorkspace({ folderPath: join(home.folder, name) });
+    await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe(`../${name}-${remote}.git`);
+  };
+  await goTo('open-source', 'public');
+  expect(await page.getByLabel('PR description').inputValue()).toBe('For everybody');
+  await goTo('payroll', 'origin');
+  await page.getByRole('button', { name: 'Push', exact: true }).click();
+  await page.getByText('Pushed main to origin').waitFor();
+  expect(git('-C', '../payroll-public.git', 'branch')).toBe('');
+});

@@ -2,8 +2,11 @@
 import { signal } from '@preact/signals';
 import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { recordOf, textOf } from '../../../json.ts';
 import type { Tone } from '../../../ui/controls.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import type { GitProvider } from '../remote-url.ts';
 import { act } from './actions.ts';
 import { mergeSource } from './merge.tsx';
@@ -56,8 +59,21 @@ async function clearToken(): Promise<void> {
 const title = signal('');
 const base = signal('');
 const body = signal('');
-const made = signal<Told>({ text: 'Push your branch, then create a PR', tone: 'muted' });
+const NONE_YET: Told = { text: 'Push your branch, then create a PR', tone: 'muted' };
+const made = signal(NONE_YET);
 const link = signal('');
+
+const DRAFT = 'kuv_ide_git_pull_request_';
+/** What was written stays with the folder: another customer's repository is no place for it. */
+folder.subscribe(() => {
+  const draft = recordOf(readForFolder(DRAFT));
+  title.value = textOf(draft.title);
+  base.value = textOf(draft.base);
+  body.value = textOf(draft.body);
+  link.value = '';
+  made.value = NONE_YET;
+});
+const keepDraft = () => writeForFolder(DRAFT, { title: title.peek(), base: base.peek(), body: body.peek() });
 
 async function createPullRequest(): Promise<void> {
   if (!title.peek().trim()) return showStatus('Enter a PR title');
@@ -136,7 +152,7 @@ export function PullRequest() {
         </div>
         <State tone={tokenState.value.tone}>{tokenState.value.text}</State>
       </form>
-      <form class="git-form git-next" onSubmit={() => void createPullRequest()}>
+      <form class="git-form git-next" onInput={keepDraft} onSubmit={() => void createPullRequest()}>
         <input
           id="gitPrTitleInput"
           placeholder="PR title"

@@ -1,34 +1,48 @@
 /** The way to other copies of the repository: where they are, and fetch, pull and push. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { textOf } from '../../../json.ts';
 import type { Tone } from '../../../ui/controls.tsx';
-import { readText, writeText } from '../../../ui/storage.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { act } from './actions.ts';
 import { changeCount, repository } from './state.ts';
 import { State } from './state-line.tsx';
 
-const PREFERRED = 'kuv_ide_git_active_remote';
-const preferred = signal(readText(PREFERRED)?.trim() || 'origin');
+const PREFERRED = 'kuv_ide_git_active_remote_';
+/** The one that was chosen in this folder: "public" is another place in each project. */
+const preferred = signal('');
 
 function preferRemote(name: string): void {
   preferred.value = name;
-  writeText(PREFERRED, name);
+  writeForFolder(PREFERRED, name);
 }
 
 const remotes = computed(() => repository.value?.remotes ?? []);
-const active = computed(() => remotes.value.find(({ name }) => name === preferred.value) ?? remotes.value[0]);
+const active = computed(() => {
+  const [followed = ''] = repository.value?.upstream.split('/') ?? [];
+  const names = [preferred.value, followed, 'origin'];
+  return (
+    names.flatMap((wanted) => remotes.value.find(({ name }) => name === wanted) ?? [])[0] ?? remotes.value[0]
+  );
+});
 
 /** What the person has typed over the active remote's name and address; undefined while they have not. */
 const typed = { name: signal<string>(), url: signal<string>() };
-const remoteName = computed(() => typed.name.value ?? active.value?.name ?? preferred.value);
+const remoteName = computed(() => typed.name.value ?? active.value?.name ?? 'origin');
 const remoteUrl = computed(() => typed.url.value ?? active.value?.url ?? '');
 
 function forgetTyped(): void {
   typed.name.value = undefined;
   typed.url.value = undefined;
 }
+
+folder.subscribe(() => {
+  preferred.value = textOf(readForFolder(PREFERRED));
+  forgetTyped();
+});
 
 /** The one that fetch, pull, push and pull requests use. */
 export const selectedRemote = (): string => active.peek()?.name ?? remoteName.peek().trim();
@@ -119,7 +133,7 @@ function syncTone(summary: string): Tone {
 export function Sync() {
   const { sync, upstream } = repository.value!;
   const hasNone = !remotes.value.length;
-  // It may have been chosen long ago, for another project.
+  // It may have been chosen long ago.
   const { name = '' } = active.value ?? {};
   const isOther = name && upstream && !upstream.startsWith(`${name}/`);
   return (
