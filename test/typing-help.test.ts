@@ -5,6 +5,7 @@ import { afterEach, expect, test } from 'vitest';
 import { json } from '../dev/platform/answers.ts';
 import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { gitAt } from './git.ts';
 
 let app: App;
 afterEach(() => app?.close());
@@ -577,8 +578,12 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
   try {
     const guests = `[${Array(60).fill('{ "name": "Ada" }').join(',\n')}]`;
-    const files = { 'a.ts': '', '.env': '', 'guests.json': guests, 'diary.md': '' };
-    await start(files, { env: { KUV_IDE_APP_URL: platform.url } });
+    const texts = { 'guests.json': guests, 'diary.md': '', '.gitignore': 'own.ts\n' };
+    await start(
+      { 'a.ts': '', 'own.ts': '', '.env': '', ...texts },
+      { env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } },
+    );
+    gitAt(join(app.home.folder, 'shop'))('init', '-q');
     const { keyboard } = app.page;
     await open('a.ts');
     await keyboard.press('Control+\\');
@@ -620,6 +625,13 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await click('#editorAreaSecondary');
     await keyboard.type('Today I met ');
     await app.page.waitForTimeout(1000);
+    await open('own.ts');
+    await click('#editorAreaSecondary');
+    await keyboard.type('const host = ');
+    await app.page.waitForTimeout(1000);
+    await open('diary.md');
+    await click('#editorAreaSecondary');
+    await keyboard.press('Control+End');
     expect(platform.requests(generate).length).toBe(asked + 1);
     suggest('friends');
     await keyboard.press('Control+Alt+.');
@@ -627,6 +639,17 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   } finally {
     await platform.close();
   }
+});
+
+test('before somebody has signed in, nothing of what they write is sent', async () => {
+  const platform = await startPlatform();
+  await start({ 'a.ts': '' }, { env: { KUV_IDE_APP_URL: platform.url } });
+  await open('a.ts');
+  await click();
+  await app.page.keyboard.type('const a = 1;\nconst b = ');
+  await app.page.waitForTimeout(1500);
+  expect(platform.requests('sorvik/generate')).toEqual([]);
+  await platform.close();
 });
 
 test('the word below the mouse is a link only while Ctrl is held, also where a chord leads away', async () => {

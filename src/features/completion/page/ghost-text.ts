@@ -3,10 +3,12 @@
  * chord; the component itself asks at every key and is answered with what is known already.
  */
 import type * as Monaco from 'monaco-editor/editor.js';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
+import { account } from '../../account/page/account.ts';
 import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
+import type { OpenDocument } from '../../editor/page/documents.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -46,11 +48,29 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
       clearTimeout(pause);
-      // Of notes and lists nothing leaves before the person asks.
-      if (!isCode(documentOf(editor.getModel())?.name ?? '')) return;
-      pause = setTimeout(() => editor.hasTextFocus() && void runAgentNextSuggest(editor), PAUSE_MS);
+      const document = documentOf(editor.getModel());
+      // Of notes and lists nothing leaves before the person asks, and nothing at all before they have signed in.
+      if (!document || !isCode(document.name) || !account.peek().authenticated) return;
+      pause = setTimeout(async () => {
+        if ((await goesUnasked(document)) && editor.hasTextFocus()) void runAgentNextSuggest(editor);
+      }, PAUSE_MS);
     });
   }
+}
+
+/** What git leaves out does not. It is asked once for each tab, not at every pause. */
+const unasked = new WeakMap<OpenDocument, Promise<boolean>>();
+
+function goesUnasked(document: OpenDocument): Promise<boolean> {
+  const known = unasked.get(document) ?? look(document);
+  unasked.set(document, known);
+  return known;
+}
+
+async function look({ path }: OpenDocument): Promise<boolean> {
+  if (!hasDesktop) return true;
+  const answer = await desktopIDE.goesUnasked({ path }).catch(() => undefined);
+  return answer?.ok === true && answer.isFree;
 }
 
 /** Asks anew, also where nothing came the last time. */
