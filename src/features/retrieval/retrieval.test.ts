@@ -290,12 +290,12 @@ test('a prompt takes along what was found, and goes without it when the platform
     };
   });
   await adoptFolder(folderPath);
-  const ask = (prompt: string) =>
+  const ask = (prompt: string, { signal } = new AbortController()) =>
     buildContext(prompt, {
       mode: 'ask',
       images: [],
       audit: createAudit(),
-      signal: new AbortController().signal,
+      signal,
       wanted: [],
       note() {},
       noteStep() {},
@@ -321,6 +321,14 @@ test('a prompt takes along what was found, and goes without it when the platform
     'shop.html',
   ]);
   expect((await ask('Hello!')).rag_hits).toBeUndefined();
+
+  embedded();
+  const stop = new AbortController();
+  const stopped = ask('My salary is 41000, is that fair?', stop);
+  stop.abort();
+  await stopped;
+  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  expect(embedded()).toEqual([]);
 
   platform.script(EMBED, { ...json({}), delay: 10_000 });
   const asked = performance.now();

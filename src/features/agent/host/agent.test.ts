@@ -274,7 +274,7 @@ describe('the answer to a pause for a shell command', () => {
     await soon(() => expect(platform.requests(RESUME)[1]?.cancelled).toBe(true));
     expect(posted()[1]?.result).toMatchObject({
       ok: false,
-      stdout: 'begun\n',
+      stdout: '',
       error: 'The user stopped the command.',
     });
     expect(heard).toEqual(before);

@@ -89,8 +89,9 @@ export async function runCommand(
   if (failure) {
     return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };
   }
+  // It may have printed what nobody else is to see.
   if (stopped?.aborted)
-    return { ok: false, exit_code: null, ...output, error: 'The user stopped the command.' };
+    return { ok: false, exit_code: null, stdout: '', stderr: '', error: 'The user stopped the command.' };
   if (hasTimedOut) onOutput?.('stderr', `${TOO_LONG}\n`);
   return { ok: code === 0, exit_code: code ?? ENDED, ...output, error: hasTimedOut ? TOO_LONG : '' };
 }

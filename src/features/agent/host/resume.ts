@@ -121,6 +121,7 @@ async function answerMcp(
   });
   const call = { server, tool, arguments: recordOf(request.arguments) };
   const { pictures, text: _, ...result } = await mcp.callTool(folder, call);
+  if (line.cut.aborted) return notCalled('The user stopped the MCP tool.');
   if (pictures.length) line.tell(agentChannels.onAgentPictures, { pictures });
   return result;
 }

@@ -17,7 +17,11 @@ export const serialCommand = (serial: Serial): Tool<SerialResumeRequest & OfRun>
   idBegins: 'serial_',
   endpoint: 'serialResume',
   failure: 'The agent did not go on after the device. Try again.',
-  answer: async (request, { window }) => ({ result: await runAgentSerialCommand(request, serial, window) }),
+  async answer(request, { window, cut }) {
+    const result = await runAgentSerialCommand(request, serial, window);
+    const stopped = { ok: false, response_tail: '', error: 'The user stopped the agent.' };
+    return { result: cut.aborted ? { ...result, ...stopped } : result };
+  },
 });
 
 async function runAgentSerialCommand(

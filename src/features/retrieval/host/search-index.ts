@@ -164,6 +164,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       activePlace();
       const home = homeOf(workspace);
       const isNew = !(await hasIndex(workspace));
+      signal.throwIfAborted();
       if (isNew && isForEverything(workspace)) {
         show({ ...NOTHING, workspace, needsClick: true });
         return nothing;

@@ -31,9 +31,14 @@ export function installRetrieval(): void {
   });
 }
 
-/** Also where the prompt waits no longer, it is told what was sent. */
-async function search({ prompt, run }: ContextQuestion, topK: number): Promise<ContextAddition> {
-  const answer = await desktopIDE.ragSearch({ query: prompt, topK });
+/**
+ * Also where the prompt waits no longer, it is told what was sent. Of one that somebody stops before it has left, nothing is
+ * sent any more.
+ */
+async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
+  const stop = new AbortController();
+  signal.addEventListener('abort', () => run.signal.aborted && stop.abort());
+  const answer = await desktopIDE.ragSearch({ query: prompt, topK }, stop.signal);
   const { hits = [], symbolMap = '', begun = [] } = answer;
   if (begun.length)
     run.noteSent('Sent for the search index, again with later prompts where they change', begun);
