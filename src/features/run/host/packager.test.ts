@@ -204,3 +204,15 @@ test('a folder of packages that leads elsewhere gets none', async () => {
   expect(await pack('app.py')).toMatchObject({ ok: false });
   expect(readdirSync(elsewhere)).toEqual([]);
 });
+
+test('what git leaves out does not get into the repository within a package', async () => {
+  const { pack, folder } = await open({
+    '.gitignore': '/data/\n',
+    'app.py': 'print(open("data/staff.csv").read())',
+    'data/staff.csv': 'Hilde;41000',
+  });
+  spawnSync('git', ['init', '-q', folder]);
+  expect((await pack('app.py')).packed).toContain('data/staff.csv');
+  const { stdout } = spawnSync('git', ['status', '--porcelain'], { cwd: folder, encoding: 'utf8' });
+  expect(stdout).toBe('?? .gitignore\n?? app.py\n');
+});

@@ -78,6 +78,8 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // The folder of packages may be a link that came with the project.
   requireWorkspacePath(folder, { byAgent: true });
   await mkdir(folder, { recursive: true });
+  // Packages hold data that git leaves out elsewhere.
+  await writeFile(join(workspace, PACKAGES_FOLDER, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {});
 
   const draft: Draft = { workspace, target, folder, notes: [], isCut: false };
   const making = kind === 'web' ? packWeb(draft, site!) : PACKERS[kind](draft);
