@@ -1,9 +1,10 @@
 /** The agent and a serial device, as a person goes through it. */
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
+import { TURN } from '../../../dev/platform/answers.ts';
 import { startPlatform } from '../../../dev/platform/platform.ts';
 import { openHost } from '../../../test/in-process.ts';
-import { openWorkbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench } from '../../../test/workbench.ts';
 import type { SerialResult } from '../agent/protocol.ts';
 import { serialChannels, VIRTUAL_DEVICE } from '../serial/channels.ts';
 
@@ -162,4 +163,33 @@ test('a window that is loaded again goes on with its line, which ends with the w
   await vi.advanceTimersByTimeAsync(6_000);
   vi.useRealTimers();
   expect((await other.desktopIDE.iotGetLogBuffer()).text).toContain('[window_closed]');
+});
+
+test('what was cleared, and what was said in another project, is not for the agent', async () => {
+  const platform = await startPlatform();
+  const { page, openProject, close } = await openWorkbench({ platform });
+  await openProject('plant', { 'a.txt': '' });
+  await button('Toggle AI panel').click();
+  await button('Toggle Terminal Panel').click();
+  await page.getByRole('tab', { name: 'IoT Monitor' }).click();
+  await button('Virtual device').click();
+  await page.getByText(`iot ${VIRTUAL_DEVICE}`).waitFor();
+  const logFor = async (prompt: string) => {
+    const asked = () => platform.requests(TURN);
+    const earlier = asked().length;
+    await ask(prompt);
+    await expect.poll(() => asked().length, { timeout: 5_000 }).toBe(earlier + 1);
+    await button('Send').waitFor();
+    const { context } = asked().at(-1)!.body as { context: { iot_serial_monitor?: { log_tail: string } } };
+    return context.iot_serial_monitor?.log_tail;
+  };
+  expect(await logFor('Explain the project')).toContain('ESP32');
+  await button('Clear').click();
+  expect(await logFor('Explain it again')).not.toContain('ESP32');
+
+  await page.getByRole('tab', { name: 'Problems' }).click();
+  await openProject('shop', { 'b.txt': '' });
+  expect(await logFor('Make it fit on each device')).toBeUndefined();
+  close();
+  await platform.close();
 });

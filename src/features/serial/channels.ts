@@ -84,6 +84,8 @@ export const serialChannels = {
   iotResume: request<void, Connected | { connected: false }>('ide:iot-resume'),
   iotWrite: request<WriteRequest>('ide:iot-write', 'or empty'),
   iotGetLogBuffer: request<void, IotLogSnapshot>('ide:iot-get-log-buffer'),
+  /** The person has cleared what was said so far: the agent does not get it either. */
+  iotClearLogBuffer: request('ide:iot-clear-log-buffer'),
   /** Gives the platform what the agent may know of the device. */
   syncIotContext: request<IotSerialMonitorContext>('ide:iot-sync-context', 'or empty'),
   onIotStatus: push<IotStatusEvent>('ide:iot-status', 'or empty'),

@@ -159,6 +159,7 @@ export function openSerial(bridge: Bridge) {
       flush();
       return log.since(mark);
     },
+    clearLog: log.clear,
     snapshot: (): IotLogSnapshot => ({ ...log.snapshot(), simulated: held?.path === VIRTUAL_DEVICE }),
   };
 }

@@ -48,6 +48,10 @@ export function createLog() {
       about = { connected: true, path, baudRate, updatedAt: Date.now() };
       append(`[connected] ${path} @ ${baudRate}\n`);
     },
+    clear(): void {
+      pieces = [];
+      length = 0;
+    },
     /** What was said stays; without a reason nothing is added. */
     end(reason: string): void {
       if (!about.connected) return;

@@ -48,6 +48,10 @@ export function registerSerial({ bridge, config, platform }: SerialHost): Serial
     'Unable to send serial data.',
   );
   handle(serialChannels.iotGetLogBuffer, serial.snapshot);
+  handle(serialChannels.iotClearLogBuffer, () => {
+    serial.clearLog();
+    return {};
+  });
   handle(serialChannels.syncIotContext, async (context) => {
     try {
       const reply = await platform.postJson(config.endpoints.iotContext, context);

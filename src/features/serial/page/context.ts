@@ -1,13 +1,25 @@
 /** What the agent is told of the serial device: beside a prompt, and what that says while the agent is at work on it. */
+import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { running } from '../../composer/page/composer.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
 import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { bottomPanel } from '../../workbench/page/panel.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import type { IotSerialMonitorContext } from '../channels.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from './state.ts';
 
 const LONGEST_TAIL = 24_000;
+
+/** Where somebody has connected the device, or looked at its monitor last: other projects have nothing to do with it. */
+let home = '';
+effect(() => {
+  if (iotMonitorConnected.value) home = folder.peek();
+});
+effect(() => {
+  if (bottomPanel.value === 'iot') home = folder.value;
+});
 
 /** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
 let portAskedAbout: string | undefined;
@@ -15,6 +27,7 @@ let portAskedAbout: string | undefined;
 export async function serialContext({
   prompt,
 }: Pick<ContextQuestion, 'prompt'>): Promise<ContextAddition | undefined> {
+  if (home !== folder.peek()) return;
   if (!iotMonitorConnected.peek() && !looksLikeHardwareDebugPrompt(prompt)) return;
   const context = await readSharedContext();
   portAskedAbout = context?.port;

@@ -9,11 +9,11 @@ import { LINE_ENDINGS } from '../sending.ts';
 import {
   chosenPort,
   chosenRate,
-  clearLogs,
   connectIotMonitorFromSelections,
   connectIotVirtualDevice,
   disconnectIotMonitor,
   draft,
+  forgetLogs,
   hexLog,
   iotLogHighlightHints,
   iotMonitorAutoScroll,
@@ -162,7 +162,7 @@ function Connection() {
       <button type="button" id="iotDisconnectBtn" disabled={!isConnected} onClick={disconnectIotMonitor}>
         Disconnect
       </button>
-      <button type="button" id="iotClearBtn" onClick={clearLogs}>
+      <button type="button" id="iotClearBtn" onClick={forgetLogs}>
         Clear
       </button>
       <select

@@ -143,9 +143,15 @@ desktopIDE.onIotDataHex(({ hex }) => hexLog.append(`${timestamp()}${inPairs(hex)
 
 const inPairs = (hex: string) => hex.replace(/..(?=.)/g, '$& ');
 
-export function clearLogs(): void {
+function clearLogs(): void {
   textLog.clear();
   hexLog.clear();
+}
+
+/** Whoever clears the log wants none of it to be seen any more. */
+export function forgetLogs(): void {
+  clearLogs();
+  void desktopIDE.iotClearLogBuffer();
 }
 
 function addOwnLine(line: string): void {
