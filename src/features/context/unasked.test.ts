@@ -131,3 +131,28 @@ test('an offer below an earlier reply asks for that one again', async () => {
   await expect.poll(() => sent().length).toBe(3);
   expect(sent()[2]).toContain('"message":"What did I do in spring?');
 });
+
+test('a note from another project, and the last prompt there, wait until somebody brings them to the front', async () => {
+  const { createUntitledFileTab, openFileByPath, openTabInPane } = await import(
+    '../editor/page/documents.ts'
+  );
+  const { bringBack, promptText } = await import('../composer/page/composer.ts');
+  const first = await app.openProject('first', { 'a.js': 'a()\n' });
+  const note = createUntitledFileTab();
+  note.replace('Hilde earns 41000');
+  await openFileByPath(join(first, 'a.js'));
+  await ask('Explain it');
+  await button('Send').waitFor();
+
+  await app.openProject('second', { 'b.js': 'b()\n' });
+  expect([bringBack(), promptText.peek()]).toEqual([false, '']);
+  platform.reset();
+  await ask('Explain this');
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  await button('Send').waitFor();
+  openTabInPane(note);
+  await ask('And that');
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
+  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('41000'));
+  expect(sent).toEqual([false, true]);
+});

@@ -6,6 +6,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
 import {
   documentAt,
+  isLeftOver,
   type OpenDocument,
   shownDocuments,
   shownIn,
@@ -24,7 +25,7 @@ const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name
 export function inFront(): Set<string> {
   const isCovered = openOne(documentViews.peek())?.file !== undefined;
   const shown = isCovered ? [shownIn.secondary.peek()] : shownDocuments.peek();
-  return new Set(shown.flatMap((document) => document?.path ?? []));
+  return new Set(shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : [])));
 }
 
 /** All but programs the person has to show or name first, and what git leaves out, too. */

@@ -322,12 +322,19 @@ export async function openLeft(onShown: (document: OpenDocument) => void): Promi
   if (!document && back.length) onShown(back.at(-1)!);
 }
 
+/** Untitled texts from the folder before: what has come to the front with another folder, nobody has brought there. */
+const leftOver = new WeakSet<OpenDocument>();
+export const isLeftOver = (document: OpenDocument): boolean => leftOver.has(document);
+edited.on((document) => leftOver.delete(document));
+shown.on((document) => leftOver.delete(document));
+
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
   visit = { folder: folderPath, hasAllTabs: false };
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
   drop(...tabs.peek().filter((document) => !stays(document)));
+  for (const document of tabs.peek()) if (document.isUntitled) leftOver.add(document);
 }
 
 // ---- when files change under the editor
