@@ -419,4 +419,7 @@ test('new files of secrets are staged by name alone, and named when all else is'
     expect(await ide.gitStageFile({ filePath })).toEqual({ ok: true });
   }
   expect(Object.values(await statuses())).not.toContain('??');
+  write('.qav/mcp.json', '{ "env": { "GITHUB_TOKEN": "ghp_1a2B3c4D5e6F7g8H9i0JkLmNoPqRsTuVwXyZ" } }');
+  write('web/mcp.json', '{ "command": "node" }');
+  expect(await ide.gitStageAll()).toEqual({ ok: true, left: ['.qav/mcp.json'] });
 });

@@ -4,9 +4,12 @@ import { lstat, readFile, readlink } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
+import { holdsSecret } from '../../secrets/texts.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { type GitTexts, gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn } from './consent.ts';
@@ -169,11 +172,16 @@ async function look(): Promise<Repository> {
   };
 }
 
+/** What starts tools for the agent mostly has their keys in it. */
+const holdsKeys = (path: string): boolean =>
+  basename(path).toLowerCase() === 'mcp.json' && holdsSecret(readText(path));
+
 /** Where git does not leave them out, new files of secrets would be published with all the others. */
 async function newFilesIn(place: string): Promise<{ secrets: string[]; others: number }> {
   const list = await read(['ls-files', '--others', '--exclude-standard', '--full-name', '-z', '--', place]);
   const paths = list.split('\0').filter(Boolean);
-  const secrets = paths.filter(isSecretFile);
+  const root = findWorkingTree(openFolder())?.root ?? openFolder();
+  const secrets = paths.filter((path) => isSecretFile(path) || holdsKeys(join(root, path)));
   return { secrets, others: paths.length - secrets.length };
 }
 
