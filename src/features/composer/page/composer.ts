@@ -11,6 +11,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen, showSection } from '../../workbench/page/layout.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { panelTabs } from '../../workbench/page/places.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
 
 // ---- the prompt
@@ -34,6 +35,8 @@ export const promptText = {
 
 let gone = '';
 let back = '';
+/** In another project nobody wants to see it, or to send it by mistake. */
+folder.subscribe(() => rememberGone(''));
 /** Of what was sent or thrown away, Undo and the arrow up bring the last back into the empty box. */
 export function rememberGone(text: string): void {
   gone = text;
@@ -101,6 +104,10 @@ export const stopRun = (status: string): void => void stop(status);
 
 /** The agent may search the web without asking each time. */
 export const webSearch = signal(false);
+// What is public of one project need not be of the next.
+folder.subscribe(() => {
+  webSearch.value = false;
+});
 
 // ---- the mode
 
