@@ -54,6 +54,8 @@ const WAYS: readonly Way[] = [
   },
   // What counts without it: `process.env.DB_PASSWORD || "…"`.
   { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\?:|\{|\bor\b)[ \t]*(?=["'`])/y },
+  // `config("DB_PASSWORD", default="…")`.
+  { glue: /["'],[ \t]*default[ \t]*=[ \t]*(?=["'])/y },
   // `name="password" value="…"`, also in JSON and YAML.
   {
     glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/iy,
@@ -257,7 +259,7 @@ const SIGNS_IN = '(?:\\b[Ll]og_?[Ii]n|\\b[Ss]ign_?[Ii]n(?=\\([^,\\n]{1,80}@)|(?:
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|[Ss]ignInWithEmailAndPassword|NetworkCredential|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
 
@@ -300,6 +302,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   ],
   // It stands behind the name of its owner, which has a form of its own.
   [/(\b(?:AKIA|ASIA)[A-Z\d]{16}["'],[\s+-]{0,40}["'])[\w/+]{40}/g, () => true],
+  [/(\bAC[\da-f]{32}["'],[\s+-]{0,40}["'])[\da-f]{32}/g, () => true],
   // Whoever has the key of a wallet has what is in it: `new Wallet("0x…")`, `accounts: ["0x…"]`.
   [
     /((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\(|from_key\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi,
