@@ -117,27 +117,30 @@ export interface Confirmation {
   readonly unasked?: boolean;
 }
 
-/** A yes or no; dismissing it means no. */
-export async function confirm(question: Confirmation): Promise<boolean> {
-  const answer = await openDialog<boolean>((close) => (
-    <Form
-      title={question.title}
-      unasked={question.unasked}
-      onSubmit={() => close(true)}
-      buttons={
-        <>
-          <button type="button" onClick={() => close(false)}>
-            {question.cancelLabel ?? 'Cancel'}
-          </button>
-          <button type="submit" class={question.danger ? 'danger' : 'primary'} autofocus={!question.unasked}>
-            {question.confirmLabel ?? 'OK'}
-          </button>
-        </>
-      }
-    >
-      <Message>{question.message}</Message>
-    </Form>
-  ));
+/** A yes or no; dismissing it means no. What is asked may follow signals. */
+export async function confirm(question: Confirmation | (() => Confirmation)): Promise<boolean> {
+  const answer = await openDialog<boolean>((close) => {
+    const asked = typeof question === 'function' ? question() : question;
+    return (
+      <Form
+        title={asked.title}
+        unasked={asked.unasked}
+        onSubmit={() => close(true)}
+        buttons={
+          <>
+            <button type="button" onClick={() => close(false)}>
+              {asked.cancelLabel ?? 'Cancel'}
+            </button>
+            <button type="submit" class={asked.danger ? 'danger' : 'primary'} autofocus={!asked.unasked}>
+              {asked.confirmLabel ?? 'OK'}
+            </button>
+          </>
+        }
+      >
+        <Message>{asked.message}</Message>
+      </Form>
+    );
+  });
   return answer ?? false;
 }
 

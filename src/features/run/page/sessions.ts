@@ -77,14 +77,21 @@ holdWindow({
 
 /**
  * Ends a program for one that is to run in its place. One that only waits for an answer has nothing to lose; of any other, which
- * may be at work, the person decides.
+ * may be at work, the person decides. Where it ends meanwhile, what it has said stays until they have.
  */
 export async function endForNext({ output, program }: Session): Promise<boolean> {
-  const message = `${program!.title()} is still running and would end first.`;
-  const mayEnd =
-    output.asks() ||
-    (await confirm({ title: 'End the running program?', message, confirmLabel: 'End and Run' }));
-  if (mayEnd && program!.isActive.peek()) await program!.stop();
+  const { isActive, stop } = program!;
+  const name = program!.title();
+  const question = () =>
+    isActive.value
+      ? {
+          title: 'End the running program?',
+          message: `${name} is still running and would end first.`,
+          confirmLabel: 'End and Run',
+        }
+      : { title: 'Run now?', message: `${name} has ended by now.`, confirmLabel: 'Run' };
+  const mayEnd = output.asks() || (await confirm(question));
+  if (mayEnd && isActive.peek()) await stop();
   return mayEnd;
 }
 

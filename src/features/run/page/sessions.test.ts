@@ -1,0 +1,27 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { button, openWorkbench, says } from '../../../../test/workbench.ts';
+
+test('a program that ends while one is asked about it leaves its output until one has said to run the next', async () => {
+  const app = await openWorkbench();
+  const folder = await app.openProject('work', {
+    'long.sh': 'while [ ! -e done ]; do sleep 0.05; done; echo its result',
+    'next.sh': 'echo next',
+  });
+  const run = async (name: string) => {
+    await app.page.getByText(name).first().click();
+    await app.page.getByRole('tab', { name }).waitFor();
+    await button('Run file').click();
+  };
+  await run('long.sh');
+  await says('Running');
+  await run('next.sh');
+  await says('long.sh is still running and would end first.');
+  writeFileSync(join(folder, 'done'), '');
+  await says('long.sh has ended by now.');
+  const { output } = await import('./run.ts');
+  expect(output.text()).toContain('its result');
+  await button('Run').last().click();
+  await expect.poll(() => output.text()).toContain('\nnext\n');
+});
