@@ -5,6 +5,7 @@
  * A search text must occur exactly once, character for character. New text takes the file's line breaks, and
  * what redaction had hidden from the agent is put back.
  */
+import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
 import type { FileActionRange, FileActionRecord } from './actions.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
@@ -68,10 +69,19 @@ export function changedTextOf(content: string, action: FileActionRecord): string
 }
 
 /** Why a change is taken only by whoever has seen what it does. */
-export const TAKES_OUT = 'it would take out what was written since';
+const TAKES_OUT = 'it would take out what was written since';
+const SAME_PLACE = 'the same place has changed since';
+export const isOfSince = (why: string): boolean => why === TAKES_OUT || why === SAME_PLACE;
 
-/** The new content of a file in which a person may have written since the agent saw it; empty where it is deleted. */
-export function mergedTextOf(content: string, action: FileActionRecord): Merged {
+/** The new content of a file in which a person may have written since the agent saw it, and what speaks against it. */
+export function mergedTextOf(content: string, action: FileActionRecord): { text: string; doubt: string } {
+  const { text, takesOut } = merged(content, action);
+  const goes = () => lineChanges(content.split('\n'), text.split('\n')).some(({ from, to }) => to > from);
+  return { text, doubt: takesOut ? (goes() ? TAKES_OUT : SAME_PLACE) : '' };
+}
+
+/** The text is empty where the file is deleted. */
+function merged(content: string, action: FileActionRecord): Merged {
   const base = action.meta?.base;
   const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
   const current = content.slice(mark.length);

@@ -96,10 +96,14 @@ export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
   const isOld = (run: CommandRun) =>
     hasRun(run) &&
     (isOffered(deeds) || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
-  const since = isOffered(deeds) ? 'without that' : 'before the last change';
+  const since = isOffered(deeds) ? 'without these changes' : 'before the last change';
   const isIdle = !runs.length && !writes.length && !proposed.files && !notes.length;
   return {
-    text: [...filesTold(deeds), ...runsTold(runs, isOld, since), ...notes].join(' · '),
+    text: [
+      ...filesTold(deeds),
+      ...runsTold(runs, (run) => isOld(run) && kindOfCommand(run.command) !== 'setup', since),
+      ...notes,
+    ].join(' · '),
     sign: isIdle ? 'nothing' : signOf(runs, isOld),
   };
 }

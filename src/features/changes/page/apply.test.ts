@@ -405,7 +405,7 @@ describe('a review', () => {
     [
       'has nothing to ask without changes',
       [],
-      'There are no changes to apply. Ask in Agent mode, and name the files.',
+      'There is nothing to apply: the agent has given no changes of files.',
       0,
     ],
   ])('%s', async (_name, actions, status, questions) => {
@@ -516,6 +516,9 @@ describe('what a person has written since the agent saw the file', () => {
     const actions = await new page.GivenTexts().root([create('fresh.txt', 'first\n')]);
     write('fresh.txt', 'first, and more\n');
     expect(await apply(...actions)).toMatchObject({ applied: 0, notDone: [{ how: 'doubted' }] });
+    // Nothing of it would go.
+    write('fresh.txt', 'first');
+    expect((await apply(...actions)).notDone).toMatchObject([{ why: 'the same place has changed since' }]);
     write('fresh.txt', '');
     expect(await apply(...actions)).toMatchObject({ applied: 1, notDone: [] });
   });

@@ -35,7 +35,7 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines, firstChangedLine } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
+import { changedTextOf, formatAiApplyError, isOfSince, mergedTextOf } from '../new-text.ts';
 import {
   type Batch,
   changeFile,
@@ -132,7 +132,7 @@ async function applyBatch(
       );
     } catch (failure) {
       const why = formatAiApplyError(failure);
-      notDone.push({ action, how: why === TAKES_OUT ? 'doubted' : 'failed', why });
+      notDone.push({ action, how: isOfSince(why) ? 'doubted' : 'failed', why });
     }
   }
 
@@ -183,8 +183,8 @@ function textAfter(
     if (action.type === 'apply_edit') throw new Error(message);
     return changedTextOf('', action);
   }
-  const { text, takesOut } = mergedTextOf(content, action);
-  if (takesOut && !mayTakeOut) throw new Error(TAKES_OUT);
+  const { text, doubt } = mergedTextOf(content, action);
+  if (doubt && !mayTakeOut) throw new Error(doubt);
   return text;
 }
 

@@ -6,7 +6,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, relativePath } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
-import { changedTextOf, formatAiApplyError, mergedTextOf, TAKES_OUT } from '../new-text.ts';
+import { changedTextOf, formatAiApplyError, mergedTextOf } from '../new-text.ts';
 import { type Content, NotText, readNow } from './safe-change.ts';
 
 export interface PreviewedChange {
@@ -50,7 +50,7 @@ export async function buildAiActionsPreview(
     const file: File = files.get(path) ?? { content: undefined, failure: undefined };
     const isThere = file.content !== undefined;
     const before = file.content ?? '';
-    const { content = '', problem, takesOut } = attempt(action, file);
+    const { content = '', problem, doubt } = attempt(action, file);
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
     const diff = problem ? [] : alignedDiff(file.files?.join('\n') ?? before, content);
     const filePath = path || action.path;
@@ -65,7 +65,7 @@ export async function buildAiActionsPreview(
       after: problem ? before : content,
       diff,
       problem,
-      doubt: takesOut ? TAKES_OUT : (action.meta?.doubt ?? ''),
+      doubt: doubt || (action.meta?.doubt ?? ''),
     };
   });
 }
@@ -113,7 +113,7 @@ async function filesAt(path: string): Promise<string[]> {
 function attempt(
   action: FileActionRecord,
   { content, failure }: File,
-): { content?: string; problem: string; takesOut?: boolean } {
+): { content?: string; problem: string; doubt?: string } {
   const isDeletion = action.type === 'delete_file';
   try {
     // a picture or a folder has no lines to show, and comes back with Undo all the same
@@ -123,8 +123,8 @@ function attempt(
       throw new Error('There is no such file.');
     // What the person has deleted since comes back whole.
     if (content === undefined) return { content: changedTextOf('', action), problem: '' };
-    const { text, takesOut } = mergedTextOf(content, action);
-    return { content: text, problem: '', takesOut };
+    const { text, doubt } = mergedTextOf(content, action);
+    return { content: text, problem: '', doubt };
   } catch (reason) {
     return { problem: formatAiApplyError(reason) };
   }

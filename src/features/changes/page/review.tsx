@@ -9,7 +9,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
-import { formatAiApplyError, TAKES_OUT } from '../new-text.ts';
+import { formatAiApplyError, isOfSince } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
@@ -47,7 +47,7 @@ export function choiceOf(
 ): Choice {
   const those = (fits: (change: PreviewedChange) => boolean) =>
     shown.filter(fits).map(({ actionIndex }) => hunks[actionIndex]!);
-  const agreed = new Set(those(({ doubt }) => doubt === TAKES_OUT));
+  const agreed = new Set(those(({ doubt }) => isOfSince(doubt)));
   if (decision === 'all') return { chosen: hunks, left: [], partly: new Set(), agreed };
   const texts = new Map(shown.toReversed().map(({ filePath, before }) => [filePath, before]));
   const filesWith = (isTaken: boolean) =>
@@ -85,7 +85,7 @@ async function alone<T>({ gate }: ApplyOptions, work: () => Promise<T>): Promise
   }
 }
 
-export const NO_ACTIONS = 'There are no changes to apply. Ask in Agent mode, and name the files.';
+export const NO_ACTIONS = 'There is nothing to apply: the agent has given no changes of files.';
 const NOTHING_CHOSEN = 'No AI actions selected — check at least one change, or use Apply for all';
 
 /** How long a failure stays in the status line, in ms. */
