@@ -104,9 +104,10 @@ export function createScreen({
   const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
     async provideLinks(row, show) {
-      // It may name a file that is new.
-      await refreshTree();
-      show(linksAt(terminal, row - 1, linksIn, isToRead));
+      const find = () => linksAt(terminal, row - 1, linksIn, isToRead);
+      // It may name a file that is new. Who presses what is known already does not wait for that.
+      if (!find().length) await refreshTree();
+      show(find());
     },
   });
 
