@@ -152,6 +152,11 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   writeFileSync(join(root, 'top.txt'), 'both\n');
   await expect.poll(() => page.getByRole('button', { name: 'Continue' }).count()).toBe(1);
   await page.getByLabel('Commit message').fill('Take both');
+  // It is for the merge also where somebody has looked into another folder meanwhile.
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'new') });
+  await expect.poll(() => page.getByRole('button', { name: 'Continue' }).count()).toBe(0);
+  await desktopIDE.openWorkspace({ folderPath: root });
+  await expect.poll(() => page.getByRole('button', { name: 'Continue' }).count()).toBe(1);
   await page.getByRole('button', { name: 'Continue' }).click();
   await page.getByText('No marks of a conflict are left in top.txt.').waitFor();
   await page.getByRole('button', { name: 'Continue' }).last().click();

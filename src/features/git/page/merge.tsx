@@ -32,10 +32,11 @@ async function merge(): Promise<void> {
   );
 }
 
-/** What stood in the field for the message before the merge: that is for another commit. */
+/** What stood in the field for the message as the merge began: that is for another commit. */
 let writtenBefore = '';
 effect(() => {
-  if (repository.value?.merge.underway !== 'merge') writtenBefore = commitMessage.value;
+  const now = repository.value;
+  if (now && now.merge.underway !== 'merge') writtenBefore = commitMessage.value;
 });
 
 /** Where a merge has waited for it, its files are settled too. */
