@@ -156,3 +156,16 @@ test('a note from another project, and the last prompt there, wait until somebod
   const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('41000'));
   expect(sent).toEqual([false, true]);
 });
+
+test('what somebody has noted before they open a folder goes along in front of it', async () => {
+  const { createUntitledFileTab } = await import('../editor/page/documents.ts');
+  const { closeFolder } = await import('../workspace/page/opening.ts');
+  await closeFolder();
+  createUntitledFileTab().replace('TypeError: cart 7 is empty');
+  await app.openProject('third', { 'c.js': 'c()\n' });
+  platform.reset();
+  await ask('Explain this error');
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('cart 7 is empty');
+  await button('Send').waitFor();
+});

@@ -330,11 +330,12 @@ shown.on((document) => leftOver.delete(document));
 
 /** Closes the files of a folder that is being left; untitled documents and files of the new one stay. */
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
+  const before = visit.folder;
   visit = { folder: folderPath, hasAllTabs: false };
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
   drop(...tabs.peek().filter((document) => !stays(document)));
-  for (const document of tabs.peek()) if (document.isUntitled) leftOver.add(document);
+  for (const document of tabs.peek()) if (before && document.isUntitled) leftOver.add(document);
 }
 
 // ---- when files change under the editor
