@@ -174,6 +174,10 @@ test('what was cleared, and what was said in another project, is not for the age
   await page.getByRole('tab', { name: 'IoT Monitor' }).click();
   await button('Virtual device').click();
   await page.getByText(`iot ${VIRTUAL_DEVICE}`).waitFor();
+  await page
+    .getByText(/MQTT|mqtt/)
+    .first()
+    .waitFor();
   const logFor = async (prompt: string) => {
     const asked = () => platform.requests(TURN);
     const earlier = asked().length;

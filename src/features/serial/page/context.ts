@@ -18,7 +18,8 @@ effect(() => {
   if (iotMonitorConnected.value) home = folder.peek();
 });
 effect(() => {
-  if (bottomPanel.value === 'iot') home = folder.value;
+  // A page that is loaded again has its line before the folder.
+  if (bottomPanel.value === 'iot' || !home) home = folder.value;
 });
 
 /** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
