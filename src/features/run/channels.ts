@@ -57,7 +57,7 @@ export const runChannels = {
   /** What the folder would start along with a program, and the person has not allowed yet. */
   runFindAlong: request<RunTarget, { files: readonly string[] }>('ide:run-find-along', 'as is'),
   /** The person has seen these and lets them start, for good. */
-  runAllowAlong: request<{ files: readonly string[] }>('ide:run-allow-along', 'as is'),
+  runAllowAlong: request<{ targetPath: string; files: readonly string[] }>('ide:run-allow-along', 'as is'),
   pickRunTarget: request<void, { targetPath: string }>('ide:pick-run-target'),
   /** What the person types for the program; "\r" is Enter. */
   runInput: send<{ text: string }>('ide:run-input', 'or empty'),

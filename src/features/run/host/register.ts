@@ -84,7 +84,9 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
   handle(runChannels.runFindAlong, (request) => ({
     files: along.find(String(request?.runtime ?? '').toLowerCase(), targetOf(request)),
   }));
-  handle(runChannels.runAllowAlong, ({ files }) => {
+  handle(runChannels.runAllowAlong, ({ targetPath, files }) => {
+    // Another window may have opened another folder meanwhile, for which that is no answer.
+    requireWorkspacePath(targetPath);
     along.allow(files);
     return {};
   });

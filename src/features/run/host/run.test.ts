@@ -208,7 +208,11 @@ test('what lies beside a program unseen does not start with it', async () => {
   writeFileSync(join(folder, 'node_modules/.bin/tsx'), '#!/bin/sh\necho the own', { mode: 0o755 });
   const files = ['node_modules/.bin/tsx'];
   expect(await run('a.ts', 'ts')).toMatchObject({ ok: false, asks: files });
-  await desktopIDE.runAllowAlong({ files });
+  // A yes for one folder is none for the next.
+  const answer = (place: string) => desktopIDE.runAllowAlong({ targetPath: join(folder, place), files });
+  expect(await answer('../a.ts')).toMatchObject({ ok: false });
+  expect(await run('a.ts', 'ts')).toMatchObject({ ok: false, asks: files });
+  await answer('a.ts');
   expect(await run('a.ts', 'ts')).toEqual({ ok: true });
   await expect.poll(output, { timeout: 30_000 }).toContain('the own');
 }, 70_000);

@@ -14,6 +14,6 @@ export async function mayStartAlong({ runtime, targetPath }: RunTarget): Promise
 export async function letStartAlong(targetPath: string, files: readonly string[]): Promise<boolean> {
   const about = `This folder has something of its own start along with ${basename(targetPath)}, though that file does not say so:`;
   const isAllowed = await askToStart(about, files);
-  if (isAllowed) await desktopIDE.runAllowAlong({ files });
+  if (isAllowed) await desktopIDE.runAllowAlong({ targetPath, files });
   return isAllowed;
 }
