@@ -6,6 +6,7 @@ import {
   existsSync,
   mkdirSync,
   readdirSync,
+  readFileSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -198,8 +199,23 @@ test('what waits half done goes on without its own commands before a yes, and ne
   const command = `echo ran >>"${mark}"`;
   expect(() => git('rebase', '-q', '--exec', command, 'other')).toThrow();
   const settle = () => ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  const purpose = 'When a rebase or cherry-pick goes on';
   const { asks } = (await settle()) as Refused;
-  expect(asks).toMatchObject({ programs: [{ purpose: 'When the rebase goes on', what: command }] });
+  expect(asks).toMatchObject({ programs: [{ purpose, what: command }] });
+  // Written by hand it may hide in its line, or be the program of a strategy.
+  for (const [file, text] of [
+    ['rebase-merge/git-rebase-todo', `exec \r;${command}`],
+    ['rebase-merge/strategy', '/x'],
+    ['sequencer/opts', '[options]\n\tstrategy = /x'],
+  ] as const) {
+    const path = join(root, '.git', file);
+    const before = existsSync(path) && readFileSync(path);
+    writeAt(path, text);
+    const what = text.replace(/^exec |^.*\n/, '');
+    expect(await settle()).toMatchObject({ asks: { programs: expect.arrayContaining([{ purpose, what }]) } });
+    if (before) writeFileSync(path, before);
+    else rmSync(path);
+  }
   await ide.gitAllowPrograms(asks!);
   await settle();
   expect(existsSync(mark)).toBe(false);

@@ -101,7 +101,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       ...brought.flatMap(purposeOf),
       ...pushedElsewhere([...brought, ...readSettings(ofLfs).filter(isOfLfs)]),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
-      ...stepsOfRebase(own),
+      ...stepsLeft(own),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
     const { all, each = [] } = hooksOf(settings, common, folder ?? root);
     found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
@@ -173,11 +173,22 @@ function hostOf(address: string): string {
   return (web ?? ssh ?? (/:\/\/|^[^/]*@/.test(address) ? address : '')).toLowerCase();
 }
 
-/** A rebase that has stopped half way keeps what follows: there may be commands between the commits. */
-const stepsOfRebase = (gitFolder: string): GitProgram[] =>
-  Array.from(
-    (textAt(join(gitFolder, 'rebase-merge/git-rebase-todo')) ?? '').matchAll(/^[ \t]*(?:x|exec)[ \t]+(.+)/gm),
-    ([, what]) => ({ purpose: 'When the rebase goes on', what: what! }),
+/**
+ * What has stopped half way keeps how it goes on: there may be commands between the commits, and git takes a strategy with a slash
+ * in its name for a program among the files.
+ */
+const STEPS_LEFT = [
+  ['rebase-merge/git-rebase-todo', /^[ \t]*(?:x|exec)[ \t]+([^\n]+)/gm],
+  ['rebase-merge/strategy', /^(.*[\\/].*)/gm],
+  ['sequencer/opts', /^(.*[\\/].*)/gm],
+] as const;
+
+const stepsLeft = (gitFolder: string): GitProgram[] =>
+  STEPS_LEFT.flatMap(([file, step]) =>
+    Array.from((textAt(join(gitFolder, file)) ?? '').matchAll(step), ([, what]) => ({
+      purpose: 'When a rebase or cherry-pick goes on',
+      what: what!,
+    })),
   );
 
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
