@@ -47,8 +47,8 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
   [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, 'To sign commits', /^gpg2?$/],
   [/^core\.askpass$/, 'To sign in', /^$/],
-  // A bare name is one of git's own helpers, or one that the person has installed.
-  [/^credential\.(?:.*\.)?helper$/s, 'To sign in', /^[a-z-]*$/],
+  // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
+  [/^credential\.(?:.*\.)?helper$/s, 'To sign in', /^(?!store$)[a-z-]*$/],
   // Git takes it for a helper or a strategy that is not installed, also for one that the person names.
   [/^alias\.credential-/, 'To sign in'],
   [/^alias\.merge-/, 'To merge and compare files'],
