@@ -319,6 +319,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['http.extraheader', 'AUTHORIZATION: basic c2VjcmV0', 'http.extraheader = AUTHORIZATION: …'],
     ['url.https://203.0.113.9/.insteadof', 'https://github.com/'],
     ['remote.origin.proxy', 'http://203.0.113.9'],
+    ['remote.origin.fetch', '+refs/*:refs/*'],
     ['remote.origin.vcs', 'x'],
     ['remote.other.url', 'ext::sh -c x'],
     ['remote.other.url', 'file:///tmp/x'],

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
+import type { MayAsk } from '../channels.ts';
 
 const ADA = '[user]\n\tname = Ada\n\temail = ada@example.com\n[init]\n\tdefaultBranch = main\n';
 
@@ -276,6 +277,19 @@ test('commits go to another repository and come from there, with what is in the 
   expect(await ide.gitPush({})).toMatchObject({ message: 'Checkout a named branch before pushing' });
   for (const branch of [':main', '+main', '-f'])
     expect(await ide.gitPush({ branch })).toMatchObject({ ok: false });
+});
+
+test("a fetch keeps branches that a server lacks, also where its branches pass for one's own", async () => {
+  const { ide, git } = await openRepository({ 'a.txt': 'one\n' });
+  git('clone', '-q', '--bare', '.', '../hub.git');
+  git('remote', 'add', '--mirror=fetch', 'origin', '../hub.git');
+  git('switch', '-qc', 'idea');
+  git('commit', '-q', '--allow-empty', '-m', 'Days of work');
+  const { asks } = (await ide.gitFetch({})) as MayAsk;
+  expect(asks?.programs).toMatchObject([{ what: 'remote.origin.fetch = +refs/*:refs/*' }]);
+  await ide.gitAllowPrograms(asks!);
+  expect(await ide.gitFetch({})).toMatchObject({ ok: true });
+  expect(git('log', '-1', '--format=%s')).toBe('Days of work\n');
 });
 
 test('a branch that follows none pulls the one of its name, also where both were begun apart', async () => {

@@ -61,6 +61,7 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
     'To reach other repositories',
     /^(?!file:|~|[\w+.-]+::)/i,
   ],
+  [/^remote\..*\.fetch$/s, 'Your own branches, which a fetch replaces', /^[^:]*$|:refs\/(?!heads\/|\*)/],
   // These only say how much and how fast.
   [/^http\.(?:.*\.)?(?:postbuffer|lowspeed\w+|version|maxrequests|minsessions)$/s, ''],
   [/^(?:http|url)\./, WAY],

@@ -52,7 +52,10 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
 
   bridge.handle(gitChannels.gitFetch, async (request) => {
     const remote = existingRemote(request.remote);
-    const output = await overNetwork(await addressOf(remote), ['fetch', remote, '--prune']).catch(explain);
+    const ways = await readAny(['config', '--get-all', `remote.${remote}.fetch`]);
+    // A mirror has the branches of its server as its own: those that the server lacks would go with all their commits.
+    const prune = /:(?!refs\/remotes\/)/.test(ways) ? '--no-prune' : '--prune';
+    const output = await overNetwork(await addressOf(remote), ['fetch', remote, prune]).catch(explain);
     return { output: output || 'Fetch complete' };
   });
 
