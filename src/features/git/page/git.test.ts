@@ -253,4 +253,13 @@ test('a remote that was chosen in one project is not where the next one goes', a
   await page.getByRole('button', { name: 'Push', exact: true }).click();
   await page.getByText('Pushed main to origin').waitFor();
   expect(git('-C', '../payroll-public.git', 'branch')).toBe('');
+
+  // Nor is the one that a new branch was begun from.
+  git('push', '-q', 'public', 'main');
+  git('switch', '-qc', 'mending', '--track', 'public/main');
+  await page.getByText('Repository ready · mending').waitFor();
+  expect(await page.getByLabel('Remote URL').inputValue()).toBe('../payroll-origin.git');
+  git('switch', '-q', 'main');
+  git('branch', '-q', '-u', 'public/main');
+  await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe('../payroll-public.git');
 });

@@ -22,7 +22,9 @@ function preferRemote(name: string): void {
 
 const remotes = computed(() => repository.value?.remotes ?? []);
 const active = computed(() => {
-  const [followed = ''] = repository.value?.upstream.split('/') ?? [];
+  const { upstream = '', branch = '' } = repository.value ?? {};
+  // A branch that was begun on another one, as from the project that one has forked, is not to go there.
+  const followed = upstream.endsWith(`/${branch}`) ? upstream.slice(0, -branch.length - 1) : '';
   const names = [preferred.value, followed, 'origin'];
   return (
     names.flatMap((wanted) => remotes.value.find(({ name }) => name === wanted) ?? [])[0] ?? remotes.value[0]
