@@ -216,7 +216,7 @@ describe('a turn', { retry: 1 }, () => {
       context: { workspace_tree: ['check.js', 'made.js'] },
       history: [{ text: 'fix check.js' }, { text: 'Which part?' }],
     });
-    await says('There are no changes to apply.');
+    await says('There is nothing to apply: the agent has given no changes of files.');
     await button('Ask again').waitFor();
   });
 
@@ -406,6 +406,22 @@ describe('a turn', { retry: 1 }, () => {
     showPanel('output');
     await button('Stop').click();
     await expect.poll(() => answer().catch(() => 'gone')).toBe('gone');
+  });
+
+  test('a command without an end holds up no chat once the person lets it run on', async () => {
+    app.home.write(`project${projects}/watch.js`, "setInterval(() => console.log('tick'), 100);");
+    platform.script(TURN, stream(...asksToRun('node watch.js')));
+    platform.script(AFTER_COMMAND, stream(final('It watches.')));
+    await ask('watch the files');
+    await button('OK').click();
+    await button('Let It Run On').click();
+    await says('It watches.');
+    await says('No direct edits · node watch.js left running');
+    expect(await button('Let It Run On').count()).toBe(0);
+    const { task } = await import('../run/page/tasks.ts');
+    expect(task.program.title()).toBe('node watch.js');
+    await task.program.stop();
+    await expect.poll(() => task.program.isActive.value).toBe(false);
   });
 
   test('tests that start a server run to their end', async () => {

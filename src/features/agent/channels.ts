@@ -34,6 +34,8 @@ export const agentChannels = {
     'as is',
   ),
   stopAiAgentTerminalResumeStream: send('ide:ai-agent-terminal-resume-stop'),
+  /** The command that the agent waits for runs on under "Output". */
+  letAgentCommandRun: request<void, object>('ide:ai-agent-terminal-let-run'),
   startAiAgentMcpResumeStream: send<McpResumeRequest & OfRun>('ide:ai-agent-mcp-resume-start', 'as is'),
   stopAiAgentMcpResumeStream: send('ide:ai-agent-mcp-resume-stop'),
   startAiAgentSerialResumeStream: send<SerialResumeRequest & OfRun>(

@@ -47,24 +47,27 @@ interface CommandOptions {
   onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
   /** Without it a server ends like everything else. */
   readonly takeServer?: TakeServer;
+  /** Hears how to let it run on like a server, which says whether there was room. */
+  onBegun?(leave: () => boolean): void;
 }
 
 /** Never fails: the result says what went wrong. */
 export async function runCommand(
   command: string,
-  { folder, env, stopped, onOutput, takeServer }: CommandOptions,
+  { folder, env, stopped, onOutput, takeServer, onBegun }: CommandOptions,
 ): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
   let isServer = false;
   let still: NodeJS.Timeout | undefined;
   let takeRest: ReturnType<TakeServer>;
-  let leave = () => {};
+  let leave = () => false;
   const isLeft = new Promise<undefined>((resolve) => {
     leave = () => {
-      takeRest = takeServer?.(program, output.stdout + output.stderr);
-      if (!takeRest) return;
+      takeRest ??= takeServer?.(program, output.stdout + output.stderr);
+      if (!takeRest) return false;
       program.letRun();
       resolve(undefined);
+      return true;
     };
   });
   const program = startProgram(process.platform === 'linux' ? ['sh', '-c', PIPED, 'sh', command] : command, {
@@ -82,6 +85,7 @@ export async function runCommand(
       return onOutput?.(kind, chunk);
     }),
   });
+  onBegun?.(leave);
   const end = await Promise.race([program.ended, isLeft]);
   clearTimeout(still);
   if (!end) return { ok: true, exit_code: null, ...output, error: '' };

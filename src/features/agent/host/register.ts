@@ -5,7 +5,7 @@ import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
 import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
-import { mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
+import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
 
@@ -42,6 +42,7 @@ export function registerAgent(services: AgentServices): void {
   const host = { bridge, endpoints: config.endpoints, lines };
   resumeTool(webSearch, host);
   resumeTool(shellCommand(services), host);
+  bridge.handle(agentChannels.letAgentCommandRun, (_, window) => letCommandRun(window));
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);
 }

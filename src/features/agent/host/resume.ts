@@ -3,7 +3,7 @@
  * came of it, and relays the stream in which the agent continues.
  */
 import type { SendChannel } from '../../../bridge/channel.ts';
-import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
@@ -126,6 +126,15 @@ async function answerMcp(
   return result;
 }
 
+/** For each window, how to let the command run on that its agent waits for. */
+const leaving = new WeakMap<PageWindow, () => boolean>();
+
+export function letCommandRun(window: PageWindow): object {
+  if (leaving.get(window)?.() === false)
+    throw new Refusal('Another task runs under "Output" — stop that one first');
+  return {};
+}
+
 /** It only reads a file, and would start what lies in the folder under its name. */
 const PYTHON_CHECK = /\s-m\s+(?:py_compile|compileall|json\.tool)\b/;
 
@@ -156,6 +165,7 @@ async function answerShell(
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
   await servers.end(command);
   const begunAt = Date.now();
+  let isAsked = false;
   const env = {
     ...(await servers.environment()),
     QAV_AGENT: '1',
@@ -171,9 +181,18 @@ async function answerShell(
       onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
       // Tests often start a server too, and say nothing for long: how they end is what counts.
       takeServer: (program, said) =>
-        kindOfCommand(command) === 'test' ? undefined : servers.take(line.window, command, program, said),
+        kindOfCommand(command) === 'test' && !isAsked
+          ? undefined
+          : servers.take(line.window, command, program, said),
+      onBegun(leave) {
+        leaving.set(line.window, () => {
+          isAsked = true;
+          return leave();
+        });
+      },
     }),
   );
+  leaving.delete(line.window);
   // A file that cannot be read names no server either.
   await mcp.noteCommand(folder, begunAt).catch(() => {});
   const { ok, exit_code } = result;
@@ -207,7 +226,7 @@ async function answerShell(
   return { ...result, stderr: notes.join('') + result.stderr };
 }
 
-const RUNS_ON = '(It runs on, as servers do, until the person stops it.)\n';
+const RUNS_ON = '(It has not ended: it runs on until the person stops it.)\n';
 
 /** The command was approved, but not run: what the agent had changed before could not be written. */
 function answerFlushFailure(

@@ -21,6 +21,7 @@ import { giveUpBusy, isTransientAgentNetworkEvent, letGo, loseNetwork, retryWhen
 import { endWithoutWord, finishTurn } from './finish.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerSignIn } from './local-answers.ts';
+import { stopWaiting, waitForCommand } from './long-command.ts';
 import { answerPause } from './pauses.ts';
 import { currentRun, type Run } from './run.ts';
 import { showPictures } from './tool-call.ts';
@@ -33,10 +34,18 @@ export function listenToAgent(): void {
     }),
   );
   desktopIDE.onAgentTerminalRunStart(
-    forRun((run, { command }) => (run.log = beginShellRow(run.log, command))),
+    forRun((run, { command }) => {
+      run.log = beginShellRow(run.log, command);
+      waitForCommand(run);
+    }),
   );
   desktopIDE.onAgentTerminalChunk(forRun((run, { chunk }) => (run.log = appendShellOutput(run.log, chunk))));
-  desktopIDE.onAgentTerminalRunDone(forRun((run, outcome) => (run.log = finishShellRow(run.log, outcome))));
+  desktopIDE.onAgentTerminalRunDone(
+    forRun((run, outcome) => {
+      run.log = finishShellRow(run.log, outcome);
+      stopWaiting();
+    }),
+  );
   desktopIDE.onAgentPictures(forRun((run, { pictures }) => showPictures(run, pictures)));
 }
 
