@@ -5,6 +5,7 @@
 import { existsSync } from 'node:fs';
 import { delimiter, dirname, join, relative } from 'node:path';
 import { readText, realPath } from '../../../real-path.ts';
+import { readAny } from '../../git/host/git.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -29,11 +30,11 @@ export function openAlong(userData: UserData) {
   const along = {
     notAllowed,
     /** Empty where the person has allowed it all. */
-    find(runtime: string, path: string): string[] {
+    async find(runtime: string, path: string): Promise<string[]> {
       const folder = activeWorkspace();
       const python = runtime === 'python' && ownPython(path);
       const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
-      if (python && !isMadeHere(python)) found.push(python);
+      if (python && !(await isMadeHere(python))) found.push(python);
       // Where a program has parts in C, a linker starts there and takes this for its own library.
       const library = join(dirname(path), 'libgcc_s.so.1');
       if (runtime === 'go' && existsSync(library)) found.push(library);
@@ -49,7 +50,7 @@ export function openAlong(userData: UserData) {
     async activated(): Promise<Record<string, string>> {
       const file = join(activeWorkspace(), 'any.py');
       const python = ownPython(file);
-      if (!python || along.find('python', file).length) return {};
+      if (!python || (await along.find('python', file)).length) return {};
       const programs = dirname(python);
       const own = await personalEnvironment();
       const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
@@ -64,9 +65,13 @@ const denoSettings = (folder: string) => ['deno.json', 'deno.jsonc'].map((name) 
 /** Deno brings all packages of a project before a program of it starts, and their scripts run where the project says so. */
 const letsPackagesStart = (path: string): boolean => /allowScripts|\\u/.test(readText(path));
 
-/** A Python environment names the place where it was made: whoever packs one for others does not know theirs. */
-function isMadeHere(python: string): boolean {
+/**
+ * A Python environment names the place where it was made: whoever packs one for others does not know theirs. But commits may bring
+ * programs into it, and a pull puts them in the place of those that git leaves out.
+ */
+async function isMadeHere(python: string): Promise<boolean> {
   const folder = dirname(dirname(python));
+  if (await readAny(['ls-files', '--', `:(literal)${relative(activeWorkspace(), folder)}`])) return false;
   const script = readText(join(dirname(python), 'activate'));
   const [, named = ''] = /^\s*(?:export )?VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.

@@ -81,8 +81,8 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     });
   });
 
-  handle(runChannels.runFindAlong, (request) => ({
-    files: along.find(String(request?.runtime ?? '').toLowerCase(), targetOf(request)),
+  handle(runChannels.runFindAlong, async (request) => ({
+    files: await along.find(String(request?.runtime ?? '').toLowerCase(), targetOf(request)),
   }));
   handle(runChannels.runAllowAlong, ({ targetPath, files }) => {
     // Another window may have opened another folder meanwhile, for which that is no answer.

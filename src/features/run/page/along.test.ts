@@ -2,6 +2,7 @@
 import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { button, openWorkbench, says, type Workbench } from '../../../../test/workbench.ts';
 
 let app: Workbench;
@@ -84,7 +85,8 @@ let projects = 0;
 test.each([
   ['made here', 'here', true],
   ['that came along', '/home/eve/app', false],
-])('whether tasks take the Python of an environment %s (%s): %s', async (_, place, isTaken) => {
+  ['with a program from a commit', 'here', false],
+])('whether tasks take the Python of an environment %s (%s): %s', async (kind, place, isTaken) => {
   const project = `p${++projects}`;
   const home = place === 'here' ? join(app.home.folder, project) : place;
   const folder = await app.openProject(project, {
@@ -93,6 +95,9 @@ test.each([
   });
   const python = join(folder, '.venv/bin/python');
   chmodSync(python, 0o755);
+  const git = gitAt(folder, app.home.env);
+  git('init', '-q');
+  if (kind.includes('commit')) git('add', '--force', '.venv/bin/python');
   // The one before may be about to end.
   const start = () => app.desktopIDE.taskStart({ command: 'python --version; echo "$VIRTUAL_ENV" > done' });
   await expect.poll(start).toEqual({ ok: true });
