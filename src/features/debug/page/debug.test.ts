@@ -229,10 +229,11 @@ test('a password that the program asks for does not show in the console, which p
 });
 
 test('what starts again is the program, whatever file of it the debugger has shown meanwhile', async () => {
-  const { debug, documents, folder } = await open({
+  const { debug, documents, folder, statusText } = await open({
     'main.py': 'import part\n',
     'part.py': 'x = 1\n',
     'c.py': '',
+    'index.html': '',
   });
   const target = () => debug.profile.now.value.targetPath;
   await documents.openFileByPath(join(folder, 'main.py'));
@@ -243,6 +244,10 @@ test('what starts again is the program, whatever file of it the debugger has sho
   expect(target()).toBe(join(folder, 'main.py'));
   await documents.openFileByPath(join(folder, 'c.py'));
   expect(target()).toBe(join(folder, 'c.py'));
+  // No debugger takes it: what starts is the program last in view, and that is said.
+  await documents.openFileByPath(join(folder, 'index.html'));
+  await debug.startDebugging();
+  expect(statusText.value).toBe('Debugging c.py, not index.html');
 });
 
 test('"Continue" starts a program anew that was changed while it waits for an answer', async () => {

@@ -3,7 +3,7 @@ import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { documentAt, type OpenDocument } from '../../editor/page/documents.ts';
+import { currentDocument, documentAt, type OpenDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
@@ -109,6 +109,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   isFree = freeFromNow();
   if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
   const { runtime, targetPath, args } = profile.toStart()!;
+  const front = currentDocument.peek();
   if (!(await (saving ?? saveForProgram(folder.peek())))) return;
   if (!(await mayStartAlong({ runtime, targetPath }))) return showStatus(NOT_STARTED);
   showOutput(shown);
@@ -125,7 +126,12 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   badge.value = { tone: 'info', label: 'Debugging' };
   answerWhenAsked(shown);
   const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
-  if (answer.ok) return showStatus('Debug session started');
+  if (answer.ok) {
+    const isOther = front && !isSamePath(front.path, targetPath);
+    return isOther
+      ? showStatus(`Debugging ${basename(targetPath)}, not ${front.name}`, 8_000)
+      : showStatus('Debug session started');
+  }
   isActive.value = false;
   output.end(`[error] ${answer.message}`, 'bad');
   badge.value = { tone: 'danger', label: 'Failed' };
