@@ -167,11 +167,16 @@ function toldOf(change: FileChange): ChangedFile {
   return file;
 }
 
-/** Two changes of one file as one, as git shows them. Where somebody has written in between, their lines are added up. */
-export function joined(first: ChangedFile, next: ChangedFile): ChangedFile {
-  const [from, to] = [made.get(first), made.get(next)];
-  if (from && to && from.after === to.before) return toldOf({ ...to, before: from.before });
-  return { ...next, plus: first.plus + next.plus, minus: first.minus + next.minus };
+/** All changes of one file as one, as git shows them. Where somebody has written in between, their lines are added up. */
+export function joined(changes: readonly ChangedFile[]): ChangedFile {
+  const last = changes.at(-1)!;
+  if (changes.length === 1) return last;
+  const steps = changes.flatMap((change) => made.get(change) ?? []);
+  const isWhole = steps.every(({ before }, at) => at === 0 || steps[at - 1]!.after === before);
+  if (isWhole && steps.length === changes.length)
+    return toldOf({ ...steps.at(-1)!, before: steps[0]!.before });
+  const sum = (side: 'plus' | 'minus') => changes.reduce((lines, change) => lines + change[side], 0);
+  return { ...last, plus: sum('plus'), minus: sum('minus') };
 }
 
 function textAfter(

@@ -153,10 +153,6 @@ const count = (files: number, how = '') => counted(files, `${how && `${how} `}fi
 
 /** One entry for each file, however many changes it had. */
 function byFile(changes: readonly ChangedFile[]): ChangedFile[] {
-  const files = new Map<string, ChangedFile>();
-  for (const change of changes) {
-    const earlier = files.get(change.path);
-    files.set(change.path, earlier ? joined(earlier, change) : change);
-  }
-  return [...files.values()];
+  const paths = new Set(changes.map(({ path }) => path));
+  return [...paths].map((path) => joined(changes.filter((change) => change.path === path)));
 }
