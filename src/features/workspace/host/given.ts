@@ -8,9 +8,18 @@ import { workspaceChannels } from '../channels.ts';
 /** The arguments with whole paths: a launch that is handed over may come from another folder. */
 export const withWholePaths = (args: readonly string[]): string[] =>
   args.map((argument) => {
-    if (/^file:\/\/\//i.test(argument)) return fileURLToPath(argument);
-    return !argument.startsWith('-') && entryAt(argument) ? resolve(argument) : argument;
+    const path = /^file:\/\/\//i.test(argument) ? pathOf(argument) : argument;
+    return !path.startsWith('-') && entryAt(path) ? resolve(path) : path;
   });
+
+/** Not every address that somebody types is one: "file:///home/50%.txt". */
+function pathOf(address: string): string {
+  try {
+    return fileURLToPath(address);
+  } catch {
+    return address;
+  }
+}
 
 /** Opens the first of them in the newest window, or in the first one that comes. */
 export function openGiven(bridge: Bridge, args: readonly string[]): void {
