@@ -607,6 +607,16 @@ describe('a turn', { retry: 1 }, () => {
     await prompt().fill('');
   });
 
+  test('another attempt may take the place of the first', async () => {
+    const add = (name: string) => ({ type: 'create_file', path: name, content: `${name}\n` });
+    platform.script(TURN, stream(final('One.', add('one.js'))), stream(final('Two.', add('two.js'))));
+    await ask('create a file for the cart');
+    await button('Undo and Regenerate').click();
+    await says('Two.');
+    await expect.poll(() => existsSync(join(project, 'two.js'))).toBe(true);
+    expect(existsSync(join(project, 'one.js'))).toBe(false);
+  });
+
   test('offers to sign in anew where the platform no longer knows who asks', async () => {
     platform.script(TURN, json({ message: 'Your session has ended.', requires_login: true }, 401));
     await ask('fix check.js');

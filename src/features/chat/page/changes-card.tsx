@@ -44,7 +44,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
     await undoTurn(turn, path).catch(showFailure);
     setAtWork(false);
   };
-  const isUndoable = standing.some(({ id }) => canUndo(id));
+  const isUndoable = canUndoTurn(turn);
   return (
     <section class="changes-card" data-state={standing.length ? 'applied' : 'undone'} aria-label={what}>
       <header>
@@ -66,16 +66,22 @@ function AppliedCard({ turn }: { turn: Turn }) {
   );
 }
 
+export const canUndoTurn = ({ batches }: Turn): boolean =>
+  batches.value.some(({ id, isUndone }) => !isUndone && canUndo(id));
+
 /**
  * Takes back all that was written for the turn, or for one of its files, the newest first; what could not be restored can be
- * tried again.
+ * tried again. False where some of it stays.
  */
-async function undoTurn(turn: Turn, path?: string): Promise<void> {
+export async function undoTurn(turn: Turn, path?: string): Promise<boolean> {
+  let isWhole = true;
   for (const { id, isUndone, files } of turn.batches.peek().toReversed()) {
     if (isUndone || !canUndo(id) || (path && !files.some((file) => file.path === path))) continue;
-    const { refused } = await undoApply(id, path);
-    if (refused.length) return;
+    const { refused, kept } = await undoApply(id, path);
+    if (refused.length) return false;
+    isWhole &&= !kept.length;
   }
+  return isWhole;
 }
 
 function ProposalCard({ turn }: { turn: Turn }) {
