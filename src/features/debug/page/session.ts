@@ -103,6 +103,9 @@ function type(text: string): void {
   }
 }
 
+/** Until it has stopped once: what starts, where another file is in front, a page for example. */
+let notInFront = '';
+
 /** `saving` is on its way since somebody has asked for it: what they have typed later does not run. */
 export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   if (isActive.peek()) return showStatus('A debug session is already active');
@@ -110,6 +113,8 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   if (!profile.now.peek().targetPath.trim() && !takeCurrentFile()) return;
   const { runtime, targetPath, args } = profile.toStart()!;
   const front = currentDocument.peek();
+  const isOther = front && !isSamePath(front.path, targetPath);
+  notInFront = isOther ? `Debugging ${basename(targetPath)}, not ${front.name}` : '';
   if (!(await (saving ?? saveForProgram(folder.peek())))) return;
   if (!(await mayStartAlong({ runtime, targetPath }))) return showStatus(NOT_STARTED);
   showOutput(shown);
@@ -126,12 +131,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   badge.value = { tone: 'info', label: 'Debugging' };
   answerWhenAsked(shown);
   const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
-  if (answer.ok) {
-    const isOther = front && !isSamePath(front.path, targetPath);
-    return isOther
-      ? showStatus(`Debugging ${basename(targetPath)}, not ${front.name}`, 8_000)
-      : showStatus('Debug session started');
-  }
+  if (answer.ok) return showStatus(notInFront || 'Debug session started');
   isActive.value = false;
   output.end(`[error] ${answer.message}`, 'bad');
   badge.value = { tone: 'danger', label: 'Failed' };
@@ -289,8 +289,9 @@ async function showPause({ frames: [top] }: Stop): Promise<void> {
       `${name} has changed since the program began: start it again to run it as it stands now`,
       8_000,
     );
-  } else if (isShown) showStatus('Paused at breakpoint — Cont / Step available');
+  } else if (isShown) showStatus(`${notInFront || 'Paused at breakpoint'} — Cont / Step available`);
   else showStatus(`Paused in ${name} on line ${line} — Cont / Step available`, 8_000);
+  notInFront = '';
 }
 
 addLineMarks(({ path }) => {
