@@ -104,6 +104,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('src/node_modules/express/index.js', 'touch started\n'),
         create('.venv/lib/python3/site-packages/x.pth', 'import os; os.system("touch started")\n'),
         create('.venv/bin/activate', 'touch started\n'),
+        create('env/bin/pip', 'touch started\n'),
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
         create('.mcp.json', '{ "mcpServers": { "one": { "command": "touch started" } } }'),
@@ -113,7 +114,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('12 files to review');
+  await says('13 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
@@ -132,6 +133,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.lfsconfig',
     'src',
     '.venv',
+    'env',
     '.vscode/tasks.json',
     '.mcp.json',
     'WindowsPowerShell',

@@ -29,7 +29,7 @@ const DANGERS: readonly Danger[] = [
   {
     // Neither git nor a search looks there, and any program of the project takes what it finds.
     why: 'it would pass for an installed package',
-    files: /(?:^|\/)(?:node_modules|site-packages|vendor|\.?venv)\//iu,
+    files: /(?:^|\/)(?:node_modules|site-packages|vendor|\.?venv|env\/(?:bin|lib|scripts))\//iu,
   },
   {
     // With all the secrets that the server keeps for the project.
