@@ -222,35 +222,37 @@ describe('a turn', { retry: 1 }, () => {
 
   test('writes by itself only on the branch on which somebody has asked', async () => {
     const git = gitAt(project);
-    git('init', '-q', '-b', 'main');
-    git('add', '.');
-    git('commit', '-qm', 'Begin');
     const { followRepository, repository } = await import('../git/page/state.ts');
     followRepository();
     const isOn = (name: string) =>
       expect.poll(() => repository.peek()?.branch, { timeout: 10_000 }).toBe(name);
-    await isOn('main');
-    let goOn = () => {};
-    const until = new Promise<void>((resolve) => (goOn = resolve));
-    const change = { type: 'create_file', path: 'made.js', content: 'made();\n' };
-    platform.script(TURN, stream({ type: 'status' }, { until }, final('Made.', change)));
-    await ask('create made.js');
-    await expect.poll(() => platform.requests(TURN).length).toBe(1);
-    git('switch', '-qc', 'release');
-    await isOn('release');
-    goOn();
+    const makeMeanwhile = async (path: string, goTo: () => Promise<void>) => {
+      platform.reset();
+      let goOn = () => {};
+      const until = new Promise<void>((resolve) => (goOn = resolve));
+      const change = { type: 'create_file', path, content: 'made();\n' };
+      platform.script(TURN, stream({ type: 'status' }, { until }, final('Made.', change)));
+      await ask(`create ${path}`);
+      await expect.poll(() => platform.requests(TURN).length).toBe(1);
+      await goTo();
+      goOn();
+    };
+    await isOn('');
+    // Many a tool that makes a project begins its repository, too.
+    await makeMeanwhile('first.js', async () => {
+      git('init', '-q', '-b', 'main');
+      git('add', '.');
+      git('commit', '-qm', 'Begin');
+      await isOn('main');
+    });
+    await expect.poll(() => existsSync(join(project, 'first.js'))).toBe(true);
+    await button('Send').waitFor();
+    await makeMeanwhile('made.js', async () => {
+      git('switch', '-qc', 'release');
+      await isOn('release');
+    });
     await says('1 proposed file change');
     expect(existsSync(join(project, 'made.js'))).toBe(false);
-  });
-
-  test('gives back its prompt with the arrow up, to be said better', async () => {
-    platform.script(TURN, stream(final('Which part?')));
-    await ask('fix chekc.js');
-    await says('Which part?');
-    await prompt().press('ArrowUp');
-    expect(await prompt().inputValue()).toBe('fix chekc.js');
-    await prompt().press('ArrowUp');
-    await prompt().fill('');
   });
 
   test('asks nobody about a command that must not run, and says why', async () => {

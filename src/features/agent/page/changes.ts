@@ -69,11 +69,10 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
   };
 }
 
-/** A command of the agent's may have gone there for the person. */
+/** A command of the agent's may have gone there for the person. Where there was none, one was only begun. */
 function hasLeftBranch({ branch, log }: Run): boolean {
-  const { branch: now } = repository.peek() ?? {};
-  const isKnown = branch !== undefined && now !== undefined;
-  return isKnown && now !== branch && !commandsIn(log).some(({ command }) => /\bgit\b/.test(command));
+  const now = repository.peek()?.branch ?? branch;
+  return !!branch && now !== branch && !commandsIn(log).some(({ command }) => /\bgit\b/.test(command));
 }
 
 async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: Asked): Promise<void> {

@@ -114,7 +114,7 @@ export class Run {
   readonly keptBack = new Set<string>();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
   folder = folder.peek();
-  /** Its branch by then; undefined where that is not known. */
+  /** Its branch by then; none where that is not known, or where there is no repository yet. */
   branch = repository.peek()?.branch;
 
   /** As it was sent, for another attempt. */
