@@ -34,10 +34,13 @@ import { watchTyping } from './ui/typing.ts';
 import { bringLater, isWhole, wholePage } from './ui/whole-page.ts';
 
 let rest: typeof import('./rest-of-page.tsx');
-bringLater(async () => {
-  rest = await import('./rest-of-page.tsx');
-  for (const install of rest.features) void begin(install);
-});
+bringLater(
+  async () => {
+    rest = await import('./rest-of-page.tsx');
+    for (const install of rest.features) void begin(install);
+  },
+  () => begun,
+);
 awaitMore(new Promise<void>((resolve) => void isWhole.subscribe((is) => is && resolve())));
 
 installWindow();
@@ -91,9 +94,12 @@ function Page() {
 
 const patience = () => new Promise<void>((resolve) => setTimeout(resolve, PATIENCE));
 
+let begun: Promise<unknown> = Promise.resolve();
+
 /** Not awaited by this file: the rest needs parts of it, so it loads only once this has run to its end. */
 async function start(): Promise<void> {
-  await Promise.race([Promise.all(features.map(begin)), patience()]);
+  begun = Promise.race([Promise.all(features.map(begin)), patience()]);
+  await begun;
   render(<Page />, document.body);
   // A window that nobody sees is never painted.
   await Promise.race([new Promise<void>((resolve) => afterFirstPaint(resolve)), patience()]);

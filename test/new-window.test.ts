@@ -21,6 +21,12 @@ test('a new window shows the open folder, and both follow when another is opened
   await first.getByRole('treeitem', { name: '1.txt' }).waitFor();
 
   const second = await openSecond(first);
+  // From its first moment on, before it knows its folder.
+  await second.waitForFunction(() => 'earlyChords' in window);
+  await second.keyboard.press('Control+p');
+  await second.keyboard.type('1.t');
+  await expect.poll(() => second.getByRole('combobox', { name: 'Quick open' }).inputValue()).toBe('1.t');
+  await second.keyboard.press('Escape');
   await second.getByRole('treeitem', { name: '1.txt' }).waitFor();
 
   await second.keyboard.press('Control+Alt+O');

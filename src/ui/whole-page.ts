@@ -4,18 +4,34 @@
  */
 import { type ReadonlySignal, signal } from '@preact/signals';
 
+declare global {
+  interface Window {
+    /** Of `public/early-chords.js`. */
+    readonly earlyChords?: readonly KeyboardEvent[];
+    readonly keepEarlyChord?: (event: KeyboardEvent) => void;
+  }
+}
+
 const there = signal(true);
 let load = () => Promise.resolve();
 let loading: Promise<void> | undefined;
+let ready: () => Promise<unknown> = wholePage;
 
 /** False until the rest is there. */
 export const isWhole: ReadonlySignal<boolean> = there;
 
-/** Called once, before anything waits or hears keys; `loadRest` runs when the rest is first asked for. */
-export function bringLater(loadRest: () => Promise<void>): void {
+/**
+ * Called once, before anything waits or hears keys; `loadRest` runs when the rest is first asked for. What a person asks for
+ * meanwhile may be about the folder that opens with the page: `settle` waits for that.
+ */
+export function bringLater(loadRest: () => Promise<void>, settle: () => Promise<unknown>): void {
   there.value = false;
   load = loadRest;
+  ready = () => wholePage().then(settle);
   addEventListener('keydown', keepBack, { capture: true });
+  if (window.keepEarlyChord) removeEventListener('keydown', window.keepEarlyChord, { capture: true });
+  keptBack.push(...(window.earlyChords ?? []));
+  if (keptBack.length) void whenWhole(() => {}).catch(() => {});
 }
 
 /** Resolves once all of the page is there, and fails where the rest cannot be loaded. */
@@ -29,10 +45,10 @@ export async function whenWhole<T>(run: () => T): Promise<T> {
   if (there.peek()) return run();
   if (!isAwaited) {
     const release = () => setTimeout(pressAgain);
-    wholePage().then(release, release);
+    ready().then(release, release);
   }
   isAwaited = true;
-  await wholePage();
+  await ready();
   return run();
 }
 
