@@ -7,6 +7,9 @@ import { repository } from './working-tree.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
 
+/** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
+export const KEEPING = '--no-overwrite-ignore';
+
 export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitBranches, async () => {
     const lines = await read(['for-each-ref', '--format=%(HEAD)%(refname:lstrip=2)', 'refs/heads']);
@@ -36,10 +39,10 @@ export function registerBranches(bridge: Bridge): void {
       });
     }
     await withSubmodules(() =>
-      gitOnline(['switch', wanted]).catch((error: Error) => {
+      gitOnline(['switch', KEEPING, wanted]).catch((error: Error) => {
         if (!/a branch is expected/.test(error.message)) throw error;
         // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
-        return gitOnline(['checkout', wanted, '--']);
+        return gitOnline(['checkout', KEEPING, wanted, '--']);
       }),
     );
     return { name: wanted };

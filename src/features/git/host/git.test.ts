@@ -144,6 +144,22 @@ async function openDivided() {
   return opened;
 }
 
+test("another branch replaces no file of one's own that git leaves out here", async () => {
+  const { ide, git, write, root } = await openRepository({ '.gitignore': '.env\n' });
+  git('switch', '-qc', 'side');
+  write('.env', 'theirs\n');
+  git('add', '-f', '.env');
+  git('commit', '-qm', 'Theirs');
+  git('switch', '-q', 'main');
+  write('.env', 'mine\n');
+  for (const answer of [
+    await ide.gitSwitchBranch({ name: 'side' }),
+    await ide.gitMergeBranch({ branch: 'side' }),
+  ])
+    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining('.env') });
+  expect(readFileSync(join(root, '.env'), 'utf8')).toBe('mine\n');
+});
+
 test('a merge waits until each conflict is settled, whatever else is staged', async () => {
   const { ide, git, statuses, write } = await openDivided();
   expect(await ide.gitMergeBranch({ branch: 'main' })).toMatchObject({

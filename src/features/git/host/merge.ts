@@ -4,7 +4,7 @@
  */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
-import { existingBranch } from './branches.ts';
+import { existingBranch, KEEPING } from './branches.ts';
 import { exactly, git, gitOnline, openFolder, read, reword } from './git.ts';
 import { withSubmodules } from './submodules.ts';
 import { type Repository, repository } from './working-tree.ts';
@@ -35,7 +35,7 @@ export function registerMerge(bridge: Bridge): void {
     const into = now.branch && !/^(?:main|master)$/.test(now.branch) ? ` into ${now.branch}` : '';
     const message = `Merge branch '${wanted}'${into}`;
     const output = await withSubmodules(() =>
-      gitOnline(['merge', '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts),
+      gitOnline(['merge', KEEPING, '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts),
     );
     return { output: output || `Merged ${wanted}`, conflicts: [] };
   });
