@@ -101,7 +101,7 @@ test('from a first prompt to an undo', async () => {
   // back into the text, though it is another by now
   await app.page.keyboard.press('Shift+F6');
   await app.page.locator('.monaco-editor.focused').waitFor();
-  await app.page.getByRole('article').last().getByRole('button', { name: 'Undo' }).click();
+  await app.page.getByRole('article').last().getByRole('button', { name: 'Undo', exact: true }).click();
   await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
   expect(read('hello.html')).toContain('<h1>Welcome</h1>');
 

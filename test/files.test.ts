@@ -199,13 +199,16 @@ test('one key leads to the agent, one to the files, and F6 from part to part', a
     await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();
     await expect.poll(focused).toBe(place);
   }
-  // After the last file one is where one types, not at a button that the next space would press.
+  // After the last file one is at nothing that the next Enter or space would press, and who types on does so where they last did.
   await keyboard.press('Control+l');
   await expect.poll(focused).toBe('Prompt');
   await keyboard.press('Tab');
   await app.page.locator('.monaco-editor .native-edit-context').first().focus();
   await keyboard.press('Control+w');
+  await expect.poll(focused).toBe('Editor shortcuts');
+  await keyboard.press('a');
   await expect.poll(focused).toBe('Prompt');
+  await keyboard.press('Backspace');
 });
 
 test('open folders outlast a new listing and a reload of the page, and a switch closes them', async () => {

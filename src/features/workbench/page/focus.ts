@@ -36,7 +36,7 @@ export function followFocus(): void {
     // By then whoever took it away has given the focus to something else, or has not.
     setTimeout(() => comeBack(target as HTMLElement));
   });
-  later.observe(document.body, { childList: true, subtree: true });
+  settleLater();
   document.addEventListener('keydown', type, { capture: true });
   document.addEventListener('pointerdown', press, { capture: true });
   for (const type of ['pointerup', 'pointercancel'] as const)
@@ -101,12 +101,15 @@ function leaveButton(): void {
 /** After an element has lost the focus to nothing: it was taken away, or only moved within the page. */
 function comeBack(lost: HTMLElement): void {
   if (document.activeElement === document.body) lost.focus();
-  if (settle()) return;
-  later.observe(document.body, { childList: true, subtree: true });
+  if (!settle()) settleLater();
 }
 
+let later: MutationObserver | undefined;
 /** Where nothing can take the focus yet, as while a folder opens, what comes first does. */
-const later = new MutationObserver(() => settle() && later.disconnect());
+function settleLater(): void {
+  later ??= new MutationObserver(() => settle() && later!.disconnect());
+  later.observe(document.body, { childList: true, subtree: true });
+}
 
 /**
  * Where the keyboard stands nowhere, or in what has just been hidden, which the engine only notices when it draws, takes it
