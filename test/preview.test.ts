@@ -421,6 +421,7 @@ test('a file from there is saved while its server still writes it', async () => 
   const { page, home } = app;
   await visit(`localhost:${port}`);
   const heading = page.frameLocator('iframe').getByRole('heading');
+  await pointAtFrame();
   await heading.click({ delay: 100 });
   await heading.evaluate(() => void (location.href = '/export'));
   const downloads = join(home.folder, 'Downloads');
