@@ -181,9 +181,11 @@ test('what was cleared, and what was said in another project, is not for the age
   const logFor = async (prompt: string) => {
     const asked = () => platform.requests(TURN);
     const earlier = asked().length;
+    const replies = await button('Copy').count();
     await ask(prompt);
-    await expect.poll(() => asked().length, { timeout: 5_000 }).toBe(earlier + 1);
-    await button('Send').waitFor();
+    // Another folder opens only after a question while the agent is at work.
+    await expect.poll(() => button('Copy').count()).toBeGreaterThan(replies);
+    expect(asked()).toHaveLength(earlier + 1);
     const { context } = asked().at(-1)!.body as { context: { iot_serial_monitor?: { log_tail: string } } };
     return context.iot_serial_monitor?.log_tail;
   };
