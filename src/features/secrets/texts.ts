@@ -28,20 +28,23 @@ interface Redaction extends Place {
 export const scrubText = (text: string, counts?: Redactions): string =>
   scrubPart(text, 0, text.length, counts);
 
-/** Whether something stands there that nobody else may know; an address is no secret. */
-export const holdsSecret = (text: string): boolean =>
-  redactionsIn(text).some(({ mark }) => mark !== EMAIL_MARK);
+/** What nobody else may know; an address is no secret. */
+const secretsIn = (text: string) => redactionsIn(text).filter(({ mark }) => mark !== EMAIL_MARK);
+
+export const holdsSecret = (text: string): boolean => secretsIn(text).length > 0;
 
 /** Replaces secrets alone, and no address. */
-export function hideSecrets(text: string): string {
-  let hidden = '';
+export const hideSecrets = (text: string): string => replaced(text, secretsIn(text), ({ mark }) => mark);
+
+/** `places` are in their order, and apart. */
+function replaced<P extends Place>(text: string, places: readonly P[], by: (place: P) => string): string {
   let done = 0;
-  for (const { start, end, mark } of redactionsIn(text)) {
-    if (mark === EMAIL_MARK) continue;
-    hidden += text.slice(done, start) + mark;
-    done = end;
-  }
-  return hidden + text.slice(done);
+  const parts = places.map((place) => {
+    const before = text.slice(done, place.start);
+    done = place.end;
+    return before + by(place);
+  });
+  return parts.join('') + text.slice(done);
 }
 
 /** Only the part from `from` to `to`, judged by the whole text: a value alone does not tell that it is a password. */
@@ -124,15 +127,10 @@ function apart(found: readonly Redaction[]): Redaction[] {
 }
 
 /** Hides keys that their form gives away, and nothing else: for what only the person sees. */
-export function maskKeys(text: string): string {
-  let masked = '';
-  let done = 0;
-  for (const { start, end } of keysIn(text)) {
-    masked += text.slice(done, start) + text.slice(start, end).replace(BEHIND_BEGINNING, '$1********');
-    done = end;
-  }
-  return masked + text.slice(done);
-}
+export const maskKeys = (text: string): string =>
+  replaced(text, keysIn(text), ({ start, end }) =>
+    text.slice(start, end).replace(BEHIND_BEGINNING, '$1********'),
+  );
 
 const BEHIND_BEGINNING = /^(KUV_KEY_.{4}|sk-.{6}|.{10}).*$/;
 
