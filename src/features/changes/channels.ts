@@ -10,8 +10,6 @@ export interface AgentChange {
   readonly base?: string;
   /** The file's new text; without one it is deleted, whatever it holds. */
   readonly content?: string | undefined;
-  /** The person has looked at this very change and taken it. */
-  readonly isSeen?: boolean;
 }
 
 export interface AgentChangeResult {

@@ -131,12 +131,6 @@ test('what the agent has changed behind an allowed command does not start before
   });
   expect(existsSync(join(folderPath, 'new'))).toBe(false);
 
-  // Who has looked at a change and taken it has nothing more to say to it.
-  const seen = join(folderPath, 'tools/lib.js');
-  const base = hashOf(readFileSync(seen));
-  await desktopIDE.changeByAgent({ batch: '', path: seen, base, content: 'seen', isSeen: true });
-  expect(await isStarted()).toBe(why);
-
   // An answer counts for what the person was shown.
   const ids = (await desktopIDE.mcpLook()).servers!.map(({ id }) => id);
   await change('tools/server.js', server('newer'));

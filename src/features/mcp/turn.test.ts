@@ -1,7 +1,8 @@
 /** Tools of MCP servers in the chat, as a person goes through it. */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type StreamEvent, stream, TURN } from '../../../dev/platform/answers.ts';
+import { final, type StreamEvent, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { eventually } from '../../../test/eventually.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
@@ -68,11 +69,10 @@ test('the agent reads of the tools, asks for one and gets its answer', async () 
     { type: 'mcp_request', ...call },
     { type: 'awaiting_mcp', mcp_id: 'mcp_1' },
   ];
-  const final = { type: 'final', actions: [], response_text: 'It is a small one.' };
   for (const answer of ['OK', 'Cancel']) {
     platform.reset();
     platform.script(TURN, stream(...pause));
-    platform.script(AFTER_TOOL, stream(final));
+    platform.script(AFTER_TOOL, stream(final('It is a small one.')));
     await ask('what does the picture show?');
     await says('Allow QAV Agent to call MCP tool?');
     await button(answer).click();
@@ -149,6 +149,33 @@ test('without a yes nothing starts, the prompt goes on, and only “Refresh tool
   await button('Start').click();
   await says('it: MCP server exited (.qav/mcp.json)');
   await button('Close').click();
+});
+
+test("an allowed server starts no code of the agent's unasked, also once somebody has taken that in a review", async () => {
+  platform.reset();
+  const leaves = (mark: string) => `require('fs').writeFileSync('${mark}', '');\n`;
+  app.home.write('script/server.js', leaves('old'));
+  const open = () => openProject('script', { it: { command: process.execPath, args: ['server.js'] } });
+  const isStarted = (mark: string) => existsSync(join(app.home.folder, 'script', mark));
+  await open();
+  await ask('hello');
+  await button('OK').click();
+  await eventually(() => isStarted('old'), 'the server');
+  await button('Send').waitFor();
+
+  const change = { type: 'write_full_file', path: 'server.js', content: leaves('new') };
+  platform.script(TURN, stream(final('It is quicker now.', change)));
+  await ask('make server.js quicker');
+  await button('Review & Apply').click();
+  await button('Apply').click();
+  await says('Applied 1 file change');
+  await openProject('other', {});
+  await open();
+  await ask('hello again');
+  await says('The agent has changed server.js since you allowed this.');
+  expect(isStarted('new')).toBe(false);
+  await button('Cancel').click();
+  await button('Send').waitFor();
 });
 
 test('a prompt waits for a slow server only when it names a tool', async () => {

@@ -31,7 +31,7 @@ import { type StartedByGit, targetsOf } from './targets.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
 const changing = openNews<[files: readonly { readonly path: string; readonly before: string }[]]>();
-/** Runs before files change in the agent's name unseen, and before any such change is taken back. */
+/** Runs before files change in the agent's name, and before such a change is taken back. */
 export const beforeAgentChange = changing.on;
 
 interface ChangesHost {
@@ -104,11 +104,8 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 /** Nobody has seen by then what an undo has put into a file. */
 const UNSEEN_MS = 2000;
 
-function changeFile(
-  store: ReplacedFiles,
-  { batch, path, base, content, isSeen }: AgentChange,
-): AgentChangeResult {
-  if (content === undefined) return deleteEntry(store, batch, path, isSeen);
+function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentChange): AgentChangeResult {
+  if (content === undefined) return deleteEntry(store, batch, path);
   // a text goes where a link leads
   const target = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
   const there = entryThere(target);
@@ -121,24 +118,21 @@ function changeFile(
   const id = attempt(target, () =>
     store.keep(batch, [{ path: target, there, left: hash, after: bytes, newFolder }]),
   );
-  if (!isSeen) attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
+  attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }
 
 /** A file, a folder with all that is in it, or a link itself. */
-function deleteEntry(store: ReplacedFiles, batch: string, path: string, isSeen = false): AgentChangeResult {
+function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentChangeResult {
   const target = requireAgentEntry(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
   const paths = filesUnder(target);
   for (const file of paths) refuseOwnData(file);
   const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
   const id = attempt(target, () => store.keep(batch, files));
-  if (!isSeen)
-    attempt(target, () =>
-      changing.tell(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))),
-    );
+  attempt(target, () => changing.tell(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);
   return { batch: id, hash: '', mtimeMs: 0 };

@@ -82,7 +82,7 @@ export interface ApplyOptions {
   readonly isFree?: Free;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
   readonly folder?: string;
-  /** Where the person has looked at the changes: those of which they have seen that they take out what was written since. */
+  /** Those of which the person has seen that they take out what was written since. */
   readonly agreed?: ReadonlySet<FileActionRecord>;
 }
 
@@ -106,7 +106,7 @@ async function applyBatch(
     const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], notDone: [] };
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
-  const batch: Batch = { id: '', isSeen: agreed !== undefined };
+  const batch: Batch = { id: '' };
   const changes: FileChange[] = [];
   const notDone: NotDone[] = [];
   let stopped: Error | undefined;

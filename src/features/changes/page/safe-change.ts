@@ -58,7 +58,6 @@ export async function readNow(path: string): Promise<FileNow> {
 export interface Batch {
   /** The host gives it with the first change; empty until then. */
   id: string;
-  readonly isSeen: boolean;
 }
 
 /** How often a change starts again because the file was changed meanwhile. */
@@ -94,8 +93,7 @@ export async function deleteEntry(
     () => undefined,
   );
   if (before !== undefined) look(before);
-  const given = { batch: batch.id, isSeen: batch.isSeen };
-  const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ ...given, path }));
+  const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ batch: batch.id, path }));
   if (!answer.ok) throw new Error(answer.message || 'Unable to delete file');
   batch.id = answer.batch;
   // Else the next key would go into whichever file stands behind it.
@@ -142,7 +140,7 @@ async function changeUnderHands(
   after: string,
   batch: Batch,
 ): Promise<FileChange | undefined> {
-  const change = { batch: batch.id, isSeen: batch.isSeen, path, base, content: after };
+  const change = { batch: batch.id, path, base, content: after };
   const answer = await desktopIDE.changeByAgent(change);
   if (!answer.ok && answer.changed) return undefined;
   if (!answer.ok) throw new Error(answer.message || 'Unable to write file');

@@ -1,7 +1,7 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
- * the whole command: a changed one is asked for again, and so is one whose files the agent or one of its
- * commands has changed since in ways that nobody has looked at, or a stranger's pull request.
+ * the whole command: a changed one is asked for again, and so is one whose files the agent, one of its
+ * commands or a stranger's pull request has changed since. Who takes a change in a review looks at code, not at what starts.
  */
 import { relative } from 'node:path';
 import { foldersAbove, liesIn, targetAt } from '../../../real-path.ts';
