@@ -8,7 +8,7 @@ import { repository } from './working-tree.ts';
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
 
 /** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
-export const KEEPING = '--no-overwrite-ignore';
+const KEEPING = '--no-overwrite-ignore';
 
 export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitBranches, async () => {

@@ -144,20 +144,34 @@ async function openDivided() {
   return opened;
 }
 
-test("another branch replaces no file of one's own that git leaves out here", async () => {
-  const { ide, git, write, root } = await openRepository({ '.gitignore': '.env\n' });
+test("neither a branch nor a pull replaces a file of one's own that git leaves out here", async () => {
+  const { ide, git, write, root } = await openRepository({ '.gitignore': '.env\n', 'old.log': 'one\n' });
   git('switch', '-qc', 'side');
   write('.env', 'theirs\n');
   git('add', '-f', '.env');
   git('commit', '-qm', 'Theirs');
+  git('clone', '-q', '--bare', '.', '../hub.git');
+  git('remote', 'add', 'origin', '../hub.git');
+  git('push', '-q', 'origin', 'side:main');
   git('switch', '-q', 'main');
   write('.env', 'mine\n');
-  for (const answer of [
-    await ide.gitSwitchBranch({ name: 'side' }),
-    await ide.gitMergeBranch({ branch: 'side' }),
-  ])
-    expect(answer).toMatchObject({ ok: false, message: expect.stringContaining('.env') });
-  expect(readFileSync(join(root, '.env'), 'utf8')).toBe('mine\n');
+  const attempts = [
+    () => ide.gitMergeBranch({ branch: 'side' }),
+    () => ide.gitPull({}),
+    () => ide.gitSwitchBranch({ name: 'side' }),
+  ];
+  const tryAll = async () => {
+    for (const attempt of attempts)
+      expect(await attempt()).toMatchObject({ ok: false, message: expect.stringContaining('.env') });
+    expect(readFileSync(join(root, '.env'), 'utf8')).toBe('mine\n');
+  };
+  await tryAll();
+  git('rm', '-q', '--cached', 'old.log');
+  git('commit', '-qm', 'Mine');
+  await tryAll();
+  rmSync(join(root, '.env'));
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(readFileSync(join(root, 'old.log'), 'utf8')).toBe('one\n');
 });
 
 test('a merge waits until each conflict is settled, whatever else is staged', async () => {

@@ -2,10 +2,12 @@
  * Merges: beginning one, settling its conflicts file by file, and finishing it or taking it back. What else git leaves half
  * done, somebody has begun in a terminal; it ends in the same way.
  */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
-import { existingBranch, KEEPING } from './branches.ts';
-import { exactly, git, gitOnline, openFolder, read, reword } from './git.ts';
+import { existingBranch } from './branches.ts';
+import { exactly, git, gitOnline, openFolder, read, readAny, reword } from './git.ts';
 import { withSubmodules } from './submodules.ts';
 import { type Repository, repository } from './working-tree.ts';
 
@@ -34,9 +36,7 @@ export function registerMerge(bridge: Bridge): void {
     // By its full name no tag is taken for it; in the message it has the short one.
     const into = now.branch && !/^(?:main|master)$/.test(now.branch) ? ` into ${now.branch}` : '';
     const message = `Merge branch '${wanted}'${into}`;
-    const output = await withSubmodules(() =>
-      gitOnline(['merge', KEEPING, '-m', message, `refs/heads/${wanted}`]).catch(refuseWithConflicts),
-    );
+    const output = await withSubmodules(() => merge(`refs/heads/${wanted}`, '-m', message));
     return { output: output || `Merged ${wanted}`, conflicts: [] };
   });
 
@@ -73,6 +73,33 @@ export function registerMerge(bridge: Bridge): void {
     const done = way === 'mark-resolved' ? 'Marked resolved' : `Resolved with ${way}`;
     return { conflicts: [...conflicts], message: `${done}: ${filePath}` };
   });
+}
+
+export async function merge(other: string, ...options: readonly string[]): Promise<string> {
+  const own = await ownFilesIn(other);
+  if (own.length) {
+    const names = own.slice(0, 5).join(', ') + (own.length > 5 ? ` and ${own.length - 5} more` : '');
+    throw new Refusal(`It would replace files of yours that are not in git: ${names}. Rename them first.`);
+  }
+  return gitOnline(['merge', ...options, other]).catch(refuseWithConflicts);
+}
+
+/** Git itself keeps only those that it does not leave out: a `.env` would be gone as soon as a colleague commits one. */
+async function ownFilesIn(other: string): Promise<string[]> {
+  const differing = async (...sides: readonly string[]) =>
+    (await readAny(['diff', '--name-only', '--no-renames', '--ignore-submodules', '-z', ...sides]))
+      .split('\0')
+      .filter(Boolean);
+  const [lacking, root, base] = await Promise.all([
+    differing('--diff-filter=A', 'HEAD', other),
+    read(['rev-parse', '--show-toplevel']),
+    readAny(['merge-base', 'HEAD', other]),
+  ]);
+  const there = lacking.filter((name) => existsSync(join(root.trimEnd(), name)));
+  if (!there.length || !base) return there;
+  // What has only been taken out here stays out.
+  const theirs = new Set(await differing(base.trim(), other));
+  return there.filter((name) => theirs.has(name));
 }
 
 /**
@@ -127,7 +154,7 @@ async function settle(path: string, way: ResolveStrategy): Promise<void> {
 }
 
 /** Tells a merge that waits for the person from one that could not begin. */
-export async function refuseWithConflicts(error: unknown): Promise<never> {
+async function refuseWithConflicts(error: unknown): Promise<never> {
   const { conflicts } = await repository();
   if (!(error instanceof Refusal) || 'asks' in error.fields) throw error;
   const isConflict = conflicts.length || /conflict|automatic merge failed/i.test(error.message);

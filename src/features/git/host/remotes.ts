@@ -11,7 +11,7 @@ import {
 import { nameOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
-import { refuseWithConflicts, stillUnderway } from './merge.ts';
+import { merge, stillUnderway } from './merge.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
 import { type Repository, repository } from './working-tree.ts';
@@ -62,19 +62,12 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
   bridge.handle(gitChannels.gitPull, async (request) => {
     const remote = existingRemote(request.remote);
     const branch = request.branch?.trim() ? existingBranch(request.branch, '') : await branchToPull(remote);
-    const args = [
-      'pull',
-      '--no-rebase',
-      ...(request.joinUnrelated ? ['--allow-unrelated-histories'] : []),
-      remote,
-      ...(branch ? [`refs/heads/${branch}`] : []),
-    ];
     const address = await addressOf(remote);
-    const pull = () =>
-      overNetwork(address, args)
-        .catch(refuseWithConflicts)
-        .catch((error) => explainPull(error, remote, branch));
-    const output = await withSubmodules(pull);
+    const pull = async () => {
+      await overNetwork(address, ['fetch', remote, ...(branch ? [`refs/heads/${branch}`] : [])]);
+      return merge('FETCH_HEAD', ...(request.joinUnrelated ? ['--allow-unrelated-histories'] : []));
+    };
+    const output = await withSubmodules(() => pull().catch((error) => explainPull(error, remote, branch)));
     return { output: output || 'Pull complete' };
   });
 

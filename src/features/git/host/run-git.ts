@@ -59,12 +59,13 @@ export async function runGit(args: readonly string[], options: GitOptions) {
 }
 
 /**
- * Without git's hints, which name commands for a terminal, and what a pull has fetched before it failed; and without the scheme
+ * Without git's hints, which name commands for a terminal, and what went before the failure; and without the scheme
  * of web addresses: the page keeps technical texts from people, and those count as such.
  */
 const reasonIn = (text: string) =>
   withoutCredentials(text)
     .replaceAll(/^hint:.*(?:\n|$)/gm, '')
     .replaceAll(/^From .+\n(?: .+\n)+/gm, '')
+    .replaceAll(/^Updating \w+\.\.\w+\n/gm, '')
     .replaceAll(/https?:\/\//gi, '')
     .trim();
