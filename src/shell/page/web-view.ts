@@ -168,6 +168,7 @@ function guardKeyboard(frame: HTMLIFrameElement, giveUp: () => void): () => void
   let isThere = false;
   let leftAt = Number.NEGATIVE_INFINITY;
   let taken = 0;
+  frame.addEventListener('load', () => (taken = 0), options);
   let last: HTMLElement | undefined;
   /** Has opened over the page while one was there: as it closes, the browser gives the keyboard back. */
   let above: HTMLDialogElement | null = null;

@@ -2,6 +2,7 @@
 import type * as Monaco from 'monaco-editor/editor.js';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { commentAsTags } from './script-tags.ts';
+import { searchOf } from './search-box.ts';
 
 type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
@@ -79,12 +80,6 @@ interface Marks extends Monaco.editor.IEditorContribution {
   close(focusEditor: boolean): void;
 }
 
-/** What the component's types leave out. */
-interface Search extends Monaco.editor.IEditorContribution {
-  isFindInputFocused(): boolean;
-  getState(): { readonly searchString: string };
-}
-
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   const ends = editor.createDecorationsCollection();
   const isIn = Object.entries(BOXES).map(
@@ -122,7 +117,7 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
     if (!pane.querySelector('.marker-widget')) marks.close(false);
   };
   // In the first field Ctrl+H leads on to the second one, but not before there is something to replace.
-  const search = editor.getContribution<Search>('editor.contrib.findController')!;
+  const search = searchOf(editor);
   const isInFirst = search.isFindInputFocused.bind(search);
   search.isFindInputFocused = () => isInFirst() && search.getState().searchString !== '';
   editor.onKeyDown((event) => {

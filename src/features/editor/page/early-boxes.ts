@@ -13,6 +13,7 @@ import {
   withoutKeys,
 } from './early-moves.ts';
 import { sayAtCursor } from './say.ts';
+import { searchOf } from './search-box.ts';
 
 type CodeEditor = Monaco.editor.ICodeEditor;
 
@@ -97,22 +98,9 @@ function openNearest(editor: CodeEditor): void {
   });
 }
 
-interface Wanted {
-  readonly matchCase: boolean;
-  readonly wholeWord: boolean;
-}
-
-interface Search extends Monaco.editor.IEditorContribution {
-  getState(): Wanted & {
-    readonly isRevealed: boolean;
-    change(wanted: Wanted, movesCursor: boolean): void;
-    onFindReplaceStateChange(hear: (changed: { readonly isRevealed: boolean }) => void): Monaco.IDisposable;
-  };
-}
-
 /** Until the search is closed it finds no part of a longer name, and no other one in capitals. */
 function findNamesAlone(editor: CodeEditor): void {
-  const search = editor.getContribution<Search>('editor.contrib.findController')!.getState();
+  const search = searchOf(editor).getState();
   if (search.isRevealed) return;
   const { matchCase, wholeWord } = search;
   search.change({ matchCase: true, wholeWord: true }, false);
