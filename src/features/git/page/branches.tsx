@@ -3,10 +3,12 @@ import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { act } from './actions.ts';
 import { repository } from './state.ts';
 
 const typed = signal('');
+folder.subscribe(() => void (typed.value = ''));
 
 async function createBranch(): Promise<void> {
   const name = typed.peek().trim();

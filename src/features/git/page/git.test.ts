@@ -240,9 +240,12 @@ test('a remote that was chosen in one project is not where the next one goes', a
   await page.getByText('Active remote: public').waitFor();
   await page.getByLabel('Remote URL').fill('https://example.org/open-source.git');
   await page.getByLabel('PR description').fill('For everybody');
+  await page.getByLabel('Branch name').fill('shine');
 
   const git = await open('payroll');
-  expect(await page.getByLabel('PR description').inputValue()).toBe('');
+  for (const field of ['PR description', 'Branch name']) {
+    expect(await page.getByLabel(field).inputValue(), field).toBe('');
+  }
   const goTo = async (name: string, remote: string) => {
     await desktopIDE.openWorkspace({ folderPath: join(home.folder, name) });
     await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe(`../${name}-${remote}.git`);
