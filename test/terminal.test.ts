@@ -110,6 +110,7 @@ test('no shell starts before the person knows what its prompt would start in a f
   await page.getByRole('treeitem', { name: 'c.txt' }).waitFor();
   await page.keyboard.press('Control+`');
   await page.getByText(mark).waitFor();
+  await page.getByText('Many shells run Git as soon as they open').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();
   await shows('No shell has started in this folder');
   expect(existsSync(mark)).toBe(false);

@@ -8,10 +8,10 @@ import { basename } from '../../workspace/paths.ts';
 import type { GitProgram, MayAsk } from '../channels.ts';
 
 /** Before a command of the agent's runs git: it says "git status", and starts as much as a step does. */
-export async function letGitStart(command: string): Promise<boolean> {
+export async function letGitStart(command: string, reason = ''): Promise<boolean> {
   const answer = await desktopIDE.gitMayStart({ command });
   if (answer.ok) return true;
-  if (answer.asks) return (await askToAllow(answer.asks)) && letGitStart(command);
+  if (answer.asks) return (await askToAllow(answer.asks, reason)) && letGitStart(command, reason);
   return confirm({
     title: 'Let Git start without a look?',
     message: `What this folder brings along for Git may start with it, and could not be read: ${answer.message}`,
@@ -24,14 +24,19 @@ export async function letGitStart(command: string): Promise<boolean> {
 /** Before a shell starts in the open folder: its prompt may run git before anybody has entered a word. */
 export async function letShellStart(): Promise<boolean> {
   const { starts } = await desktopIDE.gitStartsInPrompts();
-  return !starts || letGitStart('');
+  return !starts || letGitStart('', 'Many shells run Git as soon as they open, to show the branch.');
 }
 
-export async function askToAllow({ folder, id, programs }: NonNullable<MayAsk['asks']>): Promise<boolean> {
+/** `reason`: why git is at work at all, where nobody has asked for it by name. */
+export async function askToAllow(
+  { folder, id, programs }: NonNullable<MayAsk['asks']>,
+  reason = '',
+): Promise<boolean> {
   const isAllowed = await confirm({
     title: 'Let Git use what this folder brings along?',
     message: (
       <div class="git-allow">
+        {reason && <p>{reason}</p>}
         <p>
           Git would start these programs and follow these settings. “<Plain text={basename(folder)} />” names
           them, not your own Git configuration:
