@@ -8,6 +8,17 @@ export function oneByOne() {
   };
 }
 
+/** Whoever asks in the same moment shares the answer. */
+export function together<T>(ask: () => Promise<T>): () => Promise<T> {
+  let next: Promise<T> | undefined;
+  const begin = async () => {
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    next = undefined;
+    return ask();
+  };
+  return () => (next ??= begin());
+}
+
 /** Runs a step for each of many, so many of them at a time. */
 export async function eachOf<T>(
   all: Iterable<T>,

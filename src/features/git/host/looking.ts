@@ -57,6 +57,9 @@ const GOES_FURTHER: readonly (readonly [RegExp, RegExp])[] = [
 export interface Ways {
   /** The repository's files are not those beside its `.git`, so it does not count. */
   readonly isElsewhere: boolean;
+  /** The folder that holds the `.git`, as git finds it, and where the repository's own files are. */
+  readonly top: string;
+  readonly place: string;
   /** Arguments that put the person's own filters in the place of the folder's, or none. */
   readonly settings: readonly string[];
   /** Filters that the files here go through, and that do not run for a look. */
@@ -102,14 +105,14 @@ const workingTreeOf = (folder: string) =>
   existsSync(folder) ? findWorkingTree(realpathSync.native(folder)) : undefined;
 
 async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: boolean }> {
-  const placeOf = async (question: string) =>
-    realpathSync.native(resolve(folder, (await ask(['rev-parse', question])).replace(/\r?\n$/, '')));
-  const [top, place, shared, config] = await Promise.all([
-    placeOf('--show-toplevel'),
-    placeOf('--absolute-git-dir'),
-    placeOf('--git-common-dir'),
+  const [places, config] = await Promise.all([
+    ask(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir']),
     ask(LIST_SETTINGS),
   ]);
+  const lines = places.replace(/\r?\n$/, '').split(/\r?\n/);
+  // A name with a line break in it could pass for two places.
+  if (lines.length !== 3) throw new Refusal('Git cannot be used in a folder with a line break in its name.');
+  const [top = '', place = '', shared = ''] = lines.map((path) => realpathSync.native(resolve(folder, path)));
   const settings = readSettings(config);
   const { hasMore, ...filters } = readFilters(settings);
   const hooks = settings.findLast(({ key, isOurs }) => key === 'core.hookspath' && !isOurs)?.value;
@@ -124,6 +127,8 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
   return {
     ways: {
       isElsewhere: !isInPlace,
+      top,
+      place,
       ...filters,
       hasHooksInFiles: Boolean(hooks) && !isAbsolute(hooks!) && !/^[~%]/.test(hooks!),
       startsForStatus:

@@ -1,5 +1,6 @@
 /** Other copies of the repository: where they are, and the way of the commits there and back. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { together } from '../../../in-turn.ts';
 import { type GitRemote, gitChannels } from '../channels.ts';
 import {
   hostToSignInAt,
@@ -86,7 +87,11 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
 
   bridge.handle(gitChannels.gitSyncStatus, async () => {
     openFolder();
-    const [now, originUrl] = await Promise.all([repository().catch(() => undefined), addressOf('origin')]);
+    const [now, remotes] = await Promise.all([
+      repository().catch(() => undefined),
+      listRemotes().catch(() => []),
+    ]);
+    const originUrl = remotes.find(({ name }) => name === 'origin')?.url;
     const { branch = '', upstream = '', ahead = 0, behind = 0, underway } = now ?? {};
     const counts = `${ahead} ahead · ${behind} behind ${upstream}`;
     const state = ahead || behind ? counts : `In sync with ${upstream}`;
@@ -101,7 +106,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       upstream: upstream || null,
       ahead,
       behind,
-      originUrl: withoutCredentials(originUrl) || null,
+      originUrl: originUrl || null,
       mergeInProgress: underway !== undefined,
       summary,
     };
@@ -140,7 +145,7 @@ function explainPull(error: unknown, remote: string, branch: string | undefined)
   return explain(isUnrelated ? new Refusal(error.message, { isUnrelated }) : error);
 }
 
-async function listRemotes(): Promise<GitRemote[]> {
+const listRemotes = together(async (): Promise<GitRemote[]> => {
   const remotes = new Map<string, GitRemote>();
   for (const line of (await read(['remote', '-v'])).split('\n')) {
     const [, name, url, use] = /^(.+?)\t(.*) \((fetch|push)\)/.exec(line) ?? [];
@@ -149,6 +154,6 @@ async function listRemotes(): Promise<GitRemote[]> {
     }
   }
   return [...remotes.values()];
-}
+});
 
 const explain = reword(humanizeGitRemoteError);

@@ -1,6 +1,8 @@
 /** Runs git and asks nobody: `git.ts` decides what may start, and all others go through it. */
 import { existsSync } from 'node:fs';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { withoutCredentials } from '../remote-url.ts';
 
@@ -24,10 +26,14 @@ const ENV = {
   GIT_EDITOR: ':',
 };
 
+/** A start holds the host up for some milliseconds: between two of them all others have their turn. */
+const toStart = oneByOne();
+
 /** What git says, also where it refuses. Fails where it has not come to its end. */
 export async function askGit(args: readonly string[], options: GitOptions) {
   const { folder, env, input, encoding, limitMs = 0, onOutput } = options;
   let text = '';
+  await toStart(nextTurn);
   const { code, failure, hasTimedOut, stdout } = await runProgram(['git', ...args], {
     folder,
     env: { ...ENV, ...env },

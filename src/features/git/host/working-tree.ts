@@ -1,9 +1,9 @@
 /** The repository as it stands now: what has changed, what is staged, and what was committed. */
-import { existsSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { lstat, readFile, readlink } from 'node:fs/promises';
-import { basename, join, resolve } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
+import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
@@ -132,34 +132,17 @@ const TRACES: readonly (readonly [file: string, of: Underway])[] = [
   ['REVERT_HEAD', 'revert'],
 ];
 
-let next: Promise<Repository> | undefined;
-
-/** Whoever asks in the same moment shares the answer: one look at the files serves the whole panel. */
-export function repository(): Promise<Repository> {
-  next ??= wait(2).then(() => {
-    next = undefined;
-    return look();
-  });
-  return next;
-}
-
-async function look(): Promise<Repository> {
+/** One look at the files serves the whole panel. */
+export const repository = together(async (): Promise<Repository> => {
   const folder = openFolder();
-  const [places, status] = await Promise.all([
-    read([
-      'rev-parse',
-      '--show-cdup',
-      '--show-toplevel',
-      ...['--git-path', 'MERGE_MSG'],
-      ...TRACES.flatMap(([file]) => ['--git-path', file]),
-    ]),
+  const [{ top, place }, status] = await Promise.all([
+    waysIn(folder),
     read(['status', '--porcelain=v2', '--branch', '-z']),
   ]);
-  const [wayUp, top = '', message = '', ...traces] = places.split('\n');
-  const root = wayUp ? resolve(top) : folder;
+  const root = realpathSync.native(folder) === top ? folder : top;
   const found = readGitStatus(status);
   const unfiltered = await findUnfiltered(found.files, root);
-  const underway = TRACES.find((_, at) => existsSync(resolve(folder, traces[at]!)))?.[1];
+  const underway = TRACES.find(([file]) => existsSync(join(place, file)))?.[1];
   return {
     ...found,
     files: found.files
@@ -168,9 +151,9 @@ async function look(): Promise<Repository> {
     root,
     unfiltered: new Set(unfiltered.keys()),
     underway,
-    areSidesTurned: underway ? underway === 'rebase' : !existsSync(resolve(folder, message)),
+    areSidesTurned: underway ? underway === 'rebase' : !existsSync(join(place, 'MERGE_MSG')),
   };
-}
+});
 
 /** What starts tools for the agent mostly has their keys in it. */
 const holdsKeys = (path: string): boolean =>
