@@ -99,15 +99,10 @@ const INTERPRETERS = new Map(
 export function detectLanguage(fileName: string, text = ''): string {
   const name = fileName.toLowerCase();
   if (name === '.env' || name.startsWith('.env.')) return 'shell';
+  const byName = languages.get(name) ?? languages.get(name.slice(name.lastIndexOf('.') + 1));
+  if (byName) return byName;
   const program = RUN_BY.exec(text)?.[1] ?? '';
-  const ending = name.slice(name.lastIndexOf('.') + 1);
-  return (
-    languages.get(name) ??
-    languages.get(ending) ??
-    INTERPRETERS.get(program) ??
-    languages.get(program) ??
-    'plaintext'
-  );
+  return INTERPRETERS.get(program) ?? languages.get(program) ?? 'plaintext';
 }
 
 /** Letters, notes, lists and settings are written in these. */

@@ -30,7 +30,10 @@ export function pathRules(system: System) {
 
   /** The last piece of a path; a path without pieces comes back unchanged. */
   function basename(path: string): string {
-    return slashed(path).split('/').filter(Boolean).at(-1) ?? path;
+    const plain = slashed(path);
+    let end = plain.length;
+    while (plain[end - 1] === '/') end -= 1;
+    return end ? plain.slice(plain.lastIndexOf('/', end - 1) + 1, end) : path;
   }
 
   /** The folder that holds a path, with the path's own separators; a root is its own folder. */

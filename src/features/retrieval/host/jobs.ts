@@ -44,8 +44,8 @@ export interface Counts {
 
 interface Draft extends Omit<Index, 'vectors' | 'builtAt'> {
   readonly old: Vectors | undefined;
-  /** For each chunk its place among the old vectors; -1 for one that needs a new vector. */
-  readonly earlier: readonly number[];
+  /** For each chunk its place among the old vectors, or the text for which it needs a new one. */
+  readonly sources: readonly (number | string)[];
   readonly beyond: readonly string[];
 }
 
@@ -53,6 +53,10 @@ let index: Index | undefined;
 /** Files of its folder that have no place in it, the most useful first. */
 let beyond: readonly string[] = [];
 let draft: Draft | undefined;
+/** By text: what a build that failed on the way has got is not asked for again. */
+const begun = new Map<string, Float32Array>();
+/** Texts for which vectors are asked together, a query among them. */
+const BATCH = 16;
 /** Vectors that would have to be asked for again if the thread ended now. */
 let unsaved = 0;
 /** The index file is long: for a few new vectors it is not written again. */
@@ -71,7 +75,7 @@ export const jobs = {
   /** What there is of the folder's index, with zeros where there is none. */
   count: (home: Home): Counts => countsOf(open(home)),
 
-  /** Reads what has changed since the last time; gives back the texts for which vectors are needed. */
+  /** Reads what has changed since the last time; gives back the first texts for which vectors are needed. */
   prepare(home: Home, paths: readonly string[]): readonly string[] {
     const before = open(home);
     const files = mostUseful(home.workspace, paths);
@@ -97,36 +101,47 @@ export const jobs = {
     chunks.splice(MAX_INDEX_CHUNKS);
 
     const places = new Map(before?.chunks.map(({ id }, at) => [id, at]));
-    const earlier = chunks.map(({ id }) => places.get(id) ?? -1);
     draft = {
       workspace: home.workspace,
       pathsCount: taken,
       fileMeta,
       chunks,
       old: before?.vectors,
-      earlier,
+      sources: chunks.map((chunk) => places.get(chunk.id) ?? textToEmbed(chunk)),
       beyond: files.slice(taken).map(({ path }) => path),
     };
-    return chunks.filter((_, at) => earlier[at]! < 0).map(textToEmbed);
+    return nextTexts();
+  },
+
+  /** Takes the vectors of some texts; gives back the next ones. */
+  learn(texts: readonly string[], vectors: readonly Float32Array[]): readonly string[] {
+    for (const [at, text] of texts.entries()) begun.set(text, vectors[at]!);
+    return nextTexts();
   },
 
   /** Puts the new index in force. Undefined when the earlier vectors do not fit the new ones: all are needed anew. */
-  finish({ file }: Home, fresh: readonly Float32Array[]): Counts | undefined {
-    const { old, earlier, beyond: others, ...rest } = draft!;
-    const size = fresh[0]?.length || old?.size || 0;
-    if (old?.size !== size && earlier.some((at) => at >= 0)) {
+  finish({ file }: Home): Counts | undefined {
+    const { old, sources, beyond: others, ...rest } = draft!;
+    const fresh = new Map(begun);
+    begun.clear();
+    const texts = sources.filter((source) => typeof source === 'string');
+    const size = fresh.get(texts[0] ?? '')?.length || old?.size || 0;
+    if (old?.size !== size && texts.length < sources.length) {
       forget(file);
       return undefined;
     }
-    const numbers = new Float32Array(earlier.length * size);
-    let next = 0;
-    for (const [at, place] of earlier.entries()) {
-      const vector = place < 0 ? fresh[next++]! : old!.numbers.subarray(place * size, (place + 1) * size);
+    const numbers = new Float32Array(sources.length * size);
+    for (const [at, source] of sources.entries()) {
+      const vector =
+        typeof source === 'string'
+          ? fresh.get(source)!
+          : old!.numbers.subarray(source * size, (source + 1) * size);
       numbers.set(vector, at * size);
     }
+    draft = undefined;
     index = { ...rest, builtAt: Date.now(), vectors: { size, numbers } };
     beyond = others;
-    unsaved += next;
+    unsaved += texts.length;
     if (!old || unsaved > MOST_UNSAVED) {
       writeIndex(file, index);
       unsaved = 0;
@@ -141,13 +156,12 @@ export const jobs = {
   lookBeyond(
     home: Home,
     query: string,
-    most: number,
     paths: readonly string[] | undefined,
   ): { chunks: readonly Chunk[]; texts: readonly string[]; begun: readonly string[] } {
     open(home);
     const read = (path: string) => readText(home.workspace, path) ?? '';
     const others = paths ? mostUseful(home.workspace, paths).map(({ path }) => path) : beyond;
-    const chunks = others.length ? likelyChunks(query, others, { most, read }) : [];
+    const chunks = others.length ? likelyChunks(query, others, { most: BATCH - 1, read }) : [];
     const begun = paths ? others.slice(0, MAX_INDEX_FILES) : [];
     return { chunks, texts: chunks.map(textToEmbed), begun };
   },
@@ -187,6 +201,16 @@ export const jobs = {
   bundleProject: (workspace: string, paths: readonly string[], most: number): CodebaseBundle =>
     buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) => readText(workspace, path)),
 };
+
+function nextTexts(): readonly string[] {
+  const isMissing = (source: number | string) => typeof source === 'string' && !begun.has(source);
+  const next: string[] = [];
+  for (const source of draft?.sources ?? []) {
+    if (isMissing(source)) next.push(source as string);
+    if (next.length === BATCH) break;
+  }
+  return next;
+}
 
 function forget(file: string): void {
   index = undefined;

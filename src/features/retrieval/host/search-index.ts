@@ -36,7 +36,6 @@ export interface IndexServices {
   onStatus(status: RagIndexStatus): void;
 }
 
-const EMBED_BATCH_SIZE = 16;
 const QUERY_MAX = 6_000;
 /** How long, in ms, a prompt waits for the index to follow: what has changed since the last one is little. */
 const PATIENCE_MS = 1_500;
@@ -58,7 +57,6 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   /** The rebuild whose turn has not come: who asks for another gets this one. */
   let next: Promise<RagIndexStatus> | undefined;
   let underWay = new AbortController();
-  const begun = new Map<string, Float32Array>();
   /** Files may have changed since it was built. */
   let isBehind = true;
   /** Whether it was built from all texts. */
@@ -83,18 +81,6 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       throw new Error(String(error || message || 'Embedding batch failed'));
     }
     return embeddings.map(toUnit);
-  }
-
-  /** What a build that failed on the way has got is not asked for again. */
-  async function embed(texts: readonly string[], signal: AbortSignal): Promise<Float32Array[]> {
-    const missing = texts.filter((text) => !begun.has(text));
-    for (let start = 0; start < missing.length; start += EMBED_BATCH_SIZE) {
-      const batch = missing.slice(start, start + EMBED_BATCH_SIZE);
-      for (const [at, vector] of (await vectorsFor(batch, signal)).entries()) begun.set(batch[at]!, vector);
-    }
-    const vectors = texts.map((text) => begun.get(text)!);
-    begun.clear();
-    return vectors;
   }
 
   /** One at a time; the folder is the one that is open when its turn comes. */
@@ -123,9 +109,11 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     try {
       const paths = await collectShownFiles(workspace);
       for (;;) {
-        const texts = await work('prepare', home, paths);
+        let texts = await work('prepare', home, paths);
         if (texts.length) isBuilding();
-        const counts = await work('finish', home, await embed(texts, signal));
+        // All at once would be many megabytes here, and the host stands still while memory is tidied.
+        while (texts.length) texts = await work('learn', texts, await vectorsFor(texts, signal));
+        const counts = await work('finish', home);
         if (counts) return tell({ ...NOTHING, workspace, ...counts });
       }
     } catch (error) {
@@ -173,11 +161,11 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
         await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
       const paths = await collectShownFiles(workspace);
       if (!paths.length) return nothing;
-      const others = await work('lookBeyond', home, query, EMBED_BATCH_SIZE - 1, isNew ? paths : undefined);
+      const others = await work('lookBeyond', home, query, isNew ? paths : undefined);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = await vectorsFor([text, ...others.texts], signal);
       // The index begins with them.
-      if (isNew) for (const [at, each] of others.texts.entries()) begun.set(each, vectors[at + 1]!);
+      if (isNew) await work('learn', others.texts, vectors.slice(1));
       const found = await work('search', home, vectors, { others: others.chunks, paths, most });
       if (found.symbolMap || status.building) return found;
       rebuildBeside();

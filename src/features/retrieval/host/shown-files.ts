@@ -1,6 +1,7 @@
 /** Which files of a folder the agent may look through by itself. */
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { setImmediate } from 'node:timers/promises';
 import { read } from '../../git/host/git.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
@@ -14,6 +15,8 @@ export async function collectShownFiles(folder: string, said = ''): Promise<read
   const paths = goingAlong((await collectFilesForSearch(folder)).paths, said);
   const repositoryOf = repositoriesIn(folder);
   const all = [...new Set(paths.map(repositoryOf))];
+  // Going through all names takes the host a while, and so does starting git: others have their turn between.
+  await setImmediate();
   const judges = new Map(await Promise.all(all.map(async (root) => [root, await leftOutIn(root)] as const)));
   return paths.filter((path) => !judges.get(repositoryOf(path))!(path));
 }

@@ -32,13 +32,11 @@ export function nearest(
   return best;
 }
 
-/** Brings an answer of the platform to unit length; what is no number counts as 0. A thread gets it without a copy. */
+/** Brings an answer of the platform to unit length; what is no number counts as 0. */
 export function toUnit(vector: readonly unknown[]): Float32Array {
-  const unit = new Float32Array(new SharedArrayBuffer(vector.length * Float32Array.BYTES_PER_ELEMENT));
-  unit.set(vector.map((value) => Number(value) || 0));
-  const length = Math.hypot(...unit) || 1;
-  for (const [at, value] of unit.entries()) unit[at] = value / length;
-  return unit;
+  const unit = Float32Array.from(vector, (value) => Number(value) || 0);
+  const length = Math.sqrt(unit.reduce((sum, value) => sum + value * value, 0)) || 1;
+  return unit.map((value) => value / length);
 }
 
 export function joined(vectors: readonly Float32Array[]): Vectors {

@@ -255,11 +255,12 @@ export function followFolder(
       const isComplete = await settle(LONG_PATIENCE);
       const paths: string[] = [];
       const addFrom = (from: string) => {
+        const start = from.endsWith(sep) ? from : from + sep;
         const { entries = [], isListed } = known.get(from) ?? {};
         for (const { name, isDirectory, isFile, isLink } of isListed ? entries : []) {
           if (isLink || !isWanted(name, isDirectory)) continue;
-          if (isDirectory) addFrom(join(from, name));
-          else if (isFile) paths.push(join(from, name));
+          if (isDirectory) addFrom(start + name);
+          else if (isFile) paths.push(start + name);
         }
       };
       addFrom(folder);
