@@ -4,9 +4,11 @@ import { type Form, isEmpty, readFigure, remembered, written } from './notation.
 
 const TOTAL =
   '(?:(?:grand|sub|sous|general)[ -]?)?totals?(?: général| general)?|(?:gesamt|end|zwischen|total)?summen?|gesamt(?:ergebnis)?|insgesamt|ergebnis|sum|somme|suma|totale|totaal|итого|общий итог|всего|toplam|razem|合计|总计|合計';
-const IS_ALONE = new RegExp(`^(?:${TOTAL}|${AVERAGE})[\\s:.]*$`, 'iu');
+/** What sums nothing up, but the rows above it. "Max" is somebody's name, too. */
+const OTHER = `${AVERAGE}|maxim(?:um|alwert)|minim(?:um|alwert)`;
+const IS_ALONE = new RegExp(`^(?:${TOTAL}|${OTHER})[\\s:.]*$`, 'iu');
 const IS_WITH_MORE = new RegExp(`^(?:${TOTAL})(?!\\p{L})|\\s(?:${TOTAL})[\\s:.]*$`, 'iu');
-const IS_AVERAGE = new RegExp(`^(?:${AVERAGE})`, 'iu');
+const IS_OTHER = new RegExp(`^(?:${OTHER})`, 'iu');
 /** "Total"; "Total June", unless a customer is named so; or anything else. */
 const readName = remembered((cell) =>
   IS_ALONE.test(cell) ? 'total' : IS_WITH_MORE.test(cell) ? 'perhaps' : 'other',
@@ -65,7 +67,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
     const hasSum = given.some((one) => one.value !== 0 && !others.includes(one));
     if (!isAlone && !(name && hasSum) && !(isSparse && hasSum && !others.length)) return false;
     if (!name) nameless.push(texts[0] ?? '');
-    if (IS_AVERAGE.test(name)) return true;
+    if (IS_OTHER.test(name)) return true;
     for (const { at, value } of others) {
       // Beside sums, what lies among its rows is their average.
       if (hasSum && columns[at]!.isWithin(value)) averages.add(at);
