@@ -1,7 +1,6 @@
 /** The serial monitor in the bottom panel. */
 import './serial.css';
 import { useSignalEffect } from '@preact/signals';
-import type { JSX } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { SerialPortInfo } from '../channels.ts';
 import { iotLogLineMatchesHighlight } from '../highlight.ts';
@@ -216,6 +215,12 @@ const Sending = () => (
   </form>
 );
 
+/** In px. */
+const LINE_HEIGHT = 18;
+/** Who has scrolled up reads there; at the end one follows again. */
+const isAtEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
+  scrollHeight - scrollTop - clientHeight < LINE_HEIGHT;
+
 function Output() {
   const area = useRef<HTMLDivElement>(null);
   const { blocks } = iotMonitorHexView.value ? hexLog : textLog;
@@ -236,8 +241,16 @@ function Output() {
     return () => observer.disconnect();
   });
   return (
-    // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached by keyboard
-    <div ref={area} class="serial-output" role="log" aria-live="off" tabIndex={0} data-selectable>
+    <div
+      ref={area}
+      class="serial-output"
+      role="log"
+      aria-live="off"
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached by keyboard
+      tabIndex={0}
+      onScroll={({ currentTarget }) => (iotMonitorAutoScroll.value = isAtEnd(currentTarget))}
+      data-selectable
+    >
       {shown.length ? (
         shown.map(({ id, text }) => <Lines key={id} text={text} hints={iotLogHighlightHints.value} />)
       ) : (
@@ -261,20 +274,12 @@ const SENT = /^(?:\[[\d:.]+\] )?\[tx(?: hex)?\] /;
 const Lines = ({ text, hints }: { text: string; hints: readonly string[] }) =>
   useMemo(() => <div class="serial-lines">{partsOf(text, hints)}</div>, [text, hints]);
 
-/** Lines that look like any other are one text: a log has thousands. */
+/** Each line is a text of its own: what somebody has marked stays marked when others come. */
 function partsOf(text: string, hints: readonly string[]) {
   const lines = text.replace(COLOURS, '').split(/\r*\n/);
-  const parts: (string | JSX.Element)[] = [];
-  let plain = '';
-  const add = (part: JSX.Element) => {
-    parts.push(plain, part);
-    plain = '';
-  };
-  lines.forEach((line, index) => {
+  return lines.map((line, index) => {
     const whole = index < lines.length - 1 ? `${line}\n` : line;
-    if (iotLogLineMatchesHighlight(line, hints)) add(<mark key={index}>{line}</mark>);
-    else if (SENT.test(line)) add(<b key={index}>{whole}</b>);
-    else plain += whole;
+    if (iotLogLineMatchesHighlight(line, hints)) return <mark key={index}>{line}</mark>;
+    return SENT.test(line) ? <b key={index}>{whole}</b> : whole;
   });
-  return [...parts, plain];
 }

@@ -80,8 +80,8 @@ export async function connectIotMonitorFromSelections({ reuseLast = false } = {}
   }
   const { path, baudRate, simulated } = answer;
   iotLastSuccessfulConnectSpec = target;
-  clearLogs();
-  textLog.append(`${timestamp()}[connected] ${path} @ ${baudRate}\n`);
+  // What was said before stays: it may tell why the line was lost.
+  addOwnLine(`[connected] ${path} @ ${baudRate}`);
   setIotMonitorConnectionState(true, path);
   scheduleIotContextSync();
   showStatus(`IoT Monitor connected: ${path}${simulated ? ' (simulator)' : ''}`);
@@ -143,14 +143,10 @@ desktopIDE.onIotDataHex(({ hex }) => hexLog.append(`${timestamp()}${inPairs(hex)
 
 const inPairs = (hex: string) => hex.replace(/..(?=.)/g, '$& ');
 
-function clearLogs(): void {
-  textLog.clear();
-  hexLog.clear();
-}
-
 /** Whoever clears the log wants none of it to be seen any more. */
 export function forgetLogs(): void {
-  clearLogs();
+  textLog.clear();
+  hexLog.clear();
   void desktopIDE.iotClearLogBuffer();
 }
 
