@@ -243,6 +243,8 @@ test('a chat of which an earlier version kept only the last exchange shows it, a
   await startAgain('shop');
   expect(titles()).toEqual(['hello', 'Plans']);
   expect(shown()).toEqual(['hello', 'Hi.', '> ']);
+  // What the agent did then nobody knows: not that it changed nothing.
+  expect(page.activeChat.peek().bubbles.peek()[1]).toMatchObject({ turn: { facts: { value: null } } });
 });
 
 test('what is typed while the chats are on their way stays', async () => {

@@ -11,10 +11,10 @@ import { noteForeign } from '../../composer/page/pasted.ts';
 import { commandsIn } from '../facts.ts';
 import { printedBy } from '../status-log.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
-import { type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
+import { type Asked, type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 /** What is kept of a turn beside its words. */
-interface KeptTurn extends Pick<Turn, 'prompt' | 'foreign' | 'mayChangeFiles' | 'subject'> {
+interface KeptTurn extends Omit<Asked, 'mode'> {
   readonly mode: Turn['mode'] | null;
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: ReturnType<Turn['batches']['peek']>;
@@ -78,6 +78,7 @@ function keptTurn(turn: Turn): KeptTurn {
     mode,
     mayChangeFiles,
     subject,
+    isHearsay: turn.isHearsay,
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
     proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
     commands: log.value
@@ -183,8 +184,9 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply, lines);
   const { prompt, mode, mayChangeFiles, subject, batches, proposal, commands, notes, failure, isOpen } = kept;
-  for (const place of kept.foreign ?? []) noteForeign(prompt.slice(...place));
-  const asked = { prompt, foreign: kept.foreign, mayChangeFiles, subject, ...(mode && { mode }) };
+  const { foreign, isHearsay } = kept;
+  for (const place of foreign ?? []) noteForeign(prompt.slice(...place));
+  const asked = { prompt, foreign, mayChangeFiles, subject, isHearsay, ...(mode && { mode }) };
   const turn = toldTurn(reply, lines, asked);
   turn.pictures.value = readImages(article);
   turn.batches.value = batches;

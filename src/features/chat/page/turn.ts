@@ -67,6 +67,8 @@ export interface Asked {
   readonly mayChangeFiles: boolean;
   /** What it is about, where a button has asked. */
   readonly subject?: Subject | undefined;
+  /** Only what was said is known of it, not what was done. */
+  readonly isHearsay?: boolean | undefined;
 }
 
 export type Note = string | LeftOut;
@@ -135,7 +137,7 @@ export function startTurn(asked: Asked): Turn {
 /** A turn whose words are all said, so that they need no shaping: an answer of the page's own, or one that was kept. */
 export function toldTurn(reply: string, lines: readonly string[] = [], asked: Asked = NOT_ASKED): Turn {
   const turn = { ...asked, ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
-  const facts = computed(() => (asked.prompt ? factsIn(turn) : null));
+  const facts = computed(() => (asked.prompt && !asked.isHearsay ? factsIn(turn) : null));
   return { ...turn, reply: turn.raw, lines: signal(lines), facts };
 }
 
