@@ -24,8 +24,8 @@ type Log = readonly StatusLogEntry[];
 
 const MOST_NAMED = 3;
 
-/** A step that tells which files were sent, and what else; many of them stand below its line. */
-export function sentStep(
+/** A step that names files, as those that were sent, and what else; many of them stand below its line. */
+export function filesStep(
   what: string,
   paths: readonly string[],
   others: readonly string[] = [],

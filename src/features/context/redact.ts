@@ -16,7 +16,7 @@ const REASONS = {
   outside: 'leads out of this folder: it is never sent to the AI',
   secrets: 'may hold secrets: it is never sent to the AI',
   'not own': 'belongs to a package or to Git: it is never sent to the AI',
-  unasked: 'stays here: only code is sent to the AI before you open or name a file',
+  unasked: 'stays here: besides code, only what you name or have in front of you is sent to the AI',
 };
 export type KeptBack = keyof typeof REASONS;
 

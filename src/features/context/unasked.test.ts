@@ -82,6 +82,16 @@ test('the rules of a project went along: nobody is asked to send them again', as
   expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('Write short lines.');
 });
 
+test('texts that stay here are named in one of the folded steps', async () => {
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  const root = await app.openProject('notes', { 'a.js': 'a()\n', 'one.txt': 'One', 'two.txt': 'Two' });
+  for (const name of ['one.txt', 'two.txt', 'a.js']) await openFileByPath(join(root, name));
+  await ask('Explain the program');
+  await says('Kept here, as only code goes along by itself: one.txt, two.txt');
+  await button('Send').waitFor();
+  expect(document.querySelector<HTMLDetailsElement>('.run-steps')!.open).toBe(false);
+});
+
 test('what a command has shown to the agent it has seen', async () => {
   await app.openProject('second', { 'a.js': 'a()\n', 'deploy.yml': 'image: one\n' });
   const content = 'image: two\n';
@@ -130,6 +140,7 @@ test('an offer below an earlier reply asks for that one again', async () => {
   await button('Ask again with all texts').click();
   await expect.poll(() => sent().length).toBe(3);
   expect(sent()[2]).toContain('"message":"What did I do in spring?');
+  await button('Send').waitFor();
 });
 
 test('a note from another project, and the last prompt there, wait until somebody brings them to the front', async () => {

@@ -3,7 +3,7 @@ import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
-import { type StatusLogEntry, sentStep } from '../../chat/status-log.ts';
+import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
@@ -116,7 +116,7 @@ function tellSent(run: Run, context: AiContextPayload): void {
   );
   const paths = [...new Set([...sent, ...rulesIn(project_rules)])];
   const others = Object.entries(OTHERS).flatMap(([field, name]) => (context[field] ? name : []));
-  if (paths.length || others.length) addStep(run, sentStep('Sent with your prompt', paths, others));
+  if (paths.length || others.length) addStep(run, filesStep('Sent with your prompt', paths, others));
 }
 
 const MOST_NAMED = 6;
@@ -134,12 +134,16 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
     return !run.keptBack.has(path) && (isNamed || (why !== 'not own' && !known.has(path)));
   });
   for (const [path] of news) for (const all of [known, run.keptBack]) all.add(path);
-  const lines = news.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
-  if (news.length > MOST_NAMED) lines.push(`${counted(news.length - MOST_NAMED, 'other file')} not sent`);
+  // Nothing is wrong with these: they are offered below the reply where it needs them.
+  const texts = news.flatMap(([path, why]) => (why === 'unasked' ? path : []));
+  if (texts.length) addStep(run, filesStep('Kept here, as only code goes along by itself', texts));
+  const refused = news.filter(([, why]) => why !== 'unasked');
+  const lines = refused.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
+  if (refused.length > MOST_NAMED)
+    lines.push(`${counted(refused.length - MOST_NAMED, 'other file')} not sent`);
   for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
   // Where no code lies, the agent has seen nothing.
-  if (isPersonal && news.some(([, why]) => why === 'unasked'))
-    offerAllTexts(run.turn, () => runCommand('regenerate', { turn: run.turn }));
+  if (isPersonal && texts.length) offerAllTexts(run.turn, () => runCommand('regenerate', { turn: run.turn }));
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 
@@ -151,7 +155,7 @@ const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   wanted: [...run.missingFiles],
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
-  noteSent: (what, paths) => addStep(run, sentStep(what, paths)),
+  noteSent: (what, paths) => addStep(run, filesStep(what, paths)),
   offer(offer) {
     const { offers } = run.turn;
     const once = async () => {

@@ -11,7 +11,7 @@ import { GivenTexts } from '../../changes/page/given.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
-import { sentStep } from '../../chat/status-log.ts';
+import { filesStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { wantedIn } from '../../composer/page/pasted.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
@@ -80,7 +80,7 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   step.value = 'Planning…';
   showStatus('Planning…', 0);
   const answer = await ask(message, text, signal);
-  turn.log.value = [sentStep('Sent with your prompt', bundle.files)];
+  turn.log.value = [filesStep('Sent with your prompt', bundle.files)];
   // Where no code lies, it has seen nothing.
   if (!bundle.files?.length && workspaceFiles.peek().length)
     offerAllTexts(turn, () => runComposerAgent(message));
