@@ -73,7 +73,7 @@ test('from a first prompt to an undo', async () => {
   await button('Review & Apply').click();
   const line = app.page.locator('.diff code').first();
   const ligatures = await line.evaluate((code) => getComputedStyle(code).fontVariantLigatures);
-  expect(ligatures, 'each character is drawn by itself').toBe('none');
+  expect(ligatures, 'each character is drawn by itself').toBe('no-contextual');
   // The keyboard is in the list of files, where a space folds one, and Enter says yes.
   await app.page.keyboard.press('Space');
   await line.waitFor({ state: 'hidden' });
