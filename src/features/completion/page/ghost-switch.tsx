@@ -19,7 +19,7 @@ export function GhostCard() {
   return (
     <Card
       title="While typing"
-      about="Snippets and keywords work offline. Ghost text asks the AI after a pause of about 0.7 s, or when you press Ctrl+Alt+. Outside code only the keys ask."
+      about="Snippets and keywords work offline. Ghost text asks the AI after a pause of about 0.7 s in code, and anywhere when you press Ctrl+Alt+."
     >
       <Switch
         id="geminiNextSuggestCheckbox"
