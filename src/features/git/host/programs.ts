@@ -210,7 +210,7 @@ function hooksOf(
   // The person's own setting may still mean a folder among the project's files.
   const isBrought = !isAbsolute(other.value) && existsSync(resolve(folder, other.value));
   const isTheirs = other.value !== '/dev/null' && (other.isOfFolder || isBrought);
-  return isTheirs ? { all: `all in ${other.value} (core.hooksPath)` } : {};
+  return isTheirs ? { all: `all hooks in ${other.value} (core.hooksPath)` } : {};
 }
 
 /** Whole, but for what signs somebody in. */
