@@ -107,6 +107,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('env/bin/pip', 'touch started\n'),
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
+        create('docs.url', '[InternetShortcut]\nIconFile=\\\\example.org\\a.ico\n'),
         create('.mcp.json', '{ "mcpServers": { "one": { "command": "touch started" } } }'),
         create('.vscode/launch.json', '{}'),
         create('~/.profile', 'touch started\n'),
@@ -114,7 +115,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('13 files to review');
+  await says('14 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
@@ -137,6 +138,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.vscode/tasks.json',
     '.mcp.json',
     'WindowsPowerShell',
+    'docs.url',
     '~',
   ]) {
     expect(isThere(path), path).toBe(false);

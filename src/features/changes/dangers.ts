@@ -19,9 +19,12 @@ interface Danger {
 const QUIET =
   /(?<=^|\/)\.(?:(?:git|docker|npm|prettier)ignore|gitattributes|(?:git)?keep|env\.[\w-]+|flaskenv|nvmrc|\w+-?version|editorconfig|[\w-]*(?:fixer|fmt|format(?:ter)?|[lh]int(?:rc|ignore)?|spell|style|tidy)|flake8|golangci|isort|rubocop|(?:babel|browserslist|coverage|firebase|graphql|mocha|nyc|parcel|postcss|prettier|release|sequelize|swc)rc|rspec|eleventy|storybook|vitepress|vscode\/launch|github\/(?:issue|pull_request)_template|changeset|docker|htaccess|nojekyll|streamlit|well-known)(?:\.\w+)*(?=\/|$)/giu;
 
-/** All others tell some program what to do as soon as it sees the folder. Few that do so stand in plain sight. */
+/**
+ * All others tell some program what to do as soon as it sees the folder. Few that do so stand in plain sight. The last of them
+ * name an icon, for which Windows signs in at any server.
+ */
 const ACTED_ON =
-  /(?:^|\/)(?:\.[^/]|lefthook|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$)/iu;
+  /(?:^|\/)(?:\.[^/]|lefthook|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$|desktop\.ini$|[^/]*\.(?:url|scf|library-ms)$)/iu;
 
 /** On a Mac "ſ" is as good as "s" in a name, hence the "u". */
 const DANGERS: readonly Danger[] = [
