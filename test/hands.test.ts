@@ -229,6 +229,19 @@ test('what one types right after the name under which a text is saved goes on in
   expect(read('plan.txt')).toBe('one and more');
 });
 
+test('who calls a dialog off pastes on where they write', async () => {
+  await openFile('old.txt');
+  await editor().click();
+  await app.page.evaluate(() => navigator.clipboard.writeText('from a page'));
+  await press('Control+p');
+  await app.page.getByLabel('Quick open', { exact: true }).first().waitFor();
+  await press('Escape');
+  await app.page.getByRole('dialog').waitFor({ state: 'detached' });
+  await press('Control+v');
+  await expect.poll(() => editor().innerText()).toMatch(/from\sa\spage/);
+  await press('Control+z');
+});
+
 test('a press on what has no use for it leaves the keyboard where one writes', async () => {
   await ask('explain it');
   await says('Done: explain it.');

@@ -287,12 +287,11 @@ export function Dialogs() {
   return all.value.filter(isShown).map((open) => <Shown key={open.key} open={open} />);
 }
 
-/** The browser gives the focus back to a field without its caret, and then nothing can be typed there. */
+/** The browser gives the focus back without the caret, and then nothing can be typed in a field, or pasted in an editor. */
 function takeCaretAlong(): void {
-  const field = document.activeElement;
-  if (!(field instanceof HTMLTextAreaElement || field instanceof HTMLInputElement)) return;
-  field.blur();
-  field.focus({ preventScroll: true });
+  const element = document.activeElement as HTMLElement;
+  element.blur();
+  element.focus({ preventScroll: true });
 }
 
 /** Longer than between the letters of somebody who types, in ms. */
