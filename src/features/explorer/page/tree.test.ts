@@ -64,6 +64,18 @@ test('another folder has no current row yet: Enter would open a file that nobody
   expect(window.rows.current.value).toBeUndefined();
 });
 
+test('a new file goes into the folder that was chosen last, also once that has another name', async () => {
+  const { window, shown, at } = await openFolder(['sheet/a', 'x']);
+  await soon(shown).toBe('sheet x');
+  window.choose(window.rows.rows.value[0]!);
+  window.rows.go(0);
+  renameSync(at('sheet'), at('sheet 1'));
+  await window.followRename(at('sheet'), at('sheet 1'));
+  await soon(shown).toBe('sheet 1 x');
+  window.rows.go(0);
+  expect(window.chosenPlace()).toBe('sheet 1/');
+});
+
 test('a folder that is deleted says so, and shows again when it is back', async () => {
   const { root, window, shown, at } = await openFolder(['a']);
   await soon(shown).toBe('a');

@@ -184,6 +184,7 @@ export const listAround = (path: string): Promise<void> =>
 
 /** The page has renamed or moved an entry; what was open in it stays open. */
 export function followRename(from: string, to: string): Promise<void> {
+  chosen = movedPath(chosen, from, to);
   expandedDirs.value = new Set([...expandedDirs.peek()].map((path) => movedPath(path, from, to)));
   return list([...new Set([dirname(from), dirname(to)])]);
 }
