@@ -301,7 +301,9 @@ export function keepOpenTabs(): void {
 }
 
 /** Opens again what was open when a page left the folder, in the order of its tabs. What showed comes first: others may be long. */
-export async function openLeft(onShown: (document: OpenDocument) => void): Promise<void> {
+export async function openLeft(
+  onShown: (document: OpenDocument, wasInFront: boolean) => void,
+): Promise<void> {
   const now = visit;
   if (now.hasAllTabs) return;
   /** False once the folder has been left. */
@@ -313,13 +315,13 @@ export async function openLeft(onShown: (document: OpenDocument) => void): Promi
   if (!(await bringAll(left.shown, left.beside))) return;
   if (left.beside && split.peek()) beside.value ??= documentAt(left.beside);
   const document = left.shown && documentAt(left.shown);
-  if (document) onShown(document);
+  if (document) onShown(document, true);
   if (!(await bringAll(...left.paths))) return;
   now.hasAllTabs = true;
   const back = left.paths.flatMap((path) => documentAt(path) ?? []);
   tabs.value = [...new Set([...back, ...tabs.peek()])];
   // What showed has gone, or was an untitled text, which does not stay with the folder.
-  if (!document && back.length) onShown(back.at(-1)!);
+  if (!document && back.length) onShown(back.at(-1)!, false);
 }
 
 /** Untitled texts from the folder before: what has come to the front with another folder, nobody has brought there. */

@@ -128,6 +128,24 @@ test('who was in an untitled text finds a file on show, not tabs alone', async (
   await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
 });
 
+test('the file that showed is in front again, and untitled texts beside it keep their order', async () => {
+  for (const text of ['first', 'second']) page.createUntitledFileTab().replace(text);
+  await page.openFileByPath(at('w/a.txt'));
+  await page.syncDrafts();
+  const untitled = () => page.documents.peek().filter(({ isUntitled }) => isUntitled);
+  const inFront = () => page.activeDocument.peek()?.name;
+  await openFolder('other');
+  await expect.poll(inFront).toMatch(/^Untitled/);
+  await openFolder('w');
+  await expect.poll(inFront).toBe('a.txt');
+  for (const _day of ['next', 'after']) {
+    await startAnew('w');
+    await expect.poll(inFront).toBe('a.txt');
+    expect(untitled().map((text) => text.read())).toEqual(['first', 'second']);
+    await page.syncDrafts();
+  }
+});
+
 test('the file that showed comes first, however long the others take', async () => {
   for (const name of ['b.txt', 'c.txt']) {
     host.home.write(`w/${name}`, name);

@@ -32,7 +32,7 @@ import {
 } from './documents.ts';
 import { onDiscarded, onEdited, onMoved, onSaved, onSavedAs } from './events.ts';
 import { focusEditor } from './go-to.ts';
-import { isInEditors } from './hands.ts';
+import { freeFromNow, isInEditors } from './hands.ts';
 import { saveDocument } from './saving.ts';
 
 /**
@@ -231,7 +231,9 @@ const taken = new Set<string>();
 async function takeUntitled(): Promise<void> {
   const answer = await desktopIDE.takeUntitledDrafts({ window: pageName });
   const drafts = Object.entries(answer.ok ? answer.drafts : {});
-  for (const [path, { value, name }] of drafts) {
+  // Each page counts them up in its paths: so they keep their order, and with it their numbers.
+  const inOrder = drafts.sort(([a], [b]) => a.localeCompare(b, 'en', { numeric: true }));
+  for (const [path, { value, name }] of inOrder) {
     taken.add(path);
     bringBack(addUntitled(value, name));
   }
@@ -239,8 +241,9 @@ async function takeUntitled(): Promise<void> {
 }
 
 /** It shows only where nothing else does, or is on its way: the person may be typing already. */
-function bringBack(document: OpenDocument): void {
-  if (!activeDocument.peek()) openTabInPane(document, 'primary', latestTurn.primary);
+function bringBack(document: OpenDocument, mayCover = (_inFront: OpenDocument) => false): void {
+  const inFront = activeDocument.peek();
+  if (!inFront || mayCover(inFront)) openTabInPane(document, 'primary', latestTurn.primary);
 }
 
 /** The drafts of the folder's files, or of one of them, that nobody else holds. */
@@ -266,11 +269,13 @@ async function takeUp(opened: string): Promise<void> {
   const { signal } = led;
   const hear = ({ ctrlKey, metaKey }: KeyboardEvent) => (ctrlKey || metaKey) && led.abort();
   addEventListener('keydown', hear, { capture: true, signal });
-  await openLeft((shown) => {
-    bringBack(shown);
+  const isFree = freeFromNow();
+  await openLeft((shown, wasInFront) => {
+    // An untitled text has only come along, unless somebody goes on in it.
+    bringBack(shown, ({ isUntitled }) => wasInFront && isUntitled && isFree());
     // Who left while typing goes on there, unless a chord has led them elsewhere by now, or they write something.
-    const isFree = !signal.aborted && (isKeyboardLed() || !document.activeElement?.matches(FIELD));
-    if (isFree && readForFolder(TYPED_IN, opened))
+    const isAway = signal.aborted || (!isKeyboardLed() && document.activeElement?.matches(FIELD));
+    if (!isAway && readForFolder(TYPED_IN, opened))
       focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
   });
   led.abort();
