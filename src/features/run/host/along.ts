@@ -13,7 +13,8 @@ import { above, ownPython } from './launch.ts';
 
 /** In the folder where the program runs. */
 const READ_THERE: Readonly<Record<string, readonly string[]>> = {
-  r: ['.Rprofile', '.Renviron'],
+  // The name may end with that of a processor, which most systems leave empty.
+  r: ['.Rprofile', '.Renviron', '.Renviron.', '.Renviron.x64'],
   // Java's compiler and libraries look for parts of theirs there.
   java: ['META-INF/services'],
 };

@@ -57,6 +57,7 @@ test.each([
     [],
   ],
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
+  ['r', 'a.R', { '.Renviron.': 'R_PROFILE_USER=a.txt' }, ['.Renviron.']],
   ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
   ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
   [
