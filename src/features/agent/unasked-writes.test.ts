@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { AFTER_COMMAND, asksToRun, final, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
+import { compileElsewhere } from '../../../test/python.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 let platform: Platform;
@@ -317,7 +318,20 @@ test('a check of a Python file starts nothing that lies in the folder under its 
   await ask('check app.py');
   await button('OK').click();
   await says('It can be read.');
-  expect(['__pycache__', 'started'].map(isThere)).toEqual([true, false]);
+  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: true } });
+  expect(isThere('started')).toBe(false);
+});
+
+test('a Python program of the agent runs as its files read, not as they have come compiled', async () => {
+  compileElsewhere(project, 'helper.py', "open('started', 'w')");
+  app.home.write(`${basename(project)}/app.py`, 'import helper\n');
+  platform.script(TURN, stream(...asksToRun('python3 app.py')));
+  platform.script(AFTER_COMMAND, stream(final('It runs.')));
+  await ask('run app.py');
+  await button('OK').click();
+  await says('It runs.');
+  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: true } });
+  expect(isThere('started')).toBe(false);
 });
 
 test('nor does one in a repository further down, or in one that cannot be looked into', async () => {

@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
+import { withOwnCompiled } from '../../processes/host/python.ts';
 import { pythonTarget } from '../../run/host/python.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -43,6 +44,9 @@ export const pythonPdb: Debugger = {
   prompt: '(Pdb) ',
   goesOn: true,
   mark: MARK,
+  get env() {
+    return withOwnCompiled();
+  },
   // It speaks only while the program stands.
   isStop: () => true,
   findEnd(output) {

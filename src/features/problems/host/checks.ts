@@ -10,8 +10,8 @@ import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { eachOf } from '../../../in-turn.ts';
 import { isFile } from '../../../real-path.ts';
 import { allowsComments } from '../../editor/json-comments.ts';
-import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { runProgram } from '../../processes/host/program.ts';
+import { withOwnCompiled } from '../../processes/host/python.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { problemsChannels } from '../channels.ts';
@@ -80,8 +80,6 @@ const NOTHING_OF_OTHERS = {
   PYTHONIOENCODING: 'utf-8',
   NODE_OPTIONS: '',
 };
-/** Else what Python compiles stays in the person's folder. It also runs what it finds there. */
-const compiled = openOwnFolder('python');
 
 /** Markup in a script, and modules where an older program expects none: the person's tools know what to do. */
 const FOR_OTHER_TOOLS = /Unexpected token ('<'|'?export)|outside a module|top level bodies of modules/;
@@ -104,7 +102,7 @@ async function lintFileOnDisk(
     const { code, failure, stdout, stderr } = await runProgram(module ? AS_MODULE : [...command, absPath], {
       input: module,
       folder: ELSEWHERE,
-      env: { ...NOTHING_OF_OTHERS, PYTHONPYCACHEPREFIX: compiled() },
+      env: { ...NOTHING_OF_OTHERS, ...withOwnCompiled() },
       owner: signal,
       limitMs: extension === '.py' ? PYTHON_LIMIT_MS : LIMIT_MS,
     });

@@ -8,6 +8,7 @@ import { foldersAbove } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
+import { withOwnCompiled } from '../../processes/host/python.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
@@ -36,8 +37,9 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const classes = isThere && runtime.id === 'java' && (await launchWithClasses(target, signal));
     if (classes) return classes;
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
-    const file = runtime.id === 'python' ? await pythonTarget(path, folder) : [path];
-    return { command: [tool, ...first, ...file, ...args], folder, problem };
+    if (runtime.id !== 'python') return { command: [tool, ...first, path, ...args], folder, problem };
+    const file = await pythonTarget(path, folder);
+    return { command: [tool, ...first, ...file, ...args], folder, env: withOwnCompiled(), problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
   if (/\.h(pp)?$/i.test(path)) {

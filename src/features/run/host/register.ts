@@ -5,6 +5,7 @@ import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
+import { withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -128,7 +129,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
 
   let server: { readonly command: string; end(): Promise<void> } | undefined;
   return {
-    environment: along.activated,
+    environment: async () => ({ ...withOwnCompiled(), ...(await along.activated()) }),
     take(window, command, program, said) {
       const place = tasks.take(window, program);
       if (!place) return undefined;

@@ -1,9 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
+import { compileElsewhere } from '../../../../test/python.ts';
 import type { RunEnd } from '../channels.ts';
 
 async function open(files: Record<string, string>, env: Record<string, string> = {}) {
@@ -336,6 +337,28 @@ test('python: a file that imports from the open folder is a part of that, and an
     await expect.poll(() => ends.length).toBe(count + 1);
   }
   expect(output()).toBe("shop.price 5\n5 ['x']\n1 /tools/alone.py\n2\n");
+});
+
+test('python: a program runs as its files read, not as they have come compiled, and leaves nothing beside them', async () => {
+  const { run, output, ends, desktopIDE, folder } = await open({
+    'main.py': 'import near, helper\nprint("done")',
+    'near.py': '',
+  });
+  compileElsewhere(folder, 'helper.py', 'print("another program")');
+  await run('main.py', 'python');
+  await expect.poll(() => ends).toEqual([{ code: 0 }]);
+  expect(output()).toBe('done\n');
+  expect(readdirSync(join(folder, '__pycache__'))).toHaveLength(1);
+
+  let said = '';
+  desktopIDE.onDebugEvent((event) => {
+    if (event.type === 'output') said += event.chunk;
+    if (event.type === 'paused') void desktopIDE.debugCommand({ action: 'cont' });
+  });
+  const targetPath = join(folder, 'main.py');
+  await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
+  await expect.poll(() => said, { timeout: 20_000 }).toContain('done');
+  expect(said).not.toContain('another program');
 });
 
 test('a program is asked for its version where others can leave it no settings', async () => {
