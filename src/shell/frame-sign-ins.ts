@@ -51,6 +51,7 @@ type Site = ReturnType<typeof siteOnShow>;
 /** A frame on its way from a page of another site. */
 interface Way {
   readonly session: string;
+  /** The engine calls the page by it, too. None once the frame is led elsewhere. */
   readonly request: string | undefined;
   /** Until an empty page has come in between. */
   isEmpty: boolean;
@@ -89,7 +90,7 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
     /** Before a frame is led elsewhere: nothing that was on its way there goes on. */
     leave(frameId: string): void {
       const way = ways.get(frameId);
-      if (way) ways.set(frameId, { ...way, isEmpty: false });
+      if (way) ways.set(frameId, { ...way, request: undefined, isEmpty: false });
     },
     /** Keeps what is set for the pages of a session, by their servers and by themselves. */
     listen: (session: string) =>
@@ -138,8 +139,14 @@ export function keepSignIns(pipe: Pipe, isOnShow: (frameId: string) => boolean) 
       void lend();
     },
     /** A frame's page is there. False for the empty one, which goes on by itself. */
-    arrive({ id, domainAndRegistry }: Protocol.Page.Frame, address: string, session: string): boolean {
+    arrive(
+      { id, loaderId, domainAndRegistry }: Protocol.Page.Frame,
+      address: string,
+      session: string,
+    ): boolean {
       const way = ways.get(id);
+      // One that was led there before has come late: the next is still on its way.
+      if (way?.request && way.request !== loaderId) return true;
       site.arrive(domainAndRegistry);
       if (way?.isEmpty) {
         void goOn(way, id, address, session).catch(() => {});
