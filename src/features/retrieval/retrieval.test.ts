@@ -34,7 +34,7 @@ async function start(files: Record<string, string> = {}, { isSignedIn = true } =
   });
   ({ desktopIDE } = await host.openWindow(async () => ({})));
   folderPath = join(host.home.folder, 'w');
-  write({ 'shop.html': 'A shop.', ...files });
+  write({ 'shop.css': 'A shop.', ...files });
   await desktopIDE.openWorkspace({ folderPath });
 }
 
@@ -99,6 +99,9 @@ test('what git leaves out stays here, unless the open folder itself lies in such
     expect(sent).not.toContain('Vienna');
   }
 
+  writeFileSync(join(folderPath, '.git/index'), 'half an index, since the power went off');
+  expect((await desktopIDE.buildComposerBundle({})).text).not.toMatch(/shop|Vienna/);
+
   rmSync(join(folderPath, '.git'), { recursive: true });
   write({ '../.gitignore': '*' });
   repository(host!.home.folder);
@@ -113,14 +116,18 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'staff.yaml': 'name: Hilde',
     'backup/dump': 'Hilde',
     'wards.ipynb': '{"cells":["Hilde"]}',
+    'reports/may.html': '<td>Hilde</td>',
     'package.json': '{"name":"ward"}',
-    'index.html': '<p>Ward</p>',
+    'site/index.html': '<p>Ward</p>',
+    'site/pages/about.html': '<p>About</p>',
+    'templates/bed.html': '<p>Bed</p>',
     'ward.py': 'ward()',
   });
   await desktopIDE.ragRebuild();
   const { text = '' } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), text]) {
-    expect(['"ward"', '<p>Ward</p>', 'ward()'].filter((each) => !sent.includes(each))).toEqual([]);
+    const ofProgram = ['"ward"', '<p>Ward</p>', '<p>About</p>', '<p>Bed</p>', 'ward()'];
+    expect(ofProgram.filter((each) => !sent.includes(each))).toEqual([]);
     expect(sent).not.toContain('Hilde');
   }
   const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });
@@ -151,7 +158,12 @@ test('what somebody has taken back is found no more, also while the index still 
 });
 
 test('of letters, and of all that lies among the documents of a person, nothing is sent before they want it', async () => {
-  await start({ '../Documents/diary.js': 'dear();', '../letters/june.txt': 'Dear Hilde' });
+  await start({
+    '../Documents/diary.js': 'dear();',
+    '../letters/june.txt': 'Dear Hilde',
+    '../letters/Bank.html': '<p>Rent</p>',
+    '../letters/Bank_files/menu.js': 'menu();',
+  });
   const opened = async (folder: string) => {
     await desktopIDE.openWorkspace({ folderPath: folder });
     await search('what have I written today?');
@@ -193,7 +205,7 @@ test('only what has changed is sent again, also after a restart', async () => {
   await start({ 'a.js': 'function one() {}\nfunction two() { three(); }' });
   await desktopIDE.ragRebuild();
   expect(embedded()).toEqual([expect.stringContaining('Symbol: two')]);
-  expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'shop.html shop.html']);
+  expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'shop.css shop.css']);
 });
 
 test('nothing goes along from where a link leads that a pull has put in the place of a folder', async () => {
@@ -250,7 +262,7 @@ test('a failed build says why, and the earlier index goes on', async () => {
   const told: RagIndexStatus[] = [];
   desktopIDE.onRagStatus((status) => told.push(status));
   const lastError = 'The quota is used up.';
-  write({ 'shop.html': 'A shop for books.' });
+  write({ 'shop.css': 'A shop for books.' });
   platform.script(EMBED, json({ error: lastError }));
   await desktopIDE.ragRebuild();
   await eventually(() => told.find((status) => status.lastError), 'the failure');
@@ -318,7 +330,7 @@ test('a prompt takes along what was found, and goes without it when the platform
   expect(rag_chunks!.map((chunk) => (chunk as { name: string }).name)).toEqual([
     'lock',
     'roundPrice',
-    'shop.html',
+    'shop.css',
   ]);
   expect((await ask('Hello!')).rag_hits).toBeUndefined();
 

@@ -4,7 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
-import { isWithin } from '../../workspace/paths.ts';
+import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
 import { requireOwnData } from './consent.ts';
@@ -29,12 +29,12 @@ export function registerCommitContext(bridge: Bridge): void {
         !isBlockedPath(path) && (!inFolder || isWithin(openFolder(), join(root, path)));
       const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([
-        differences({ within, isSent }, '--cached'),
+        differences({ root, within, isSent }, '--cached'),
         readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
       const usedUnstaged = !staged.names;
       const isRead = (path: string) => isSent(path) && !unfiltered.has(path);
-      const { diff, diffStat } = usedUnstaged ? await differences({ within, isSent: isRead }) : staged;
+      const { diff, diffStat } = usedUnstaged ? await differences({ root, within, isSent: isRead }) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {
         branch: branch || 'HEAD',
@@ -53,22 +53,23 @@ export function registerCommitContext(bridge: Bridge): void {
 }
 
 interface Told {
+  readonly root: string;
   readonly within: string;
   readonly isSent: (path: string) => boolean;
 }
 
 /** Without the files that never leave the machine; of all but code only how much has changed. */
-async function differences({ within, isSent }: Told, ...staged: readonly '--cached'[]) {
+async function differences({ root, within, isSent }: Told, ...staged: readonly '--cached'[]) {
   const names = await readAny(['diff', ...staged, '--name-only', '--no-renames', '-z']);
   const all = names.split('\0').filter(Boolean);
   const kept = all.filter((path) => !isSent(path)).map((path) => `:(top,literal,exclude)${path}`);
-  const code = goingAlong(all.filter(isSent)).slice(0, MOST_FILES);
+  const code = goingAlong(all.filter(isSent).map((path) => join(root, path))).slice(0, MOST_FILES);
   const [diff, diffStat] = await Promise.all([
     // Of a file that was deleted its name says enough.
     code.length
       ? readAny([
           ...['diff', ...staged, '--no-color', '--irreversible-delete', '--'],
-          ...code.map((path) => `:(top,literal)${path}`),
+          ...code.map((path) => `:(top,literal)${relativePath(root, path)}`),
         ])
       : '',
     readAny(['diff', ...staged, '--no-color', '--stat', '--', within, ...kept]),

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { read } from '../../git/host/git.ts';
+import { isNoRepository, read } from '../../git/host/git.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
@@ -52,8 +52,11 @@ function leftOutIn(root: string): Promise<(path: string) => boolean> {
 }
 
 async function askIn(root: string): Promise<(path: string) => boolean> {
-  // Where there is no repository, or no git, nothing is left out.
-  const names = await read(IGNORED, { folder: root }).catch(() => '');
+  // Where there is no repository, or no git, nothing is left out; of one that git cannot read, after a crash for example, all.
+  const names = await read(IGNORED, { folder: root }).catch((error: Error) =>
+    /^fatal:/m.test(error.message) && !isNoRepository(error) ? undefined : '',
+  );
+  if (names === undefined) return () => true;
   const ignored = new Set(names.split('\0').filter(Boolean));
   const isIgnored = (name: string): boolean => {
     if (ignored.has(name)) return true;
