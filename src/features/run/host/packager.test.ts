@@ -54,6 +54,9 @@ years = f'{2026}.log'`,
     'Task 2/levels.txt': '',
     'Task 2/2026.log': '',
     'Task 2/letter to the bank.txt': 'Dear bank',
+    'Task 2/my grades.html': '<td>4</td>',
+    'Task 2/people.json': '["Hilde"]',
+    'Task 2/templates/page.html': '<p>{{ total }}</p>',
     'Task 2/.env': 'PASSWORD=x',
     'Task 2/server.key': 'x',
     'Task 2/id_rsa': KEY,
@@ -83,12 +86,16 @@ years = f'{2026}.log'`,
         'Task 2/game/levels.py',
         'Task 2/game/words.txt',
         'Task 2/levels.txt',
+        'Task 2/templates',
+        'Task 2/templates/page.html',
       ],
       ...['Task 2/prices.py', 'notes.txt', 'requirements.txt', 'years', 'years/2026.txt'],
     ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
-  expect(notes).toContain('Left out, as the program does not name them: Task 2/letter to the bank.txt');
+  expect(notes).toContain(
+    'Left out, as the program does not name them: Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json',
+  );
   expect(notes!.slice(0, 2)).toEqual([
     'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/books.csv, Task 2/game/words.txt, Task 2/levels.txt, notes.txt, years/2026.txt',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',

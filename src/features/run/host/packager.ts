@@ -13,6 +13,7 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
+import { programsIn } from '../../workspace/host/unasked.ts';
 import { isCode } from '../../workspace/language.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
@@ -116,6 +117,9 @@ const DOCUMENTS =
 const isDocument = (name: string): boolean =>
   DOCUMENTS.test(name) && !isCode(name) && !/^(?:readme|how-to-run|license|robots)\b/i.test(basename(name));
 
+/** Settings and pages of a program are written in these, and so are exports and reports. */
+const EITHER = /\.(?:json|xml|html?|[rq]md)$/i;
+
 /** What to look at before the package is passed on, if anything. */
 async function warningsFor(folder: string): Promise<string[]> {
   const [data, secrets]: [string[], string[]] = [[], []];
@@ -160,7 +164,10 @@ async function copyProgram(draft: Draft): Promise<string> {
   const at = relative(workspace, dirname(target));
   const { files, isCut } = await collectFiles(dirname(target), basename(target), false);
   const [main, ...others] = files.map((file) => join(at, file));
-  const own = [main!, ...others.filter((file) => !isDocument(file))];
+  const isOfProgram = programsIn(workspace);
+  const isOwn = (file: string) =>
+    !isDocument(file) && (!EITHER.test(file) || isOfProgram(join(workspace, file)));
+  const own = [main!, ...others.filter(isOwn)];
   const named = await findNamed(workspace, own);
   const all = [...own, ...named.files];
   await copyInto(workspace, all, folder);
