@@ -87,6 +87,8 @@ test.skipIf(process.platform === 'win32')('what lies in the folder does not star
   expect((await runProgram(['a-tool'], { folder, env: { PATH: join(own, 'bin') } })).stdout).toBe(
     'started\n',
   );
+  // By its whole path there is nothing left to look up, also where a system would begin in the folder.
+  expect((await runProgram(['node', '-p', 'process.argv0'], { folder: own })).stdout).toMatch(/^\/.*node\n$/);
 });
 
 test.skipIf(process.platform !== 'linux')('no library of the folder is loaded into a program', async () => {
