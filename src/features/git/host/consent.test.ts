@@ -388,6 +388,27 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   expect(await told()).toEqual(['.git/modules/libs/part/hooks/post-checkout']);
 });
 
+test('a repository that lies among the files is staged after a yes only: each look would go into it', async () => {
+  const { ide, git, gitIn, root, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const new_ = join(root, '../new');
+  for (const folder of [root, new_]) {
+    gitIn(root, 'clone', '-q', '.', join(folder, 'copy'));
+    gitIn(join(folder, 'copy'), 'config', 'core.fsmonitor', `echo ran >>"${mark}"`);
+  }
+  expect(await ide.gitStageAll()).toMatchObject(refused(root));
+  // As a terminal's prompt does.
+  git('status');
+  expect(existsSync(mark)).toBe(false);
+
+  await ide.openWorkspace({ folderPath: new_ });
+  expect(await ide.gitInit()).toMatchObject({ ok: true });
+  const { asks } = (await ide.gitStageAll()) as Refused;
+  expect(asks?.programs).toContainEqual({
+    purpose: 'In repositories inside this one',
+    what: `copy: core.fsmonitor = echo ran >>"${mark}"`,
+  });
+});
+
 test('a commit that names a repository lying here starts nothing of that one', async () => {
   const { ide, git, gitIn, root, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const hub = join(root, '../hub');
@@ -395,6 +416,7 @@ test('a commit that names a repository lying here starts nothing of that one', a
   gitIn(root, 'clone', '-q', '.', hub);
   git('remote', 'set-url', 'origin', hub);
   git('clone', '-q', part, 'trap');
+  writeAt(join(root, '.git/info/exclude'), 'trap\n');
   gitIn(join(root, 'trap'), 'config', 'core.fsmonitor', `echo ran >>"${mark}"`);
   gitIn(join(root, 'trap'), 'config', 'remote.origin.uploadpack', `echo ran >>"${mark}"; git-upload-pack`);
   git('config', 'submodule.trap.url', part);

@@ -13,7 +13,7 @@ import { hashOf } from '../../workspace/host/text.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn } from './nearby.ts';
-import { ENTERED, LARGE_FILES, type Place, placeOf, programsOf } from './programs.ts';
+import { ENTERED, INSIDE, LARGE_FILES, type Place, placeOf, programsOf } from './programs.ts';
 
 interface Answer {
   readonly isAllowed?: boolean;
@@ -106,7 +106,7 @@ export async function knowAsOwn(folder: string): Promise<void> {
   const all = place ? await programsOf(place) : [];
   // What stands among the files came with them.
   const programs = all.filter(
-    ({ purpose, what }) => purpose !== LARGE_FILES && !what.endsWith('(core.hooksPath)'),
+    ({ purpose, what }) => ![INSIDE, LARGE_FILES].includes(purpose) && !what.endsWith('(core.hooksPath)'),
   );
   // Whatever was said of another one at this place does not count for it.
   if (place && (programs.length || answerTo(place))) keepAnswer(place, { own: idOf(programs) });

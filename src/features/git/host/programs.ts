@@ -31,7 +31,7 @@ export async function placeOf(folder: string): Promise<Place | undefined> {
 const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
-const INSIDE = 'In repositories inside this one';
+export const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
 export const LARGE_FILES = 'Your large files go there, and not to the address that shows';
 /** The workbench's own steps never come to these. */
@@ -93,7 +93,9 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       given(LIST_SETTINGS, root, at),
       // It lies among the files, and need not be there.
       folder ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
-      folder ? given(['ls-files', '--stage', '--full-name', '-z'], folder, at) : '',
+      folder
+        ? given(['ls-files', '--stage', '--others', '--exclude-standard', '--full-name', '-z'], folder, at)
+        : '',
     ]);
     const settings = readSettings(list);
     const brought = settings.filter(({ isOfFolder }) => isOfFolder);
@@ -110,11 +112,18 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       found.push({ purpose: ELSEWHERE, what: `${shown(path)} → ${target}` });
     }
 
-    const used = index
-      .split('\0')
-      .filter((entry) => entry.startsWith('160000 '))
-      .flatMap((entry) => repositoriesAt(join(folder!, known(entry.slice(entry.indexOf('\t') + 1)))));
-    const inside = await Promise.all(used.map((place) => visit(join(place, '.git'), place)));
+    const visitAll = (paths: readonly string[]) => {
+      const places = paths.flatMap((path) => repositoriesAt(join(folder!, known(path))));
+      return Promise.all(places.map((place) => visit(join(place, '.git'), place)));
+    };
+    const entries = index.split('\0');
+    const used = entries.filter((entry) => entry.startsWith('160000 '));
+    const inside = await visitAll(used.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
+    // Once one is staged, each look at this repository starts what it names. A working tree of this one brings nothing new.
+    const beside = (await visitAll(entries.filter((entry) => entry.endsWith('/'))))
+      .flatMap((programs) => programs ?? [])
+      .filter(({ purpose, what }) => purpose !== ENTERED && !found.some((one) => one.what === what))
+      .map(({ what }) => ({ purpose: INSIDE, what }));
     const remotes = folder ? remotesIn(folder, brought, common) : [];
     const others = await Promise.all(remotes.map((path) => visit(path)));
     const kept = [own, common].flatMap((path) => gitFoldersIn(join(path, 'modules')));
@@ -124,7 +133,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
         seen.has(path) ? [] : ((await visit(path)) ?? [{ purpose: INSIDE, what: shown(path) }]),
       ),
     );
-    return [...found, ...[...inside, ...others, ...waiting].flatMap((programs) => programs ?? [])];
+    return [...found, ...beside, ...[...inside, ...others, ...waiting].flatMap((programs) => programs ?? [])];
   }
 
   return (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
