@@ -11,12 +11,13 @@ import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
 
-/** Why a file stays on the machine, as the run's log says it. */
+/** Why a file stays on the machine, or most of it, as the run's log says it. */
 const REASONS = {
   outside: 'leads out of this folder: it is never sent to the AI',
   secrets: 'may hold secrets: it is never sent to the AI',
   'not own': 'belongs to a package or to Git: it is never sent to the AI',
   unasked: 'stays here: besides code, only what you name or have in front of you is sent to the AI',
+  long: 'is long: only its beginning was sent to the AI',
 };
 export type KeptBack = keyof typeof REASONS;
 

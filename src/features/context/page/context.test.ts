@@ -66,6 +66,29 @@ function build(prompt: string, more: Partial<ContextRun> = {}) {
 }
 const pathsFor = async (prompt: string) => (await build(prompt)).files.map((file) => file.path);
 
+test('of a long file the agent knows that it sees the beginning alone, and so does the person', async () => {
+  const row = '01.12.2026;Presse 1;7,68\n';
+  const [week, month] = [row.repeat(2_500), row.repeat(5_000)];
+  await openFolder({ 'week.csv': week, 'month.csv': month, 'notes.txt': 'a' });
+  await documents.openFileByPath(at('month.csv'));
+  const { files, files_note } = await build('How much scrap was there in week.csv?');
+  expect(files.map(({ path, content }) => [path, content.length])).toEqual([
+    ['month.csv', 50_000],
+    ['week.csv', 50_000],
+  ]);
+  expect(files_note).toContain('Of month.csv, week.csv only the beginning is here.');
+  expect([...run.audit.keptBack]).toEqual([
+    ['month.csv', 'long'],
+    ['week.csv', 'long'],
+  ]);
+  expect(run.audit.sent.size).toBe(0);
+
+  // In front of the person twice as much goes along.
+  await documents.openFileByPath(at('week.csv'));
+  expect((await build('How much scrap was there?')).files_note).not.toContain('only the beginning');
+  expect(run.audit.sent.get(at('week.csv'))).toBe(week);
+});
+
 test('the agent sees open files with their unsaved text, each once, and never a secret', async () => {
   await openFolder({ 'a.js': 'old', '.env': 'KEY=1', 'server.pem': '', 'b.js': 'password: hunter22' });
   const a = await documents.openFileByPath(at('a.js'));

@@ -80,10 +80,17 @@ export async function buildContext(
 const NAMES_ALONE =
   'Of files that are no code you see the names alone, unless their text is here. Do not guess what they hold: answer with the path of the one that you need, and the user can send it with a click.';
 
-/** The agent names what it would need, where not all texts go along. */
-async function addNote({ context }: Draft): Promise<void> {
+/** Else it answers with the sum of the first rows. */
+const sayLong = (names: readonly string[]) =>
+  `Of ${names.join(', ')} only the beginning is here. For figures or changes of the whole file run a program over it, or say that you have seen a part.`;
+
+/** The agent names what it would need, where not all texts go along, and knows of which it sees a part. */
+async function addNote({ context, run }: Draft): Promise<void> {
+  const long = [...run.audit.keptBack].flatMap(([name, why]) => (why === 'long' ? name : []));
   const hasOthers = workspaceFiles.peek().some(({ name }) => !isCode(name));
-  if (hasOthers && !(await desktopIDE.sendAllTexts({})).isOn) context.files_note = NAMES_ALONE;
+  const isNamesAlone = hasOthers && !(await desktopIDE.sendAllTexts({})).isOn;
+  const notes = [...(isNamesAlone ? [NAMES_ALONE] : []), ...(long.length ? [sayLong(long)] : [])];
+  if (notes.length) context.files_note = notes.join('\n');
 }
 
 function addFrame({ context, run }: Draft): void {

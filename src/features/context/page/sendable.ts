@@ -46,7 +46,8 @@ export async function textToSend(
 ): Promise<string | undefined> {
   const open = documentAt(path);
   const shown = isAskedFor ? undefined : (audit?.shown ?? inFront());
-  if (open) return (await sendable([open], audit, shown)).length ? open.read().slice(0, limit) : undefined;
+  if (open)
+    return (await sendable([open], audit, shown)).length ? beginningOf(open, limit, audit) : undefined;
   const file = await desktopIDE.readForAgent({ path, most: limit });
   const keptBack = whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack);
   if (keptBack) {
@@ -61,6 +62,17 @@ export async function textToSend(
     return undefined;
   }
   if (text.length < limit) audit?.sent.set(path, text);
+  else noteKeptBack(audit, nameOf(path), 'long');
+  return text.slice(0, limit);
+}
+
+/** Of an open document that may be sent. Nobody takes a part for the whole: neither who reads it nor who writes it anew. */
+export function beginningOf(document: OpenDocument, limit: number, audit?: RedactionAudit): string {
+  const text = document.read();
+  if (text.length > limit) {
+    noteKeptBack(audit, nameFor(document), 'long');
+    audit?.sent.delete(document.path);
+  }
   return text.slice(0, limit);
 }
 
