@@ -113,7 +113,9 @@ function openChatsFile(path: string): ChatsFile {
     change(change) {
       const { payload: next, refused } = changeChats(payload ?? NO_CHATS, change);
       const line = JSON.stringify(change);
-      if (added + line.length > size * MOST_BESIDE) writeWhole(next);
+      // What somebody has closed shall be gone from the disk, too.
+      const hasClosed = 'closed' in change && change.closed.length > 0;
+      if (hasClosed || added + line.length > size * MOST_BESIDE) writeWhole(next);
       else {
         appendLine(beside, line);
         added += line.length;

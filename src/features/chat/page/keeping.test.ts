@@ -1,5 +1,5 @@
 /** Chats as a person leaves and finds them, with the real host; in every test something comes in between. */
-import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
@@ -309,6 +309,24 @@ test('the history leads back to a closed chat as a whole, as long as the folder 
   expect(titles()).toEqual(['elsewhere', 'one']);
   await startAgain('shop');
   expect(titles()).toEqual(['elsewhere', 'one']);
+});
+
+test('a chat that somebody has closed is gone from the disk, too', async () => {
+  page.addTurn('My diagnosis', 'Yes.');
+  const [first] = page.chats.peek();
+  page.activeChat.value = page.newChat();
+  page.addTurn('elsewhere', 'Fine. '.repeat(1000));
+  await keep();
+  const kept = () => {
+    const folder = join(host.home.userData, 'workspace-meta');
+    const files = readdirSync(folder, { recursive: true }).filter((name) => /chat-tabs/.test(String(name)));
+    return files.map((name) => readFileSync(join(folder, String(name)), 'utf8')).join();
+  };
+  expect(kept()).toContain('diagnosis');
+  await page.closeChat(first!);
+  await keep();
+  expect(kept()).toContain('elsewhere');
+  expect(kept()).not.toContain('diagnosis');
 });
 
 test('a change that waits for review can be reviewed after a restart, and taken back', async () => {
