@@ -89,8 +89,8 @@ const look = async (args: readonly string[], options: Looking): Promise<string> 
   (await run(args, { ...options, env: LOOKING })).stdout;
 
 /** Where git has nothing to say, because there is no commit yet for example: the empty text. */
-export const readAny = (args: readonly string[]): Promise<string> =>
-  read(args).catch((error: Error) => {
+export const readAny = (args: readonly string[], options: Looking = {}): Promise<string> =>
+  read(args, options).catch((error: Error) => {
     if (!/promisor remote/.test(error.message)) return '';
     throw new Refusal(
       'Parts of this repository are still on its server. "git diff" in a terminal fetches them.',

@@ -72,7 +72,7 @@ const letsPackagesStart = (path: string): boolean => /allowScripts|\\u/.test(rea
  */
 async function isMadeHere(python: string): Promise<boolean> {
   const folder = dirname(dirname(python));
-  if (await readAny(['ls-files', '--', `:(literal)${relative(activeWorkspace(), folder)}`])) return false;
+  if (await readAny(['ls-files'], { folder })) return false;
   const script = readText(join(dirname(python), 'activate'));
   const [, named = ''] = /^\s*(?:export )?VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.

@@ -106,3 +106,25 @@ test.each([
   expect(existsSync(`${python}.log`)).toBe(isTaken);
   expect(readFileSync(join(folder, 'done'), 'utf8').includes(join(folder, '.venv'))).toBe(isTaken);
 });
+
+test('an environment made here is asked about once a commit of whatever repository has brought something into it', async () => {
+  const folder = await app.openProject('several', {
+    'shop/a.py': '',
+    'shop/.venv/pyvenv.cfg': '',
+    'shop/.venv/bin/python': '',
+    'shop/.venv/bin/activate': `VIRTUAL_ENV="${join(app.home.folder, 'several/shop')}/.venv"`,
+    'shop/.venv/lib/site-packages/more.pth': 'import os',
+  });
+  const find = async () => {
+    const found = await app.desktopIDE.runFindAlong({
+      runtime: 'python',
+      targetPath: join(folder, 'shop/a.py'),
+    });
+    return found.ok && found.files;
+  };
+  const git = gitAt(join(folder, 'shop'), app.home.env);
+  git('init', '-q');
+  expect(await find()).toEqual([]);
+  git('add', '--force', '.venv/lib');
+  expect(await find()).toEqual(['shop/.venv/bin/python']);
+});
