@@ -16,6 +16,7 @@ import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
+import { underNewName } from '../../changes/page/given.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
@@ -214,7 +215,7 @@ async function writeChanges(
   });
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
-    if (run.mode === 'agent') await noteFaultsBefore(run.errand, placesOf(actions));
+    if (run.mode === 'agent') await noteFaultsBefore(run.errand, actions.map(placeOf));
     const result = await applyActions(actions, { ...optionsOf(run), isFree: run.errand.isFree });
     if (!result.ok) return nothing(result.message ?? '');
     const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
@@ -226,8 +227,7 @@ async function writeChanges(
   }
 }
 
-const placesOf = (actions: readonly FileActionRecord[]): string[] =>
-  actions.map((action) => resolveActionFilePath(action.path, folder.peek()));
+const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());
 
 const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
 
@@ -276,15 +276,14 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const obstacle = run.canChangeFiles && (await whyNoFolder(run));
   if (obstacle) return showStatus(obstacle);
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
-  const result = await reviewAndApply(actions, { ...optionsOf(run), applyInferred });
+  const result = await reviewAndApply(actions.map(underNewName), { ...optionsOf(run), applyInferred });
   if (!result?.applied) return;
   noteWritten(run.turn, actions, result);
   noteProblems(run.turn, result);
-  const left = actions.filter((action) =>
-    result.left?.has(resolveActionFilePath(action.path, folder.peek())),
-  );
+  const left = actions.filter((action) => result.left?.has(placeOf(underNewName(action))));
+  const places = new Set(left.map(placeOf));
   run.turn.proposal.value = left.length
-    ? { state: 'open', files: files.filter(({ path }) => result.left?.has(path)), actions: left }
+    ? { state: 'open', files: files.filter(({ path }) => places.has(path)), actions: left }
     : { state: 'applied', files, actions };
 }
 

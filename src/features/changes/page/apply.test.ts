@@ -6,6 +6,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -521,6 +522,29 @@ describe('what a person has written since the agent saw the file', () => {
     expect((await apply(...actions)).notDone).toMatchObject([{ why: 'the same place has changed since' }]);
     write('fresh.txt', '');
     expect(await apply(...actions)).toMatchObject({ applied: 1, notDone: [] });
+  });
+
+  it('stays in its file, which the agent changes under the name that it has by now', async () => {
+    const rename = (from: string, to: string) => {
+      renameSync(at(from), at(to));
+      page.repointOpenTabsAfterRename(at(from), at(to));
+    };
+    write('a.txt', TEXT);
+    const tab = await open('a.txt');
+    const given = new page.GivenTexts();
+    given.show(new Map([[at('a.txt'), TEXT]]));
+    rename('a.txt', 'b.txt');
+    tab.replace(`${TEXT}typed`);
+    const actions = await given.root([create('a.txt', TEXT.replace('one', '1'))]);
+    rename('b.txt', 'sub.txt');
+    write('b.txt', 'another');
+    await apply(...actions.map(page.underNewName));
+    expect(read('sub.txt')).toBe(`${TEXT.replace('one', '1')}typed`);
+    expect([existsSync(at('a.txt')), read('b.txt')]).toEqual([false, 'another']);
+
+    // who asks for a file of the old name later means that one
+    const [later] = await new page.GivenTexts().root([create('a.txt', 'new')]);
+    expect(later!.path).toBe('a.txt');
   });
 
   it('stays where a short text takes the place of a long one', async () => {

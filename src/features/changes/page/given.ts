@@ -4,10 +4,11 @@
  */
 import { mergeTexts } from '../../editor/merge.ts';
 import { documentAt, documents, type OpenDocument, textOf } from '../../editor/page/documents.ts';
-import { onEdited } from '../../editor/page/events.ts';
+import { onEdited, onMoved } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { movedPath, relativePath } from '../../workspace/paths.ts';
 import { type FileActionRecord, writesWhole } from '../actions.ts';
 import { linesOf, newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
@@ -24,6 +25,23 @@ function keep({ path, isUntitled }: OpenDocument, text: string): void {
 }
 onEdited((document) => keep(document, document.savedText));
 
+/** What the person has renamed or moved on this page. The agent goes on calling it as it was called at the prompt. */
+const renamed: { readonly from: string; readonly to: string }[] = [];
+onMoved((move) => void renamed.push(move));
+
+const placeNow = (path: string, renamedBefore: number): string =>
+  renamed.slice(renamedBefore).reduce((at, { from, to }) => movedPath(at, from, to), path);
+
+/** A change of the agent's for its file under the name that this has by now. */
+export function underNewName(action: FileActionRecord): FileActionRecord {
+  const { renamedBefore = renamed.length } = action.meta ?? {};
+  const place = placeOf(action);
+  const now = placeNow(place, renamedBefore);
+  if (now === place) return action;
+  const meta = { ...action.meta, renamedBefore: renamed.length };
+  return { ...action, path: relativePath(folder.peek(), now), meta };
+}
+
 const keyOf = (path: string): string => documentAt(path)?.path ?? path;
 
 function losesLines(before: string, after: string, seen: string): boolean {
@@ -33,6 +51,7 @@ function losesLines(before: string, after: string, seen: string): boolean {
 
 export class GivenTexts {
   readonly #prompt = ++prompts;
+  readonly #renamedBefore = renamed.length;
   #texts: ReadonlyMap<string, string> = new Map();
   /** Files that it has changed itself since the prompt. */
   readonly #written = new Set<string>();
@@ -78,7 +97,9 @@ export class GivenTexts {
       const next = newTextIfItFits(text ?? '', action);
       // An edit that does not fit what it was made from may fit what stands there by now.
       const base = next === undefined ? undefined : text;
-      rooted.push({ ...action, meta: { ...action.meta, base, isNew: text === undefined, isBlind } });
+      const renamedBefore = this.#renamedBefore;
+      const meta = { ...action.meta, base, isNew: text === undefined, isBlind, renamedBefore };
+      rooted.push(underNewName({ ...action, meta }));
       if (!bases.has(path)) bases.set(path, text);
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
     }
@@ -112,7 +133,8 @@ export class GivenTexts {
 
   async #textOf(path: string): Promise<string | undefined> {
     const key = keyOf(path);
-    return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await textOf(path).catch(() => undefined));
+    const now = placeNow(path, this.#renamedBefore);
+    return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await textOf(now).catch(() => undefined));
   }
 
   /** Nothing more comes of it. */
