@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 
@@ -44,10 +44,11 @@ test('steps that are pressed while git works follow one another, each once, and 
   const root = join(host.home.folder, 'shop');
   const git = gitAt(root);
   git('init', '-q');
-  const { desktopIDE, actions, folder, state } = await host.openWindow(async () => ({
+  const { desktopIDE, actions, folder, state, status } = await host.openWindow(async () => ({
     actions: await import('./actions.ts'),
     state: await import('./state.ts'),
     folder: await import('../../workspace/page/folder.ts'),
+    status: await import('../../status/page/status.ts'),
   }));
   await desktopIDE.openWorkspace({ folderPath: root });
   await folder.adoptFolder(root);
@@ -65,6 +66,15 @@ test('steps that are pressed while git works follow one another, each once, and 
   expect(git('diff', '--cached', '--name-only')).toBe('');
   await stage(file('c'));
   expect(git('diff', '--cached', '--name-only')).toBe('c.txt\n');
+
+  let arrive = () => {};
+  const server = new Promise<void>((resolve) => (arrive = resolve));
+  const fetching = { doing: 'Fetching…', done: '', failed: '' };
+  const fetch = act(fetching, () => server.then(() => ({ ok: true })));
+  const next = commit();
+  await vi.waitFor(() => expect(status.statusText.peek()).toBe('Fetching… Your next step waits for that.'));
+  arrive();
+  await Promise.all([fetch, next]);
 });
 
 test('a step that waits for its turn does nothing in the folder that somebody opens meanwhile', async () => {

@@ -55,6 +55,9 @@ export function followPresses({ target }: Event): void {
 
 /** Steps that are under way or wait for their turn, by their words. */
 const pressed = new Set<string>();
+const AT_WORK = 'Git is still at work…';
+/** What the one under way does. */
+let atWork = AT_WORK;
 /** Whether the last of them went well. */
 let last = Promise.resolve(true);
 /** Resolves once what was pressed before is done. */
@@ -68,7 +71,9 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
   const press = { at: wherePressed, in: folder.peek() };
   const { doing, done, failed } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();
-  if (pressed.has(words)) return void showStatus(doing ?? 'Git is still at work…');
+  if (pressed.has(words)) return void showStatus(doing ?? AT_WORK);
+  // It may wait for a server that does not answer.
+  if (pressed.size) showStatus(`${atWork} Your next step waits for that.`, 0);
   const mayBegin = pressed.size ? last : Promise.resolve(true);
   pressed.add(words);
   const run = mayBegin
@@ -89,6 +94,7 @@ async function take<A extends Answer>(
   press: Press,
 ): Promise<A | undefined> {
   problem.value = undefined;
+  atWork = step.doing ?? AT_WORK;
   if (step.doing) showStatus(step.doing, 0);
   // The host knows it first. There the same step would commit or publish what nobody has shown.
   if ((await desktopIDE.getActiveWorkspace()).workspace !== press.in) {
