@@ -668,7 +668,7 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   // Many press it right after they have pasted.
   await page.keyboard.press('Enter');
   expect(await screen().innerText()).not.toContain('66666');
-  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Paste' }).click();
   await shows(/66666[\s\S]*77777/);
 
   // What is pasted waits for Enter, whatever it holds.
@@ -686,6 +686,16 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   }, sly);
   await shows(/echo last.*echo [\s\S]*echo last\s*$/);
   expect(await screen().innerText()).not.toContain('33333');
+
+  // Also in a shell within that one, as in a container.
+  await page.keyboard.press('Control+c');
+  await shows(/\^C\s+\S+\s*$/);
+  await enter('sh');
+  await enter('echo within $((11111 * 8))');
+  await shows('within 88888');
+  await paste('echo $((11111 * 4))\necho last\n');
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click();
+  expect(await screen().innerText()).not.toContain('44444');
 });
 
 test('what is pasted as a terminal opens runs no sooner than Enter is pressed', async () => {

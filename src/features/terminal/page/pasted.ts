@@ -24,17 +24,18 @@ export const isLongMeant = ({ length }: string): Promise<boolean> =>
   });
 
 /**
- * For a shell that does not tell pasted text from keys, and would run each line as it comes: one line without its Enter, and
- * more only once the person has seen them. Undefined where they do not want that.
+ * For what does not tell pasted text from keys and takes each line as it comes. It may be a shell, in a container for example,
+ * or another program may leave the lines to the shell: one goes there without its Enter, and more only once the person has seen
+ * them. Undefined where they do not want that.
  */
-export async function forPlainShell(pasted: string): Promise<string | undefined> {
+export async function forLines(pasted: string): Promise<string | undefined> {
   const text = pasted.replace(/[\r\n]+$/, '');
   const { length } = text.split(/\r\n?|\n/);
   if (length === 1) return text;
   const isWanted = await confirm({
-    title: `Run ${length} pasted lines?`,
-    message: ['This shell runs each line as it comes.', h(WholeText, { text })],
-    confirmLabel: 'Run',
+    title: `Paste ${length} lines?`,
+    message: ['Where a shell reads them, each runs as it comes.', h(WholeText, { text })],
+    confirmLabel: 'Paste',
     // The Enter that many press right after they have pasted answers nothing.
     unasked: true,
   });
