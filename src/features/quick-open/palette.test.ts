@@ -22,6 +22,8 @@ test('what else the editor can do with the text is found by its name', () => {
   const rows = (query: string) => filterPalette(query, (command) => command, [sort]);
   expect(rows('sort')).toEqual([sort]);
   expect(rows('git')).not.toContain(sort);
+  // From the end of one word to the start of the next.
+  expect(rows('sas')).not.toContain(sort);
 });
 
 test('what no feature can run yet does not show', () => {

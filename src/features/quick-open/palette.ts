@@ -70,11 +70,12 @@ export function filterPalette(
   ).filter(canRun);
   const words = wanted.split(/\s+/);
   const all = [...inMenus, ...others].filter(({ group, label }) =>
-    words.every((word) => plain(group + label).includes(word)),
+    words.every((word) => holds(`${group} ${label}`.toLowerCase(), word)),
   );
   // Some are in two menus.
   return all.filter(({ label }, at) => all.findIndex((row) => row.label === label) === at);
 }
 
-/** "Side Bar" is a sidebar for many. */
-const plain = (text: string): string => text.toLowerCase().replaceAll(' ', '');
+/** "Side Bar" is a sidebar for many, but "Suggestions Show" holds no "ssh". */
+const holds = (text: string, word: string): boolean =>
+  text.includes(word) || text.split(' ').some((_, at, words) => words.slice(at).join('').startsWith(word));
