@@ -476,6 +476,18 @@ test('the tags of a script are indented as one types them, and commented out as 
   await expect.poll(saved).toContain('next');
 });
 
+test('Ctrl+/ takes a line out of what builds and deploys a program, too', async () => {
+  const files = { Makefile: 'all: build', 'main.tf': 'region = "north"' };
+  await start(files);
+  for (const [name, text] of Object.entries(files)) {
+    await open(name);
+    await click();
+    await app.page.keyboard.press('Control+/');
+    await app.page.keyboard.press('Control+s');
+    await expect.poll(() => readFileSync(join(app.home.folder, 'shop', name), 'utf8')).toBe(`# ${text}`);
+  }
+});
+
 test('Enter ends a line also while a list is on its way to the screen', {
   // of 480 keys
   timeout: 180_000,

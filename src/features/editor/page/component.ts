@@ -17,6 +17,7 @@ import 'monaco-editor/languages/definitions/elixir/register.js';
 import 'monaco-editor/languages/definitions/fsharp/register.js';
 import 'monaco-editor/languages/definitions/go/register.js';
 import 'monaco-editor/languages/definitions/graphql/register.js';
+import 'monaco-editor/languages/definitions/hcl/register.js';
 import 'monaco-editor/languages/definitions/html/register.js';
 import 'monaco-editor/languages/definitions/ini/register.js';
 import 'monaco-editor/languages/definitions/java/register.js';
@@ -81,6 +82,12 @@ self.MonacoEnvironment = {
     }
   },
 };
+
+// The component has no colours for these, but one takes a line out of them, too.
+for (const id of ['cmake', 'makefile']) {
+  monaco.languages.register({ id });
+  monaco.languages.setLanguageConfiguration(id, { comments: { lineComment: '#' } });
+}
 
 for (const service of [javascriptDefaults, typescriptDefaults]) {
   service.setEagerModelSync(true);
