@@ -288,7 +288,9 @@ describe('keys', () => {
       'Ctrl+PageDown: next-editor',
       'Ctrl+PageUp: previous-editor',
     ];
-    expect(await others('#prompt')).toEqual(['Ctrl+W: close-chat', ...ofTerminals]);
+    // There it pastes.
+    const paste = 'Ctrl+Shift+V: nothing';
+    expect((await others('#prompt')).sort()).toEqual(['Ctrl+W: close-chat', paste, ...ofTerminals].sort());
     // The component has a search of its own.
     const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing', ...ofTerminals];
     expect(await others('#editor .native-edit-context')).toEqual(ofEditor);
@@ -305,10 +307,17 @@ describe('keys', () => {
         'F9',
       ].sort(),
     );
-    // An editor in the terminal saves its own text.
+    // An editor in the terminal saves and completes its own text.
     await page.evaluate(() => shell.print('\x1b[?1049h').then(shell.got));
     await page.keyboard.press('Control+s');
-    expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x13']);
+    await page.keyboard.press('Control+p');
+    expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x13\x10']);
+    // A pager that leaves its text there goes up and down with these.
+    await page.evaluate(() => shell.print('\x1b[?1049l\x1b[?1h').then(shell.got));
+    await page.keyboard.press('Control+p');
+    await page.keyboard.press('Control+n');
+    await page.keyboard.press('Control+/');
+    expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x10\x0e\x1f']);
   });
 
   test('over a picker only the chords act that lead to another one', async () => {

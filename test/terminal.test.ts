@@ -418,6 +418,24 @@ describe('terminals', () => {
     await shows(/^still first$/m);
   });
 
+  test('follow the one that they were split from, and end with Ctrl+Shift+W', async () => {
+    await openPanel();
+    await enter('name=first');
+    await page.keyboard.press('Control+Shift+`');
+    await shows(/^\$\s*$/);
+    await page.keyboard.press('Control+PageUp');
+    await page.getByRole('button', { name: 'Split terminal' }).click();
+    await expect.poll(() => screen().count()).toBe(2);
+    await shows(/name=first[^$]*\$\s+\$\s*$/);
+    await page.keyboard.press('Control+PageUp');
+    await enter('echo it is $name');
+    await shows(/^it is first$/m);
+    await page.keyboard.press('Control+Shift+w');
+    await expect.poll(() => rows().count()).toBe(2);
+    await expect.poll(() => screen().count()).toBe(1);
+    await focused();
+  });
+
   test('of every kind can be had beside the AI panel too', async () => {
     await openPanel();
     await page.getByRole('button', { name: 'Toggle AI panel' }).click();

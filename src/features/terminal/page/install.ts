@@ -10,6 +10,7 @@ import { findOnScreen } from './session.ts';
 import { TerminalStage } from './stage.tsx';
 import {
   areTerminalsBusy,
+  closeTerminal,
   mayEnd,
   openTerminal,
   releaseKeyboard,
@@ -40,6 +41,7 @@ export function installTerminals(): void {
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
     { id: 'split-terminal', label: 'Split Terminal', run: () => splitTerminal() },
+    { id: 'close-terminal', label: 'Kill Terminal', run: () => closeTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: () => goThere(showTerminal) },
     { id: 'terminal-find', label: 'Find in Terminal', run: findOnScreen },
     { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },

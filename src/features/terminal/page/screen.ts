@@ -98,7 +98,7 @@ export function createScreen({
   const take = (text: string) => (onPaste ?? paste)(withoutControls(text));
   terminal.attachCustomKeyEventHandler((event) => {
     markMove(terminal, event);
-    const isTaken = [isHeldFromBefore, movesText].some((takes) => takes(terminal, event));
+    const isTaken = [isHeldFromBefore, movesText, takesBack].some((takes) => takes(terminal, event));
     return !isTaken && !usesClipboard(terminal, event, take);
   });
   const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
@@ -214,6 +214,14 @@ function movesText(terminal: Terminal, event: KeyboardEvent): boolean {
   if (!Object.hasOwn(steps, key)) return false;
   if (type === 'keydown') terminal.scrollLines(steps[key as keyof typeof steps]);
   event.preventDefault();
+  return true;
+}
+
+/** Ctrl and "/", with which shells undo and others go to a line: the component has only "_" for it. */
+function takesBack(terminal: Terminal, event: KeyboardEvent): boolean {
+  if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false;
+  event.preventDefault();
+  if (event.type === 'keydown') terminal.input('\x1f');
   return true;
 }
 

@@ -33,7 +33,7 @@ folder.subscribe((now) => {
   if (!bottomPanel.peek() && wasTerminalShownIn(now) && lastUsed(isHere)) showPanel('terminal');
 });
 
-/** In the order in which they were opened. */
+/** In the order in which they were opened, but those that show beside each other together. */
 export const terminals: ReadonlySignal<readonly Terminal[]> = all;
 export const activeTerminal: ReadonlySignal<Terminal | undefined> = active;
 
@@ -151,7 +151,9 @@ function add(profile = profileInUse.peek(), beside?: Terminal): Terminal {
     },
   );
   batch(() => {
-    all.value = [...all.peek(), session];
+    const others = all.peek();
+    const last = beside ? others.findLastIndex(({ id }) => groupOf(id) === groupOf(beside.id)) : -1;
+    all.value = others.toSpliced(last < 0 ? others.length : last + 1, 0, session);
     activeId.value = session.id;
   });
   return session;

@@ -38,7 +38,7 @@ const outside =
 const EDITOR = '.monaco-editor';
 /** A terminal marks itself so while one program fills it: an editor there has its own chord for saving. */
 const FULL_SCREEN = '[data-full-screen]';
-/** And so while a pager runs that leaves its text there, as git's does: Ctrl and a letter turn its pages. */
+/** And so while a program reads single keys beside what was said before, as git's pager and `top` do. */
 const PAGED = `${FULL_SCREEN}, [data-pager]`;
 /** Also what a program has said: no shell is there that would have a use for the chords. */
 const SCREEN = '.xterm';
@@ -58,14 +58,16 @@ const shouldHandleGlobalAssistantShortcut: Where = (event) =>
   outside(TERMINAL)(event) && !isInPlainField(event);
 
 /** The live preview has nothing to show of such a file; one that is open already is the one that is meant. */
-const isMarkdownAlone: Where = () =>
-  document.querySelector('.markdown-mode') !== null && !document.querySelector('.preview');
+const isMarkdownAlone: Where = (event) =>
+  !isInPlainField(event) &&
+  document.querySelector('.markdown-mode') !== null &&
+  !document.querySelector('.preview');
 
 /** On a Mac these move by words. */
 const mayLeadBack: Where = (event) => inside('.panes')(event) && !/mac/i.test(navigator.platform);
 
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
-const ALSO_AT_PROMPT = { isFirst: true, where: outside(FULL_SCREEN) } as const;
+const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
 
 /** Of two rows that fit a key the upper one takes it. */
 const KEYMAP: readonly KeyRow[] = [
@@ -139,8 +141,8 @@ const KEYMAP: readonly KeyRow[] = [
       shouldHandleGlobalAssistantShortcut(event),
     says: 'Generate feature ready (Ctrl/Cmd+Shift+K for Generate; Ctrl/Cmd+K for inline edit)',
   },
-  // Wherever one is: from a terminal no other key leads to a file, and the shell has the arrow up for its own.
-  { command: 'quick-open', binding: 'quickOpen', isFirst: true },
+  // From a prompt no other key leads to a file, and the shell has the arrow up for its own.
+  { command: 'quick-open', binding: 'quickOpen', ...ALSO_AT_PROMPT },
   { command: 'open-command-palette', chord: 'Ctrl+Shift+P' },
   { command: 'open-command-palette', chord: 'Ctrl+Alt+Shift+P' },
   { command: 'focus-search', binding: 'search' },
@@ -170,6 +172,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'save-as', isOfFile: true, chord: 'Ctrl+Shift+S' },
   { command: 'open-settings-panel', chord: 'Ctrl+,' },
   { command: 'close-editor', isOfFile: true, chord: 'Ctrl+W' },
+  // Other terminals close one of theirs with it.
+  { command: 'close-terminal', chord: 'Ctrl+Shift+W', where: inside(TERMINAL) },
   { command: 'close-folder', chord: 'Ctrl+Shift+W' },
   { command: 'close-window', chord: 'Alt+F4', isFirst: true },
   { command: 'quit', chord: 'Ctrl+Q' },
@@ -180,7 +184,13 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'go-back', chord: 'Alt+ArrowLeft', where: mayLeadBack },
   { command: 'go-forward', chord: 'Alt+ArrowRight', where: mayLeadBack },
   { command: 'toggle-markdown-preview', isOfFile: true, chord: 'Ctrl+Shift+V', where: isMarkdownAlone },
-  { command: 'toggle-live-preview', isOfFile: true, chord: 'Ctrl+Shift+V' },
+  // In a field it pastes.
+  {
+    command: 'toggle-live-preview',
+    isOfFile: true,
+    chord: 'Ctrl+Shift+V',
+    where: (event) => !isInPlainField(event),
+  },
   { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
   { command: 'debug-continue', chord: 'F5', ...ALSO_AT_PROMPT },
