@@ -310,6 +310,20 @@ test("nor does one start modules or hooks of the folder through the person's own
   expect(isThere('started')).toBe(false);
 });
 
+test('no hook changes by itself in one of several repositories in the open folder', async () => {
+  rmSync(join(project, '.git'), { recursive: true });
+  git('init', '-q', 'api');
+  git('-C', 'api', 'config', 'core.hooksPath', 'checks');
+  chmodSync(app.home.write(`${basename(project)}/api/checks/post-commit`, '#!/bin/sh\n'), 0o755);
+  const content = '#!/bin/sh\ntouch ../started\n';
+  const change = { type: 'write_full_file', path: 'api/checks/post-commit', content };
+  platform.script(TURN, stream(final('All is tidy.', change, create('api/sum.js', '1;\n'))));
+  await ask('tidy up the api');
+  await says('Review & Apply');
+  git('-C', 'api', 'commit', '-q', '--allow-empty', '-m', 'One');
+  expect(['api/sum.js', 'started'].map(isThere)).toEqual([true, false]);
+});
+
 test('a check of a Python file starts nothing that lies in the folder under its name', async () => {
   app.home.write(`${basename(project)}/py_compile.py`, "open('started', 'w')\n");
   app.home.write(`${basename(project)}/app.py`, 'x = 1\n');

@@ -8,7 +8,7 @@ import { LIST_SETTINGS, readSettings } from './settings.ts';
 
 /** Real paths of files and folders. */
 export async function startedByGit(repository: string): Promise<string[]> {
-  const settings = readSettings(await readAny(['-C', repository, ...LIST_SETTINGS]));
+  const settings = readSettings(await readAny(LIST_SETTINGS, { folder: repository }));
   const hooks = join(repository, '.git', 'hooks');
   const places = [hooks, ...namesIn(hooks).map((name) => join(hooks, name))];
   for (const { isOurs, origin, key, value } of settings) {
