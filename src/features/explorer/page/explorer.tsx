@@ -255,9 +255,13 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
 function keysOf(row: TreeRow): Readonly<Record<string, () => unknown>> {
   const at = rows.at.peek();
   const above = rows.rows.peek().findLastIndex(({ depth }, index) => index < at && depth < row.depth);
+  const fold = () => {
+    choose(row);
+    toggleFolder(row.fullPath);
+  };
   return {
-    ArrowRight: () => row.isDirectory && (row.isOpen ? rows.go(at + 1) : toggleFolder(row.fullPath)),
-    ArrowLeft: () => (row.isOpen ? toggleFolder(row.fullPath) : above >= 0 && rows.go(above)),
+    ArrowRight: () => row.isDirectory && (row.isOpen ? rows.go(at + 1) : fold()),
+    ArrowLeft: () => (row.isOpen ? fold() : above >= 0 && rows.go(above)),
     F2: () => renameEntryFlow(row),
     Delete: () => deleteEntryFlow(row),
   };
