@@ -28,6 +28,30 @@ test('each page leads back to where it belongs, and a folder that opens closes t
   await close();
 });
 
+test('keys there change nothing that one does not see, and a new text comes to the front', async () => {
+  const options = { files: { 'w/a.txt': '' }, env: { KUV_IDE_USER_UUID: 'ada' } };
+  const { page, desktopIDE, home, close } = await openWorkbench(options);
+  await page.getByRole('button', { name: 'QAV Business' }).click();
+  await page.getByRole('button', { name: 'Open MIS Reports' }).click();
+  const press = (key: string) =>
+    document.body.dispatchEvent(
+      new KeyboardEvent('keydown', { key, ctrlKey: true, bubbles: true, cancelable: true }),
+    );
+  for (const key of ['b', 'l', 'f']) press(key);
+  const { statusText } = await import('../status/page/status.ts');
+  expect(statusText.value).not.toMatch(/AI chat|Find in Files/);
+  press('n');
+  await page.getByRole('tab', { name: 'Untitled-1' }).waitFor();
+  await page.getByRole('button', { name: 'Back to the start' }).click();
+  await expect.poll(() => document.querySelector('.business h1')).not.toBeNull();
+
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
+  await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
+  expect(document.querySelector('.layout--hide-primary-sidebar')).toBeNull();
+  expect(document.querySelector('.layout--hide-assistant')).not.toBeNull();
+  await close();
+});
+
 test('whoever signs out, in whichever window, leaves the business pages', async () => {
   const { page, desktopIDE, bridge, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
   const auth = (await desktopIDE.getAuthState()).auth!;

@@ -7,6 +7,7 @@ import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
+import { hasFolder } from '../../workspace/page/folder.ts';
 import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
 import { closeChat, hasWaiting, isAwake, isBlank, showChat } from './keeping.ts';
 
@@ -20,13 +21,14 @@ export function addChatCommands(): void {
     {
       id: 'new-chat',
       label: 'New chat',
+      enabled: hasFolder,
       run() {
         begin();
         showStatus('New chat');
       },
     },
     { id: 'close-chat', label: 'Close chat', run: () => mayClose(activeChat.peek()) },
-    { id: 'new-ai-chat', label: 'New AI chat', run: begin },
+    { id: 'new-ai-chat', label: 'New AI chat', enabled: hasFolder, run: begin },
   );
 }
 

@@ -5,6 +5,7 @@ import { addCommands } from '../../workbench/page/commands.ts';
 import { goThere } from '../../workbench/page/focus.ts';
 import { assistantOpen } from '../../workbench/page/layout.ts';
 import { addOverlay, addWelcomeNote } from '../../workbench/page/places.ts';
+import { hasFolder } from '../../workspace/page/folder.ts';
 import { openComposer, promptText, setMode } from './composer.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { toggleModeMenu } from './mode-picker.tsx';
@@ -16,8 +17,8 @@ export function installComposer(): void {
   addOverlay({ id: 'image-preview', label: 'Image', order: 10, view: ImagePreview });
   addWelcomeNote({ id: 'prompt', label: 'Prompt', order: 10, view: WaitingPrompt });
   addCommands(
-    { id: 'focus-ai', label: 'Focus AI Chat', run: focusComposer },
-    { id: 'generate-feature', label: 'Generate Feature', run: startFeature },
+    { id: 'focus-ai', label: 'Focus AI Chat', enabled: hasFolder, run: focusComposer },
+    { id: 'generate-feature', label: 'Generate Feature', enabled: hasFolder, run: startFeature },
     {
       id: 'choose-composer-mode',
       needsDesktop: true,

@@ -33,7 +33,8 @@ export function installTextsPage(): void {
   effect(() => {
     if (folder.value || !documents.value.length) leave();
   });
-  addFullPage({ id: 'texts', label: 'Unsaved texts', order: 10, view: TextsPage, isOpen });
+  // Also over the business pages: who begins a text there writes it.
+  addFullPage({ id: 'texts', label: 'Unsaved texts', order: 1, view: TextsPage, isOpen });
   addWelcomeNote({ id: 'texts', label: 'Unsaved texts', order: 20, view: WaitingTexts });
 }
 

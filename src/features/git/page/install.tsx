@@ -13,7 +13,7 @@ import { askBeforeShells } from '../../terminal/page/session.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
-import { folder } from '../../workspace/page/folder.ts';
+import { hasFolder } from '../../workspace/page/folder.ts';
 import { cloneRepository } from './clone.tsx';
 import { closeDiff, diffPath, isDiffOpen } from './diff.ts';
 import { changeCount, followRepository, refreshGitStatus, repository } from './state.ts';
@@ -42,13 +42,13 @@ export function installGit(): void {
     {
       id: 'write-commit-message',
       label: 'Write Commit Message',
-      enabled: () => folder.value !== '',
+      enabled: hasFolder,
       run: goToMessage,
     },
     {
       id: 'refresh-git-status',
       label: 'Refresh Git Status',
-      enabled: () => folder.value !== '',
+      enabled: hasFolder,
       run: refresh,
     },
     {

@@ -6,7 +6,7 @@ import { lazy } from '../../../ui/lazy.tsx';
 import { onMoved, onRewritten, onSaved } from '../../editor/page/events.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
-import { folder } from '../../workspace/page/folder.ts';
+import { folder, hasFolder } from '../../workspace/page/folder.ts';
 import {
   focusAddress,
   followMoved,
@@ -29,7 +29,7 @@ export function installPreview(): void {
     {
       id: 'toggle-live-preview',
       label: 'Toggle Live Preview',
-      enabled: () => folder.value !== '',
+      enabled: hasFolder,
       run: toggle,
     },
     {
@@ -47,7 +47,7 @@ export function installPreview(): void {
     {
       id: 'open-dev-server-preview',
       label: 'Open dev server in Live Preview',
-      enabled: () => folder.value !== '',
+      enabled: hasFolder,
       run: () => openDevServer(),
     },
     {

@@ -4,14 +4,14 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
-import { folder } from '../../workspace/page/folder.ts';
+import { folder, hasFolder } from '../../workspace/page/folder.ts';
 import { isPanelOpen, panelWidth, togglePanel } from './open.ts';
 
 export function installRobotics(): void {
   addCommands({
     id: 'toggle-dadazere-zi',
     label: 'Toggle Dadazere-ZI',
-    enabled: () => folder.value !== '',
+    enabled: hasFolder,
     run: togglePanel,
   });
   addEditorAction({ id: 'dadazere-zi', label: 'Dadazere-ZI', order: 30, view: ToggleButton });

@@ -3,11 +3,10 @@ import { Search } from 'lucide-preact';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { selectedText } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
-import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
-import { folder } from '../../workspace/page/folder.ts';
+import { hasFolder } from '../../workspace/page/folder.ts';
 import { followRenames } from './old-name.tsx';
 import { followProgress } from './replace.ts';
 import { followSearch, marksIn, searchText } from './search.ts';
@@ -16,7 +15,7 @@ import { SearchSection } from './search-section.tsx';
 export function installSearch(): void {
   const command = 'focus-search';
   addSidebarSection({ id: 'search', label: 'Search', order: 20, icon: Search, view: SearchSection, command });
-  addCommands({ id: command, label: 'Find in Files', run: focusSearch });
+  addCommands({ id: command, label: 'Find in Files', enabled: hasFolder, run: focusSearch });
   addLineMarks(marksIn);
   followSearch();
   followProgress();
@@ -24,7 +23,6 @@ export function installSearch(): void {
 }
 
 function focusSearch(): void {
-  if (!folder.peek()) return showStatus('Open a folder first');
   const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
   if (selected.trim() && !selected.includes('\n')) searchText.value = selected;
   showSection('search');

@@ -3,7 +3,7 @@ import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { goingOn } from '../../../shell/page/window.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addCommands, addLiveRows, runCommand } from '../../workbench/page/commands.ts';
-import { adoptFolder, folder } from '../../workspace/page/folder.ts';
+import { adoptFolder, folder, hasFolder } from '../../workspace/page/folder.ts';
 import {
   closeFolder,
   loadRecentWorkspaces,
@@ -16,7 +16,6 @@ import {
 import { basename } from '../../workspace/paths.ts';
 
 export async function installWelcome(): Promise<void> {
-  const hasFolder = () => folder.value !== '';
   addCommands(
     { id: 'open-workspace', label: 'Open Folder...', needsDesktop: true, run: openProject },
     {

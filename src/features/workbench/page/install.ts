@@ -1,3 +1,4 @@
+import { hasFolder } from '../../workspace/page/folder.ts';
 import { loadVersion } from './brand.tsx';
 import { addCommands } from './commands.ts';
 import { followFocus, goAround } from './focus.ts';
@@ -11,10 +12,16 @@ export function installLayout(): void {
       id: 'toggle-primary-sidebar',
       label: 'Toggle Primary Side Bar',
       needsDesktop: true,
+      enabled: hasFolder,
       run: togglePrimarySidebar,
     },
     { id: 'next-part', label: 'Focus Next Part', run: () => goAround(1) },
     { id: 'previous-part', label: 'Focus Previous Part', run: () => goAround(-1) },
-    { id: 'maximize-ai-panel', label: 'Maximize / restore AI panel', run: toggleAssistantPanelMaxWidth },
+    {
+      id: 'maximize-ai-panel',
+      label: 'Maximize / restore AI panel',
+      enabled: hasFolder,
+      run: toggleAssistantPanelMaxWidth,
+    },
   );
 }

@@ -10,6 +10,8 @@ const current = signal('');
 
 /** Absolute path of the open folder; empty while there is none. */
 export const folder: ReadonlySignal<string> = current;
+/** For commands about what only shows beside an open folder: nobody would see what they do. */
+export const hasFolder = (): boolean => current.value !== '';
 
 export interface FolderChange {
   readonly from: string;
