@@ -313,7 +313,11 @@ export async function openLeft(
   };
   const { tabs: left = { paths: [] } } = await desktopIDE.takeOpenTabs({ folderPath: now.folder });
   if (!(await bringAll(left.shown, left.beside))) return;
-  if (left.beside && split.peek()) beside.value ??= documentAt(left.beside);
+  const leftBeside = left.beside && documentAt(left.beside);
+  if (leftBeside) {
+    beside.value ??= leftBeside;
+    split.value = true;
+  }
   const document = left.shown && documentAt(left.shown);
   if (document) onShown(document, true);
   if (!(await bringAll(...left.paths))) return;
@@ -337,6 +341,8 @@ export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = 
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
   drop(...tabs.peek().filter((document) => !stays(document)));
+  // Half of the next folder's files would stand beside nothing.
+  if (!beside.peek()) setSplitMode(false);
   for (const document of tabs.peek()) if (before && document.isUntitled) leftOver.add(document);
 }
 

@@ -93,6 +93,7 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   page.openTabInPane(page.documentAt(at('one/a.txt'))!, 'secondary');
   await openFolder('two');
   await expect.poll(names).toEqual([]);
+  expect(page.isSplit.peek()).toBe(false);
   rmSync(at('one/gone.txt'));
   // too short a visit for all to come back
   await openFolder('one');
@@ -103,6 +104,7 @@ test('who comes back to a folder finds its tabs, and the one that showed', async
   await expect.poll(() => page.activeDocument.peek()?.name).toBe('b.txt');
   expect(page.documentAt(at('one/b.txt'))?.read()).toBe('typed');
   expect(page.splitDocument.peek()?.name).toBe('a.txt');
+  expect(page.isSplit.peek()).toBe(true);
 
   // The next day, too, however the application has ended, with those of a second window; a further one begins without them.
   const other = await host.openWindow(load);

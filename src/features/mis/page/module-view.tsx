@@ -246,7 +246,7 @@ const SupplyChain = ({ view: { SUPPLY_CHAIN } }: ViewProps) => (
 function Finance({ view: { FINANCE } }: ViewProps) {
   const most = Math.max(...FINANCE.arAgeing.map(({ amountCr }) => amountCr));
   return (
-    <Panel title="AR ageing">
+    <Panel title="AR ageing" note="All plants">
       <ul class="mis-bars">
         {FINANCE.arAgeing.map(({ bucket, amountCr }) => (
           <li key={bucket}>
