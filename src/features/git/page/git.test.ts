@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { eventually } from '../../../../test/eventually.ts';
 import { gitAt } from '../../../../test/git.ts';
 import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
@@ -17,13 +17,15 @@ beforeAll(async () => {
   });
 });
 afterAll(() => app?.close());
+const show = async (section: 'explorer' | 'git') =>
+  (await import('../../workbench/page/layout.ts')).showSection(section);
+beforeEach(() => show('git'));
 
 test('somebody who has never committed on this machine is asked for their name', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'new');
   const git = gitAt(root);
   await desktopIDE.openWorkspace({ folderPath: root });
-  await page.getByRole('button', { name: 'Git' }).click();
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
   await page.getByRole('button', { name: 'Stage All' }).click();
@@ -106,7 +108,6 @@ test('who writes a message goes on in it after a change of folder, not in a file
   const { page, openProject } = app;
   const open = async (name: string) => gitAt(await openProject(name, { 'a.txt': '' }))('init', '-q');
   await open('three');
-  await page.getByRole('button', { name: 'Git' }).click();
   await page.getByLabel('Commit message').fill('Half a mess');
   const field = document.activeElement;
   await open('four');
@@ -168,6 +169,7 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
   const { page } = app;
   const root = await app.openProject('pulled', { 'a.txt': 'one\n', 'b.txt': '' });
   const git = makeConflict(root, 'a.txt');
+  await show('explorer');
   for (const name of ['a.txt', 'b.txt']) {
     await page.getByRole('treeitem', { name }).click();
     await page.getByRole('tab', { name }).waitFor();
@@ -216,8 +218,6 @@ test('a person is asked before a hook starts, and told why nothing was done afte
 
 test('a remote that was chosen in one project is not where the next one goes', async () => {
   const { home, page, desktopIDE } = app;
-  const { showSection } = await import('../../workbench/page/layout.ts');
-  showSection('git');
   const open = async (name: string) => {
     home.write(`${name}/a.txt`, `${name}\n`);
     const git = gitAt(join(home.folder, name));
