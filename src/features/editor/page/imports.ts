@@ -13,6 +13,7 @@ import { dirname, relativePath } from '../../workspace/paths.ts';
 import { activeDocument, documentAt, documents, splitDocument, textOf } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
 import { hasModel, modelOf } from './models.ts';
+import { sayMeanwhile } from './say.ts';
 import { askAboutScript, checkScripts, type Place, scriptWorkerOf } from './scripts.ts';
 
 type Model = Monaco.editor.ITextModel;
@@ -49,22 +50,31 @@ export function installImports(): void {
         editor.updateOptions({ readOnly, readOnlyMessage: { value: 'Open the file to edit it' } });
       });
     });
+    /** Undefined where the pointer only rests on a name. */
+    const askedIn = (model: Model, position: Monaco.Position) =>
+      monaco.editor
+        .getEditors()
+        .find((editor) => editor.getModel() === model && editor.getPosition()?.equals(position));
     monaco.languages.registerDefinitionProvider(Object.keys(changed), {
-      async provideDefinition(model, position) {
+      provideDefinition(model, position) {
         let found: readonly Place[] = [];
         const isFound = async () => {
           found = (await askAboutScript('definitions', model, position)) ?? [];
           return found.length > 0 && !found.some(({ isImport }) => isImport);
         };
         // Of a folder that comes with all that is in it nothing else tells.
-        await readImports(model, { isAnew: true, isEnough: isFound });
-        return found.map(placeOf);
+        const reading = readImports(model, { isAnew: true, isEnough: isFound });
+        return sayMeanwhile(askedIn(model, position), 'Looking for the definition…', reading).then(() =>
+          found.map(placeOf),
+        );
       },
     });
     monaco.languages.registerReferenceProvider(Object.keys(changed), {
-      async provideReferences(model, position) {
-        await lookForUses(model, position);
-        return (await askAboutScript('references', model, position))?.map(placeOf);
+      provideReferences(model, position) {
+        const uses = lookForUses(model, position).then(() => askAboutScript('references', model, position));
+        return sayMeanwhile(askedIn(model, position), 'Looking for references…', uses).then((found) =>
+          found?.map(placeOf),
+        );
       },
     });
     effect(() => {

@@ -176,6 +176,8 @@ TypeScriptWorker.prototype.getCodeFixesAtPosition = async function (
   codes: readonly number[],
   format: object,
 ): Promise<unknown> {
+  // The component asks wherever the cursor rests: without a mark there, the whole file would be checked for nothing.
+  if (!codes.length) return [];
   const { _languageService: service } = this;
   const all: Mark[] = [
     ...service.getSyntacticDiagnostics(address),

@@ -295,6 +295,10 @@ test('a fix takes away the unused name that is marked, wherever beside it the cu
     expect(left).toContain('import { render, screen } from');
   }
   expect(await reader.getCodeFixesAtPosition(address('a.ts'), 7, 7, [UNUSED], {})).toEqual([]);
+  // Where nothing is marked, nothing is checked either: the component asks at every step of the cursor.
+  const check = vi.spyOn(reader._languageService, 'getSemanticDiagnostics');
+  expect(await reader.getCodeFixesAtPosition(address('a.ts'), 7, 7, [], {})).toEqual([]);
+  expect(check).not.toHaveBeenCalled();
 });
 
 test('what stands between tags is told from code', async () => {
