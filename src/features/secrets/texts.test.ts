@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
-import { asksForSecret, scrubText } from './texts.ts';
+import { isQuick, repeated } from '../../../test/quick.ts';
+import { asksForSecret, scrubPart, scrubText } from './texts.ts';
 
 const lines = readFileSync(new URL('texts.txt', import.meta.url), 'utf8')
   .split('\n')
@@ -31,3 +32,13 @@ it.each([
   ['Username: ', false],
   ['Wie viele Gäste? ', false],
 ])('whoever answers "%s" tells a secret: %s', (said, isSecret) => expect(asksForSecret(said)).toBe(isSecret));
+
+it('judges a part of a long log by what stands around it alone', () => {
+  const log = repeated(
+    '2027-01-01T00:00:00Z INFO request 12 served in 12 ms for somebody at /shop/items\n',
+  ).repeat(50);
+  const text = `${log}password = "hunter22"\n${log}`;
+  const at = text.indexOf('hunter');
+  expect(scrubPart(text, at, at + 8)).toBe('[REDACTED]');
+  expect(isQuick(() => scrubPart(text, at, at + 8))).toBe(true);
+});

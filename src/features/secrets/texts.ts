@@ -47,13 +47,19 @@ function replaced<P extends Place>(text: string, places: readonly P[], by: (plac
   return parts.join('') + text.slice(done);
 }
 
-/** Only the part from `from` to `to`, judged by the whole text: a value alone does not tell that it is a password. */
+/** How far around a part of a text, in characters, something may tell that it is a password. */
+const AROUND = 50_000;
+
+/** Only the part from `from` to `to`, judged by what stands around it: a value alone does not tell that it is a password. */
 export function scrubPart(text: string, from: number, to: number, counts?: Redactions): string {
+  if (from === to) return '';
+  const begin = Math.max(from - AROUND, 0);
   let scrubbed = '';
   let done = from;
-  for (const { start, end, mark } of redactionsIn(text)) {
+  for (const place of redactionsIn(text.slice(begin, to + AROUND))) {
+    const [start, end] = [begin + place.start, begin + place.end];
     if (end <= from || start >= to) continue;
-    scrubbed += text.slice(done, Math.max(start, from)) + mark;
+    scrubbed += text.slice(done, Math.max(start, from)) + place.mark;
     done = Math.min(end, to);
     if (counts) counts.totalRedactions += 1;
   }

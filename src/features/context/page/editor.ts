@@ -18,6 +18,8 @@ const MOST_OPEN_FILES = 8;
 const MOST_OF_OPEN_FILE = 50_000;
 const MOST_OF_ACTIVE_FILE = 100_000;
 const MOST_OF_SELECTION = 20_000;
+/** What is hidden in it makes it shorter. */
+const MOST_JUDGED = 5 * MOST_OF_SELECTION;
 const MOST_RANGES = 6;
 
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
@@ -55,17 +57,16 @@ async function selectionIn(editor: CodeEditor, shown: ReadonlySet<string>) {
   const selection = editor.getSelection();
   const document = documentOf(model);
   if (!model || !selection || !document || (await whyNotSent(document, shown))) return null;
+  const [from, to] = [selection.getStartPosition(), selection.getEndPosition()].map((place) =>
+    model.getOffsetAt(place),
+  ) as [number, number];
   return {
     start_line: selection.startLineNumber,
     start_col: selection.startColumn,
     end_line: selection.endLineNumber,
     end_col: selection.endColumn,
     // A double click may have chosen a password alone.
-    text: scrubPart(
-      model.getValue(),
-      model.getOffsetAt(selection.getStartPosition()),
-      model.getOffsetAt(selection.getEndPosition()),
-    ).slice(0, MOST_OF_SELECTION),
+    text: scrubPart(model.getValue(), from, Math.min(to, from + MOST_JUDGED)).slice(0, MOST_OF_SELECTION),
   };
 }
 
