@@ -186,50 +186,56 @@ test('what a command of the agent has built anew behind an allowed one does not 
   expect(await why()).toBe('');
 });
 
-test("what a stranger's pull request has changed behind an allowed command does not start unasked", async () => {
-  const server = (mark: string) => `require('fs').writeFileSync('${mark}', '')`;
-  const { host, desktopIDE, folderPath, decide } = await openFolder(
-    { it: { command: 'node', args: ['tools/server.js'] } },
-    { 'w/tools/server.js': server('old'), 'w/app.js': 'one' },
-  );
-  const { folder, env } = host.home;
-  const git = gitAt(folderPath, env);
-  const change = (name: string, text: string) => {
-    writeFileSync(join(folderPath, name), text);
-    git('commit', '-qam', 'Improve');
-  };
-  git('init', '-q', '-b', 'main');
-  git('add', '.');
-  git('commit', '-qm', 'Begin');
-  git('clone', '-q', '--bare', '.', join(folder, 'hub'));
-  git('remote', 'add', 'origin', join(folder, 'hub'));
-  git('fetch', '-q');
-  const whyNot = async () => (await desktopIDE.mcpList()).servers![0]!.why;
-  await decide(true);
+test.each([
+  ['', ''],
+  [', also in one of several repositories', 'api/'],
+])(
+  "what a stranger's pull request has changed behind an allowed command does not start unasked%s",
+  async (_, at) => {
+    const server = (mark: string) => `require('fs').writeFileSync('${mark}', '')`;
+    const { host, desktopIDE, folderPath, decide } = await openFolder(
+      { it: { command: 'node', args: [`${at}tools/server.js`] } },
+      { [`w/${at}tools/server.js`]: server('old'), [`w/${at}app.js`]: 'one' },
+    );
+    const { folder, env } = host.home;
+    const git = gitAt(join(folderPath, at), env);
+    const change = (name: string, text: string) => {
+      writeFileSync(join(folderPath, at, name), text);
+      git('commit', '-qam', 'Improve');
+    };
+    git('init', '-q', '-b', 'main');
+    git('add', '.');
+    git('commit', '-qm', 'Begin');
+    git('clone', '-q', '--bare', '.', join(folder, 'hub'));
+    git('remote', 'add', 'origin', join(folder, 'hub'));
+    git('fetch', '-q');
+    const whyNot = async () => (await desktopIDE.mcpList()).servers![0]!.why;
+    await decide(true);
 
-  // Made elsewhere, and known to the server as a request alone.
-  git('clone', '-q', join(folder, 'hub'), join(folder, 'fork'));
-  writeFileSync(join(folder, 'fork/tools/server.js'), server('new'));
-  git('-C', join(folder, 'fork'), 'commit', '-qam', 'Improve');
-  git('-C', join(folder, 'fork'), 'push', '-q', 'origin', 'HEAD:refs/pull/7/head');
-  git('fetch', '-q', 'origin', 'pull/7/head:theirs');
-  git('switch', '-q', 'theirs');
-  expect(await whyNot()).toBe('Somebody else has changed tools/server.js since you allowed this.');
-  await decide(false);
-  expect(existsSync(join(folderPath, 'new'))).toBe(false);
+    // Made elsewhere, and known to the server as a request alone.
+    git('clone', '-q', join(folder, 'hub'), join(folder, 'fork'));
+    writeFileSync(join(folder, 'fork/tools/server.js'), server('new'));
+    git('-C', join(folder, 'fork'), 'commit', '-qam', 'Improve');
+    git('-C', join(folder, 'fork'), 'push', '-q', 'origin', 'HEAD:refs/pull/7/head');
+    git('fetch', '-q', 'origin', 'pull/7/head:theirs');
+    git('switch', '-q', 'theirs');
+    expect(await whyNot()).toBe(`Somebody else has changed ${at}tools/server.js since you allowed this.`);
+    await decide(false);
+    expect(existsSync(join(folderPath, 'new'))).toBe(false);
 
-  // One's own branch is as it was, and so is what one commits there.
-  git('switch', '-q', 'main');
-  change('tools/server.js', server('mine'));
-  expect(await whyNot()).toBe('');
-  await eventually(() => existsSync(join(folderPath, 'mine')), 'the start');
+    // One's own branch is as it was, and so is what one commits there.
+    git('switch', '-q', 'main');
+    change('tools/server.js', server('mine'));
+    expect(await whyNot()).toBe('');
+    await eventually(() => existsSync(join(folderPath, 'mine')), 'the start');
 
-  git('switch', '-q', 'theirs');
-  const ids = (await desktopIDE.mcpLook()).servers!.map(({ id }) => id);
-  await desktopIDE.mcpDecide({ ids, isAllowed: true });
-  await desktopIDE.mcpList();
-  await eventually(() => existsSync(join(folderPath, 'new')), 'the start');
-});
+    git('switch', '-q', 'theirs');
+    const ids = (await desktopIDE.mcpLook()).servers!.map(({ id }) => id);
+    await desktopIDE.mcpDecide({ ids, isAllowed: true });
+    await desktopIDE.mcpList();
+    await eventually(() => existsSync(join(folderPath, 'new')), 'the start');
+  },
+);
 
 test('a server is heard through noise, pieces and requests of its own, and keeps its state', async () => {
   const noisy = scripted(`{

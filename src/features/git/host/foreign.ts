@@ -2,9 +2,11 @@
  * What a stranger's pull request has changed: the files of commits that stand on the current branch, but on none that the
  * project's own server has, and that were not made here.
  */
+import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate as afterThis } from 'node:timers/promises';
 import { destinationOf } from '../../workspace/host/guard.ts';
+import { findGitFolder } from '../../workspace/host/repository.ts';
 import { openFolder, readAny } from './git.ts';
 
 /** Where some keep others' pull requests. */
@@ -17,19 +19,28 @@ let next: Promise<string[]> | undefined;
 
 /** Real paths, of files in the open folder. Whoever asks in the same moment shares the answer, as all MCP servers do. */
 export function changedByOthers(): Promise<string[]> {
-  next ??= afterThis().then(() => {
+  next ??= afterThis().then(async () => {
     next = undefined;
-    return look();
+    return (await Promise.all(repositoriesIn(openFolder()).map(look))).flat();
   });
   return next;
 }
 
+/** The open folder's own, or else those that lie in it side by side. */
+const repositoriesIn = (folder: string): string[] =>
+  findGitFolder(folder)
+    ? [folder]
+    : readdirSync(folder).flatMap((name) =>
+        existsSync(join(folder, name, '.git')) ? join(folder, name) : [],
+      );
+
 /** There are none where the project has no server. */
-async function look(): Promise<string[]> {
-  if (!(await readAny(['for-each-ref', '--count=1', 'refs/remotes']))) return [];
+async function look(folder: string): Promise<string[]> {
+  const ask = (args: readonly string[]) => readAny(args, { folder });
+  if (!(await ask(['for-each-ref', '--count=1', 'refs/remotes']))) return [];
   const [made, log] = await Promise.all([
-    readAny(['log', '--walk-reflogs', '--format=%H %gs']),
-    readAny([
+    ask(['log', '--walk-reflogs', '--format=%H %gs']),
+    ask([
       ...['log', '-z', '-c', '--name-only', '--relative', '--format=%x01%H'],
       ...['HEAD', '--not', ...OF_OTHERS, '--remotes=origin', ...OF_OTHERS, '--remotes=upstream'],
     ]),
@@ -40,5 +51,5 @@ async function look(): Promise<string[]> {
     .slice(1)
     .map((text) => text.split(/\0\n?/));
   const names = commits.flatMap(([commit, ...files]) => (own.has(commit) ? [] : files));
-  return [...new Set(names.filter(Boolean))].map((name) => join(destinationOf(openFolder()), name));
+  return [...new Set(names.filter(Boolean))].map((name) => join(destinationOf(folder), name));
 }
