@@ -200,9 +200,9 @@ test('says what has ended a program that could not say it', async () => {
 });
 
 test('says why a file does not run; Stop ends what is being compiled', async () => {
-  const { run, documents, folder } = await open({
+  const { run, documents, folder, desktopIDE } = await open({
     'bad.c': 'int main() { retur 0; }',
-    'loop.sh': 'sleep 60',
+    'loop.sh': 'echo ready; sleep 60',
   });
   await run.runCurrentFileNow();
   await documents.openFileByPath(join(folder, 'bad.c'));
@@ -215,6 +215,11 @@ test('says why a file does not run; Stop ends what is being compiled', async () 
   await run.stopRun();
   expect(run.badge.value).toEqual({ tone: 'muted', label: 'Stopped' });
   expect(run.output.text()).toMatch(/\n\[run stopped by user\]\n$/);
+
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.output.text()).toContain('\nready');
+  desktopIDE.runInput({ text: '\x03' });
+  await expect.poll(() => run.badge.value.label).toBe('Stopped');
 });
 
 test('F5 shows a page and runs only programs, also while something runs', async () => {

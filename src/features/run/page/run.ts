@@ -325,6 +325,9 @@ function runsTests(): string | undefined {
   return `${python} -m ${runner} "${relativePath(folder.peek(), targetPath)}"`;
 }
 
+/** The exit code of a program that the person has ended with it. */
+const AFTER_CTRL_C = 130;
+
 /** What ends a program that says nothing of it, by the exit code that a shell gives it. */
 const SILENT_ENDS: Readonly<Record<number, string>> = {
   136: 'Arithmetic error: perhaps it has divided by zero',
@@ -338,7 +341,7 @@ desktopIDE.onRunData((text) => {
 });
 desktopIDE.onRunExit(({ code, stopped }) => {
   if (!isActive.peek()) return;
-  if (stopped) return showStopped();
+  if (stopped || code === AFTER_CTRL_C) return showStopped();
   isActive.value = false;
   lastRunExitCode.value = code;
   const beside = code === 0 ? undefined : misplacedFile();
