@@ -1,7 +1,7 @@
 /** The agent and a serial device, as a person goes through it. */
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { TURN } from '../../../dev/platform/answers.ts';
+import { final, stream, TURN } from '../../../dev/platform/answers.ts';
 import { startPlatform } from '../../../dev/platform/platform.ts';
 import { openHost } from '../../../test/in-process.ts';
 import { ask, button, openWorkbench } from '../../../test/workbench.ts';
@@ -195,7 +195,12 @@ test('what was cleared, and what was said in another project, is not for the age
 
   await page.getByRole('tab', { name: 'Problems' }).click();
   await openProject('shop', { 'b.txt': '' });
+  const shared = () => platform.requests('sorvik/iot-context').length;
+  const before = shared();
+  // The device goes on talking while the agent works here.
+  platform.script(TURN, stream({ pause: 5_000 }, final('Done')));
   expect(await logFor('Make it fit on each device')).toBeUndefined();
+  expect(shared()).toBe(before);
   close();
   await platform.close();
 });

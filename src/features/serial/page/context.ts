@@ -12,15 +12,12 @@ import { iotIncludeInAiContext, iotMonitorConnected } from './state.ts';
 
 const LONGEST_TAIL = 24_000;
 
-/** Where somebody has connected the device, or looked at its monitor last: other projects have nothing to do with it. */
-let home = '';
+/** Where somebody has looked at the monitor last, as they do to connect a device: other projects have nothing to do with it. */
+const HOME = 'kuv_ide_iot_folder';
 effect(() => {
-  if (iotMonitorConnected.value) home = folder.peek();
+  if (bottomPanel.value === 'iot') sessionStorage.setItem(HOME, folder.value);
 });
-effect(() => {
-  // A page that is loaded again has its line before the folder.
-  if (bottomPanel.value === 'iot' || !home) home = folder.value;
-});
+const isElsewhere = () => (sessionStorage.getItem(HOME) ?? '') !== folder.peek();
 
 /** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
 let portAskedAbout: string | undefined;
@@ -28,7 +25,6 @@ let portAskedAbout: string | undefined;
 export async function serialContext({
   prompt,
 }: Pick<ContextQuestion, 'prompt'>): Promise<ContextAddition | undefined> {
-  if (home !== folder.peek()) return;
   if (!iotMonitorConnected.peek() && !looksLikeHardwareDebugPrompt(prompt)) return;
   const context = await readSharedContext();
   portAskedAbout = context?.port;
@@ -37,7 +33,7 @@ export async function serialContext({
 
 /** Undefined when there is nothing to tell, or it is not shared. */
 async function readSharedContext(): Promise<IotSerialMonitorContext | undefined> {
-  if (!iotIncludeInAiContext.peek()) return;
+  if (!iotIncludeInAiContext.peek() || isElsewhere()) return;
   const log = await desktopIDE.iotGetLogBuffer();
   const text = log.ok ? log.text.trim() : '';
   if (!log.ok || !(text || iotMonitorConnected.peek())) return;
