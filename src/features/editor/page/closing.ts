@@ -5,7 +5,15 @@ import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { isIn } from '../../workbench/page/focus.ts';
 import type { OpenDocument } from './document.ts';
-import { documents, documentsUnder, drop, giveTab, unsavedUnder } from './documents.ts';
+import {
+  documents,
+  documentsUnder,
+  drop,
+  giveTab,
+  presentUnasked,
+  shownDocuments,
+  unsavedUnder,
+} from './documents.ts';
 import { discarded, onShown } from './events.ts';
 import { saveDocument, saveUnderWay, showNotSaved, withoutSaving } from './saving.ts';
 
@@ -14,6 +22,15 @@ let saveUnasked = async (_: OpenDocument): Promise<void> => {};
 export const saveBeforeClosingWith = (save: typeof saveUnasked): void => {
   saveUnasked = save;
 };
+
+/** What becomes of its changes, decided with the text in view: "Untitled-1" tells nobody what it holds. */
+export function askAbout(
+  document: OpenDocument,
+  options?: Parameters<typeof askUnsaved>[1],
+): ReturnType<typeof askUnsaved> {
+  if (!shownDocuments.peek().includes(document)) presentUnasked(document);
+  return askUnsaved(document.name, options);
+}
 
 /** Closes a tab; a document with changes that no save is about to take asks first. True when it is closed. */
 export async function closeDocument(document: OpenDocument): Promise<boolean> {
@@ -33,7 +50,7 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
   if (!documents.peek().includes(document)) return true;
   const isBegun = document.length > 0 || !document.isUntitled;
   if (document.isDirty && isBegun) {
-    const answer = await askUnsaved(document.name, { canSave: hasDesktop });
+    const answer = await askAbout(document, { canSave: hasDesktop });
     if (answer === 'cancel') return false;
     // what is typed while it is saved goes with it
     while (answer === 'save' && document.isDirty) {

@@ -148,6 +148,20 @@ test('the file that showed is in front again, and untitled texts beside it keep 
   }
 });
 
+test('whoever is asked about a text that would go has it in view', async () => {
+  for (const text of ['notes', 'code']) page.createUntitledFileTab().replace(text);
+  const inView: unknown[] = [];
+  asked.mockImplementation(async (...[name]: readonly unknown[]) => {
+    inView.push([name, page.activeDocument.peek()?.name]);
+    return 'discard';
+  });
+  expect(await page.mayClose()).toBe(true);
+  await page.closeDocument(page.documents.peek()[0]!);
+  asked.mockReset().mockResolvedValue('cancel');
+  const [notes, code] = ['Untitled-1', 'Untitled-2'];
+  expect(inView).toEqual([notes, code, notes].map((name) => [name, name]));
+});
+
 test('the file that showed comes first, however long the others take', async () => {
   for (const name of ['b.txt', 'c.txt']) {
     host.home.write(`w/${name}`, name);

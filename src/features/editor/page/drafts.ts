@@ -7,12 +7,12 @@ import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { FIELD } from '../../../ui/typing.ts';
-import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { isIn, isKeyboardLed } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { dirname, movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
+import { askAbout } from './closing.ts';
 import type { OpenDocument } from './document.ts';
 import {
   activeDocument,
@@ -307,7 +307,7 @@ export async function mayClose(): Promise<boolean> {
   for (const document of documents
     .peek()
     .filter((each) => holdsUntitledText(each) || (!filed && each.isDirty))) {
-    const answer = await askUnsaved(document.name);
+    const answer = await askAbout(document);
     if (answer === 'cancel' || (answer === 'save' && !(await saveDocument(document)))) return false;
   }
   const untitled = documents.peek().filter((document) => document.isUntitled);
