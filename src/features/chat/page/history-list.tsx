@@ -251,8 +251,9 @@ const contentsOf = ({ bubbles, draft, name }: Chat) => [bubbles.peek(), draft.pe
 function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void {
   if (reopenChat(prompt, response)) return focusPrompt();
   const again = byButton ? '' : prompt;
+  const all = exchange(prompt, response);
   // Without an answer it was never sent.
-  const said = response.trim() ? exchange(prompt, response) : [];
+  const said = response.trim() ? all : [];
   const { bubbles, draft, images, name } = activeChat.peek();
   const isAsOpened =
     opened?.chat === activeChat.peek() &&

@@ -100,8 +100,10 @@ test('a chat and its unsent prompt are there again after the host was killed', a
   expect(shown()).toEqual([...all, 'next', 'Yes.', '> and then']);
 });
 
-test('what was pasted into a prompt is known for pasted after a restart', async () => {
+test('what was pasted into a prompt is known for pasted after a restart, also into one that has not been sent', async () => {
   const log = 'Error:\nno patients.csv';
+  const ticket = 'The footer is wrong.\nSee letter.md';
+  page.promptText.value = ticket;
   page.notePasted(log);
   const prompt = `Why? ${log}`;
   page.addTurn(prompt, page.startTurn({ prompt, foreign: page.foreignIn(prompt), mayChangeFiles: true }));
@@ -109,6 +111,10 @@ test('what was pasted into a prompt is known for pasted after a restart', async 
   await startAgain('shop');
   expect(shown()[0]).toBe(prompt);
   expect(page.withoutPasted(prompt).trim()).toBe('Why?');
+  expect(page.promptText.peek()).toBe(ticket);
+  expect(page.wantedIn(`Do this: ${ticket}`).trim()).toBe('Do this:');
+  page.exchange(`In short:\n${log}`, 'Yes.');
+  expect(page.wantedIn(`In short:\n${log}`).trim()).toBe('');
 });
 
 test('pictures stay with the unsent prompt that they belong to', async () => {

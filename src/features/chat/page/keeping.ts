@@ -6,6 +6,7 @@ import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/s
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { holdWindow } from '../../../shell/page/window.ts';
+import { notePasted } from '../../composer/page/pasted.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
@@ -269,6 +270,7 @@ function showEarlier(payload: ChatTabsPayload | null, isBesideOthers: boolean): 
 /** A chat whose transcript comes when it is shown. */
 function chatOf({ id, title, isNamed, promptDraft: draft, savedAt }: ChatSessionRecord): Chat {
   const chat = newChat([], { title, draft, ...(isNamed && { name: title }) });
+  notePasted(draft);
   kept.set(chat, { id, title, draft, savedAt, pieces: null });
   return chat;
 }
@@ -408,7 +410,10 @@ async function followOthers(): Promise<void> {
 async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise<void> {
   const { title, isNamed, promptDraft: draft, savedAt } = row;
   if (isNamed) chat.name.value = title;
-  if (draft !== before.draft) chat.draft.value = draft;
+  if (draft !== before.draft) {
+    chat.draft.value = draft;
+    notePasted(draft);
+  }
   kept.set(chat, { ...before, title, draft, ...(!before.pieces && { savedAt }) });
   if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await readInto(chat);
 }

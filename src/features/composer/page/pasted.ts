@@ -9,7 +9,10 @@ const blocks = new Set<string>();
 const isLong = (text: string) => text.trim().includes('\n');
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
-/** A single line is read at a glance, and may well be a question of theirs or the name of a file. */
+/**
+ * A single line is read at a glance, and may well be a question of theirs or the name of a file. Of a prompt that was kept as mere
+ * text nobody knows any more what was pasted: it counts as if all were.
+ */
 export function notePasted(text: string): void {
   if (isLong(text)) noteForeign(text);
 }
