@@ -563,7 +563,7 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   // Whoever has ended a program there last comes back for the text.
   await press('Control+j');
   await app.page.locator('.xterm textarea:focus').waitFor();
-  await press('Control+Shift+w');
+  for (const name of [/^File$/, /^Close Folder/]) await app.page.getByRole('menuitem', { name }).click();
   await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
   await type('/site');
   await press('Enter');

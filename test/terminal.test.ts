@@ -284,7 +284,8 @@ test('the first that is asked for is the only one, also where the panel is open 
 
 test('after a folder was closed, no shell starts in the next one before it is asked for', async () => {
   await openPanel();
-  await page.keyboard.press('Control+Shift+w');
+  await page.getByRole('menuitem', { name: 'File', exact: true }).click();
+  await page.getByRole('menuitem', { name: 'Close Folder' }).click();
   await page.locator('#terminalPanel').waitFor({ state: 'detached' });
   await openShop();
   expect(await page.locator('#terminalPanel').isVisible()).toBe(false);
