@@ -150,12 +150,14 @@ test('the file that showed is in front again, and untitled texts beside it keep 
 
 test('whoever is asked about a text that would go has it in view', async () => {
   for (const text of ['notes', 'code']) page.createUntitledFileTab().replace(text);
+  await page.openFileByPath(at('w/a.txt'));
   const inView: unknown[] = [];
   asked.mockImplementation(async (...[name]: readonly unknown[]) => {
     inView.push([name, page.activeDocument.peek()?.name]);
     return 'discard';
   });
   expect(await page.mayClose()).toBe(true);
+  expect(page.activeDocument.peek()?.name).toBe('a.txt');
   await page.closeDocument(page.documents.peek()[0]!);
   asked.mockReset().mockResolvedValue('cancel');
   const [notes, code] = ['Untitled-1', 'Untitled-2'];

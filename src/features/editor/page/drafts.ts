@@ -27,6 +27,7 @@ import {
   openDraft,
   openLeft,
   openTabInPane,
+  presentUnasked,
   splitDocument,
   takeDraftsWith,
 } from './documents.ts';
@@ -304,12 +305,15 @@ export const hasUnsavedUntitled = (): boolean => documents.peek().some(holdsUnti
  */
 export async function mayClose(): Promise<boolean> {
   const filed = await syncDrafts();
+  const inFront = activeDocument.peek();
   for (const document of documents
     .peek()
     .filter((each) => holdsUntitledText(each) || (!filed && each.isDirty))) {
     const answer = await askAbout(document);
     if (answer === 'cancel' || (answer === 'save' && !(await saveDocument(document)))) return false;
   }
+  // The next window begins with that, not with the text that was asked about last.
+  if (inFront) presentUnasked(inFront);
   const untitled = documents.peek().filter((document) => document.isUntitled);
   if (untitled.length) await forget(...untitled.map(untitledPath));
   hasLeave = true;
