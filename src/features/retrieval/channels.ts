@@ -1,5 +1,5 @@
 /** What the page may ask of the open folder as a whole: its search index, and its files as one text. */
-import { push, request } from '../../bridge/channel.ts';
+import { push, request, send } from '../../bridge/channel.ts';
 import type { RagIndexStatus } from '../composer/index-chip.ts';
 
 export interface RagHit {
@@ -52,6 +52,8 @@ export const retrievalChannels = {
   ragGetStatus: request<void, RagIndexStatus>('ide:rag-get-status'),
   /** Answers when the index is up to date. */
   ragRebuild: request<void, RagIndexStatus>('ide:rag-rebuild'),
+  /** Nothing more is sent for the index before the next prompt. */
+  ragStop: send('ide:rag-stop'),
   onRagStatus: push<RagIndexStatus>('ide:rag-status', 'as is'),
   ragSearch: request<{ query: string; topK?: number; top_k?: number }, RagSearchResult & Searched>(
     'ide:rag-search',

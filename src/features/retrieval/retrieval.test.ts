@@ -197,6 +197,34 @@ test('nothing is sent because a folder opens; the first prompt finds what it spe
   expect((await search('what comes later?')).found).toContain('src/later.js later');
 });
 
+test('once somebody has pressed Stop, or opened another folder, nothing more is sent for the index', async () => {
+  await start(Object.fromEntries(Array.from({ length: 90 }, (_, at) => [`${at}.js`, `round(${at});`])));
+  const asked = () => platform.requests(EMBED).length;
+  const slow = { ...json({ embeddings: Array(16).fill([1, 2]) }), delay: 500 };
+  const begin = async () => {
+    platform.script(EMBED, slow);
+    const before = asked();
+    void desktopIDE.ragRebuild();
+    await expect.poll(asked).toBe(before + 1);
+    // It waits for its turn.
+    void desktopIDE.ragRebuild();
+  };
+  const isOver = async () => {
+    const before = asked();
+    await new Promise((resolve) => setTimeout(resolve, 1_500));
+    expect(asked()).toBe(before);
+  };
+  await begin();
+  desktopIDE.ragStop();
+  await isOver();
+  expect(await desktopIDE.ragGetStatus()).toMatchObject({ building: false });
+
+  await begin();
+  host!.home.write('other/own.js', 'round();');
+  await desktopIDE.openWorkspace({ folderPath: join(host!.home.folder, 'other') });
+  await isOver();
+});
+
 test('only what has changed is sent again, also after a restart', async () => {
   await start({ 'a.js': 'function one() {}\nfunction two() {}', 'b.js': 'function three() {}' });
   await desktopIDE.ragRebuild();

@@ -11,6 +11,7 @@ export function stopStreams(): void {
   desktopIDE.stopAiAgentTerminalResumeStream();
   desktopIDE.stopAiAgentSerialResumeStream();
   desktopIDE.stopAiAgentMcpResumeStream();
+  desktopIDE.ragStop();
 }
 
 /** Stops the run at whatever stage it is; `status` is what the status line then reads. False without a run. */

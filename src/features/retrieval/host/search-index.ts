@@ -1,7 +1,7 @@
 /**
  * The search index of the open folder: each of its chunks has a vector from the platform, and so has a query; those
  * that lie near each other speak of the same thing. It begins with the first prompt in a folder and follows the files with
- * each further one: between prompts nothing is sent.
+ * each further one: nothing is sent because a folder opens, or once somebody has pressed Stop.
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
@@ -56,7 +56,8 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   const inTurn = oneByOne();
   /** The rebuild whose turn has not come: who asks for another gets this one. */
   let next: Promise<RagIndexStatus> | undefined;
-  let underWay = new AbortController();
+  /** Fires for all that was asked for before somebody has pressed Stop, or opened another folder. */
+  let calledOff = new AbortController();
   /** Files may have changed since it was built. */
   let isBehind = true;
   /** Whether it was built from all texts. */
@@ -83,26 +84,31 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     return embeddings.map(toUnit);
   }
 
-  /** One at a time; the folder is the one that is open when its turn comes. */
+  function callOff(): void {
+    calledOff.abort();
+    calledOff = new AbortController();
+    next = undefined;
+  }
+
+  /** One at a time. */
   function rebuild(): Promise<RagIndexStatus> {
+    const { signal } = calledOff;
     next ??= inTurn(() => {
+      if (signal.aborted) return status;
       next = undefined;
       isBehind = false;
       hasAll = sendsAllTexts();
-      return build(activeWorkspace());
+      return build(activeWorkspace(), signal);
     });
     return next;
   }
 
-  async function build(workspace: string): Promise<RagIndexStatus> {
+  async function build(workspace: string, signal: AbortSignal): Promise<RagIndexStatus> {
     // One that has gone for a moment keeps its index.
     if (!isFolder(workspace)) return show({ ...NOTHING, workspace });
     if (!isSignedIn()) return show({ ...NOTHING, workspace, needsSignIn: true });
-    underWay = new AbortController();
-    const { signal } = underWay;
     const home = homeOf(workspace);
     const before = status.workspace === workspace ? status : { ...NOTHING, workspace };
-    // By then another folder may be open.
     const tell = (now: Partial<RagIndexStatus>) => (signal.aborted ? status : show({ ...before, ...now }));
     const isBuilding = () => tell({ building: true, needsSignIn: false, lastError: '' });
     if (!before.chunkCount) isBuilding();
@@ -132,7 +138,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   onWorkspaceChange(({ from, to }) => {
     isBehind = true;
     if (from === to) return;
-    underWay.abort();
+    callOff();
     show({ ...NOTHING, workspace: to });
   });
   onFilesChange(({ folders }) => {
@@ -143,8 +149,14 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     status: () => status,
     rebuild,
 
+    stop(): void {
+      callOff();
+      if (status.building) show({ ...status, building: false });
+    },
+
     /** The nearest first. Without an index it begins now, and only what shares words with the query is compared. */
-    async search(query: string, most: number, signal: AbortSignal): Promise<RagSearchResult> {
+    async search(query: string, most: number, isLeft: AbortSignal): Promise<RagSearchResult> {
+      const signal = AbortSignal.any([isLeft, calledOff.signal]);
       const workspace = activeWorkspace();
       const nothing = { hits: [], symbolMap: '' };
       if (!workspace || !query || !isSignedIn()) return nothing;
@@ -167,7 +179,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       // The index begins with them.
       if (isNew) await work('learn', others.texts, vectors.slice(1));
       const found = await work('search', home, vectors, { others: others.chunks, paths, most });
-      if (found.symbolMap || status.building) return found;
+      if (found.symbolMap || status.building || signal.aborted) return found;
       rebuildBeside();
       return { ...found, begun: others.begun };
     },
