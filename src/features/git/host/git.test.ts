@@ -174,6 +174,62 @@ test("neither a branch nor a pull replaces a file of one's own that git leaves o
   expect(readFileSync(join(root, 'old.log'), 'utf8')).toBe('one\n');
 });
 
+/** The repository follows `main` of another one, in which this commits files. */
+async function openFollowing(files: Record<string, string>) {
+  const opened = await openRepository(files);
+  const { git, root } = opened;
+  git('clone', '-q', '.', '../hub');
+  git('remote', 'add', 'origin', '../hub');
+  git('fetch', '-q');
+  git('branch', '-q', '-u', 'origin/main');
+  const commitThere = (theirs: Record<string, string>) => {
+    for (const [name, text] of Object.entries(theirs)) {
+      const path = join(root, '../hub', name);
+      rmSync(path, { recursive: true, force: true });
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, text);
+    }
+    git('-C', '../hub', 'add', '.');
+    git('-C', '../hub', 'commit', '-qm', 'Theirs');
+  };
+  return { ...opened, commitThere };
+}
+
+test("a pull keeps a file of one's own from a folder of its name, also before the first commit", async () => {
+  const { ide, git, write, root, commitThere } = await openFollowing({ 'lib/a.js': 'one\n' });
+  commitThere({ lib: 'now a file\n' });
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+
+  write('.git/info/exclude', 'notes\n');
+  write('notes', 'mine\n');
+  commitThere({ 'notes/a.txt': 'theirs\n' });
+  expect(await ide.gitPull({})).toMatchObject({ message: expect.stringContaining('not in git: notes.') });
+  git('update-ref', '-d', 'HEAD');
+  git('rm', '-q', '--cached', 'lib');
+  rmSync(join(root, 'lib'));
+  git('config', 'merge.ff', 'false');
+  expect(await ide.gitPull({})).toMatchObject({ message: expect.stringContaining('not in git: notes.') });
+  rmSync(join(root, 'notes'));
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(git('ls-files')).toBe('lib\nnotes/a.txt\n');
+});
+
+test('a pull says why nothing came: a merge is under way, or the branch has gone', async () => {
+  const { ide, git, write, commitThere } = await openFollowing({ 'a.txt': 'one\n' });
+  commitThere({ 'a.txt': 'theirs\n', 'new.txt': 'theirs\n' });
+  write('a.txt', 'ours\n');
+  git('commit', '-qam', 'Ours');
+  expect(await ide.gitPull({})).toMatchObject({ conflict: true });
+  expect(await ide.gitPull({})).toMatchObject({
+    message: 'A merge is already in progress. Continue or Abort first.',
+  });
+  git('merge', '--abort');
+  git('-C', '../hub', 'branch', '-m', 'trunk');
+  expect(await ide.gitPull({})).toMatchObject({
+    message: 'The branch that this one follows is gone from origin.',
+  });
+});
+
 test('a merge waits until each conflict is settled, whatever else is staged', async () => {
   const { ide, git, statuses, write } = await openDivided();
   expect(await ide.gitMergeBranch({ branch: 'main' })).toMatchObject({

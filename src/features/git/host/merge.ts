@@ -2,9 +2,9 @@
  * Merges: beginning one, settling its conflicts file by file, and finishing it or taking it back. What else git leaves half
  * done, somebody has begun in a terminal; it ends in the same way.
  */
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { entryAt } from '../../../real-path.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
 import { existingBranch } from './branches.ts';
 import { exactly, git, gitOnline, openFolder, read, readAny, reword } from './git.ts';
@@ -32,7 +32,6 @@ export function registerMerge(bridge: Bridge): void {
     const wanted = existingBranch(branch, 'Select a branch to merge');
     const now = await repository();
     if (now.branch === wanted) throw new Refusal(`Already on ${wanted} — pick another branch to merge`);
-    if (now.underway) throw new Refusal(stillUnderway(now.underway));
     // By its full name no tag is taken for it; in the message it has the short one.
     const into = now.branch && !/^(?:main|master)$/.test(now.branch) ? ` into ${now.branch}` : '';
     const message = `Merge branch '${wanted}'${into}`;
@@ -76,31 +75,41 @@ export function registerMerge(bridge: Bridge): void {
 }
 
 export async function merge(other: string, ...options: readonly string[]): Promise<string> {
-  const own = await ownFilesIn(other);
+  const { root, underway } = await repository();
+  if (underway) throw new Refusal(stillUnderway(underway));
+  const base = (await readAny(['merge-base', 'HEAD', other])).trim();
+  const own = await ownFilesIn(other, { root, base });
   if (own.length) {
-    const names = own.slice(0, 5).join(', ') + (own.length > 5 ? ` and ${own.length - 5} more` : '');
+    const names = own.slice(0, 5).join(', ') + (own.length > 5 ? ' and more' : '');
     throw new Refusal(`It would replace files of yours that are not in git: ${names}. Rename them first.`);
   }
-  return gitOnline(['merge', ...options, other]).catch(refuseWithConflicts);
+  // Before the first commit git would fail with "merge.ff = false", which many have set for all others.
+  const way = base ? [] : ['--ff'];
+  return gitOnline(['merge', ...way, ...options, other]).catch(refuseWithConflicts);
 }
 
+/** As many as a command surely takes. */
+const MOST_PATHS = 100;
+
 /** Git itself keeps only those that it does not leave out: a `.env` would be gone as soon as a colleague commits one. */
-async function ownFilesIn(other: string): Promise<string[]> {
-  const differing = async (...sides: readonly string[]) =>
-    (await readAny(['diff', '--name-only', '--no-renames', '--ignore-submodules', '-z', ...sides]))
-      .split('\0')
-      .filter(Boolean);
-  const [lacking, root, base] = await Promise.all([
-    differing('--diff-filter=A', 'HEAD', other),
-    read(['rev-parse', '--show-toplevel']),
-    readAny(['merge-base', 'HEAD', other]),
-  ]);
-  const there = lacking.filter((name) => existsSync(join(root.trimEnd(), name)));
-  if (!there.length || !base) return there;
+async function ownFilesIn(other: string, { root, base }: { root: string; base: string }): Promise<string[]> {
+  const list = async (...args: readonly string[]) =>
+    (await readAny(args, { folder: root })).split('\0').filter(Boolean);
+  const differing = (...sides: readonly string[]) =>
+    list('diff', '--name-only', '--no-renames', '--ignore-submodules', '-z', ...sides);
+  const lacking = await differing('--cached', '--diff-filter=D', other);
   // What has only been taken out here stays out.
-  const theirs = new Set(await differing(base.trim(), other));
-  return there.filter((name) => theirs.has(name));
+  const theirs = base && lacking.length ? new Set(await differing(base, other)) : undefined;
+  const coming = lacking.filter((name) => theirs?.has(name) ?? true);
+  // A folder that a file takes the place of, git keeps by itself.
+  const isInTheWay = (path: string) => entryAt(join(root, path))?.isDirectory() === false;
+  const inTheWay = [...new Set(coming.flatMap(withFolders))].filter(isInTheWay);
+  if (!inTheWay.length) return [];
+  return list('ls-files', '--others', '-z', '--', ...inTheWay.slice(0, MOST_PATHS).map(exactly));
 }
+
+/** `a/b/c` with `a` and `a/b`. */
+const withFolders = (path: string) => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'));
 
 /**
  * Where the words for a commit are gone, git takes those of a file that the folder's settings name, which may be any of the

@@ -1,6 +1,8 @@
 /** Other copies of the repository: where they are, and the way of the commits there and back. */
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
+import { readText } from '../../../real-path.ts';
 import { type GitRemote, gitChannels } from '../channels.ts';
 import {
   hostToSignInAt,
@@ -11,7 +13,7 @@ import {
 } from '../remote-url.ts';
 import { nameOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
-import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
+import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword, waysIn } from './git.ts';
 import { merge, stillUnderway } from './merge.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
@@ -66,6 +68,10 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     const address = await addressOf(remote);
     const pull = async () => {
       await overNetwork(address, ['fetch', remote, ...(branch ? [`refs/heads/${branch}`] : [])]);
+      // Git would merge nothing, and say that all is up to date.
+      const { place } = await waysIn();
+      if (!/^\w+\t\t/m.test(readText(join(place, 'FETCH_HEAD'))))
+        throw new Refusal(`The branch that this one follows is gone from ${remote}.`);
       return merge('FETCH_HEAD', ...(request.joinUnrelated ? ['--allow-unrelated-histories'] : []));
     };
     const output = await withSubmodules(() => pull().catch((error) => explainPull(error, remote, branch)));
