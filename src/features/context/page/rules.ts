@@ -2,6 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { withoutUnseen } from '../../../unseen.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { latestTree } from '../../workspace/page/tree.ts';
 import type { RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
 
@@ -14,7 +15,7 @@ const RULES_MAX_CHARS = 12_000;
 export async function loadProjectRules(folder: string, audit: RedactionAudit): Promise<string> {
   if (!folder) return '';
   let text = '';
-  for (const name of RULE_CANDIDATES) {
+  for (const name of RULE_CANDIDATES.filter(mayBeThere)) {
     const path = joinWorkspacePath(folder, name);
     const section = await readRules(name, path, audit);
     const found = section || (name.endsWith('/rules') ? await readRulesFolder(name, path, audit) : '');
@@ -22,6 +23,12 @@ export async function loadProjectRules(folder: string, audit: RedactionAudit): P
     if (text.length >= RULES_MAX_CHARS) break;
   }
   return text.length > RULES_MAX_CHARS ? `${text.slice(0, RULES_MAX_CHARS)}\n\n… (rules truncated)` : text;
+}
+
+/** Each that is not would hold the prompt up for several questions to the host. A slow disk has told no names yet. */
+function mayBeThere(name: string): boolean {
+  const all = latestTree.peek();
+  return !all.length || all.some((entry) => entry.name === name.split('/')[0]);
 }
 
 /** The files that such a text was made of. */

@@ -15,11 +15,18 @@ const wordsOf = (query: string): string[] => [
 
 const stemOf = (word: string): string => word.replace(/(?<=...)(?:ing|ed|es?|s)$/, '');
 
+interface Files {
+  readonly most: number;
+  readonly read: (path: string) => string;
+  /** Asked of those few alone whose text is used, once it is read. */
+  readonly isHere: (path: string) => boolean;
+}
+
 /** At most `most` chunks, the likeliest first. */
 export function likelyChunks(
   query: string,
   paths: readonly string[],
-  { most, read }: { readonly most: number; readonly read: (path: string) => string },
+  { most, read, isHere }: Files,
 ): Chunk[] {
   const words = wordsOf(query);
   const held = words.map(() => 0);
@@ -42,9 +49,9 @@ export function likelyChunks(
     const lower = text.toLowerCase();
     return sum(words.flatMap((word, at) => (lower.includes(word) ? at : [])));
   };
-  const chunks = best(found, MOST_FILES, (file) => sum(file.words)).flatMap(({ path, text }) =>
-    parseFileIntoChunks(path, text),
-  );
+  const chunks = best(found, MOST_FILES, (file) => sum(file.words))
+    .filter(({ path }) => isHere(path))
+    .flatMap(({ path, text }) => parseFileIntoChunks(path, text));
   return best(chunks, most, ({ name, content }) => weigh(content) + 2 * weigh(name));
 }
 

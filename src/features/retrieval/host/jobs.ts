@@ -2,9 +2,9 @@
  * What takes long: reading and cutting files, the index file, the search, the project as one text. It runs in a thread
  * of its own (`thread.ts`), which holds the search index of one folder at a time.
  */
-import { realpathSync, rmSync } from 'node:fs';
+import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { targetAt } from '../../../real-path.ts';
+import { realPath, targetAt } from '../../../real-path.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { readBytes, textIn } from '../../workspace/host/reading.ts';
@@ -159,9 +159,10 @@ export const jobs = {
     paths: readonly string[] | undefined,
   ): { chunks: readonly Chunk[]; texts: readonly string[]; begun: readonly string[] } {
     open(home);
-    const read = (path: string) => readText(home.workspace, path) ?? '';
+    const read = (path: string) => anyText(home.workspace, path) ?? '';
+    const isHere = (path: string) => liesIn(home.workspace, path);
     const others = paths ? mostUseful(home.workspace, paths).map(({ path }) => path) : beyond;
-    const chunks = others.length ? likelyChunks(query, others, { most: BATCH - 1, read }) : [];
+    const chunks = others.length ? likelyChunks(query, others, { most: BATCH - 1, read, isHere }) : [];
     const begun = paths ? others.slice(0, MAX_INDEX_FILES) : [];
     return { chunks, texts: chunks.map(textToEmbed), begun };
   },
@@ -240,13 +241,21 @@ function mostUseful(workspace: string, paths: readonly string[]) {
     .map(({ hasSymbols: _, ...file }) => file);
 }
 
-/** Undefined for what cannot be read, is no text or too long, or lies elsewhere since a folder above it became a link. */
+/** Undefined for what cannot be read, is no text or too long, or lies elsewhere. */
 function readText(workspace: string, path: string): string | undefined {
-  const file = join(workspace, path);
-  const bytes = readBytes(file, MAX_FILE_BYTES + 1);
-  if (bytes && !isWithin(realpathSync.native(workspace), realpathSync.native(file))) return undefined;
+  const text = anyText(workspace, path);
+  return text !== undefined && liesIn(workspace, path) ? text : undefined;
+}
+
+/** Also of what lies elsewhere: `liesIn` has to let it through before it is used. */
+function anyText(workspace: string, path: string): string | undefined {
+  const bytes = readBytes(join(workspace, path), MAX_FILE_BYTES + 1);
   return bytes && bytes.length <= MAX_FILE_BYTES ? textIn(bytes) : undefined;
 }
+
+/** Asked after it was read: a folder above it may have become a link by then. */
+const liesIn = (workspace: string, path: string): boolean =>
+  isWithin(realPath(workspace), realPath(join(workspace, path)));
 
 const textToEmbed = (chunk: Chunk): string =>
   scrubText(buildChunkEmbedText(chunk).slice(0, SCRUBBED_MAX)).slice(0, EMBED_TEXT_MAX);
