@@ -9,19 +9,18 @@ export type Values = readonly (number | undefined)[];
 
 export const AVERAGE = 'average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio';
 const IS_AVERAGE = new RegExp(`(?<!\\p{L})(?:${AVERAGE})`, 'iu');
-/** "VAT 20%" holds amounts, and "KW 12" is a week. */
+/**
+ * What headings plainly say. Of all others the person does before the import, so nothing is gained by more words. "VAT 20%" holds
+ * amounts, and "KW 12" is a week.
+ */
 const IS_MEASURE =
-  /(?<!\p{L})(?:ph|temp(?:erature|eratura)?|press(?:ure|ion)|presión|voltage|frequency|vibration|rpm|humidity|speed|velocity|vitesse|velocidad|rate|rating|score|priorit(?:y|ät|é)|prioridad|age|alter|oee|availability|verfügbarkeit|disponibilit[éy]|disponibilidad|peak|max|mm|kw(?! ?\d)|reading|odometer|(?:zähler|kilometer)stand|stunden(?:lohn|satz)|(?:hourly|daily) wage|unit (?:price|cost)|(?:stück|einzel)preis|unit(?:aire|ari[oa]|ári[oa]))(?!\p{L})|(?<!\d\s?)%|pct|percent|prozent|pourcent|por ?ciento|°/iu;
-/** German joins what is measured to where: "Vorlauftemperatur". */
-const ENDS_AS_MEASURE =
-  /(?:temperatur|druck|feuchte|drehzahl|spannung|frequenz|geschwindigkeit|durchfluss|füllstand|schwingung)(?!\p{L})/iu;
-/** Nobody adds up "[bar]", "/ Hz" or what is said of each hour or kilogram, as "(ct/kWh)". In "Weight / kg" the unit alone follows. */
-const HAS_MEASURING_UNIT =
-  /[[(/]\s?(?:m?bar|[hkm]?pa|psi|[km]?v|[kmg]?hz|[km]?va|ppm|lx|nm)(?:[\])]|$)|[[(]a[\])]|[[(\s][^\s/[\]()]{1,6}\/(?:s|sec|min|h|hr|std|l|kg|g|t|mm|cm|m|km|[km]?wh|stück|stk|pcs?|unit)[²³]?(?![\p{L}\d])/iu;
+  /(?:temperature?|pressure|druck|speed|geschwindigkeit|availability|verfügbarkeit|zählerstand|stundenlohn|unit price|stückpreis)(?!\p{L})|(?<!\p{L})(?:ph|temp|oee|rate|age|priorit(?:y|ät)|reading|peak|max|mm|kw(?! ?\d))(?!\p{L})|(?<!\d\s?)%|pct|percent|prozent|°/iu;
+/** "[V]", or what is said of each hour or kilogram: "U/min", "(ct/kWh)". */
+const HAS_MEASURING_UNIT = /[[(](?:bar|v)[\])]|[[(\s][^\s/[\]()]{1,4}\/(?:s|min|h|kg|kwh)(?![\p{L}\d])/iu;
 
 export function standsAlone({ name, units }: { name: string; units: ReadonlySet<string> }): boolean {
   const withUnits = [name, ...[...units].map((unit) => `(${unit})`)].join(' ');
-  return [IS_MEASURE, ENDS_AS_MEASURE, HAS_MEASURING_UNIT, IS_AVERAGE].some((form) => form.test(withUnits));
+  return [IS_MEASURE, HAS_MEASURING_UNIT, IS_AVERAGE].some((form) => form.test(withUnits));
 }
 
 interface Column extends Form {

@@ -46,6 +46,8 @@ export interface PickedFile {
   readonly warning: string;
   /** What its figures leave open. */
   readonly questions: readonly Question[];
+  /** Its columns of figures, and whether they are added up where the person does not say otherwise. */
+  readonly sums: Readonly<Record<string, boolean>>;
 }
 
 /** A piece of a file that was dropped on the page. */

@@ -171,7 +171,7 @@ export interface Notation {
 }
 
 export interface Question {
-  readonly about: 'table' | 'mark' | 'times' | 'numbers';
+  readonly about: 'table' | 'mark' | 'times';
   readonly cell: string;
   readonly readings: readonly Reading[];
 }
@@ -180,12 +180,15 @@ interface Reading {
   readonly text: string;
 }
 /** What the person has said about it, by what it is about. */
-export type Answers = Readonly<Partial<Record<Question['about'], string>>>;
+export interface Answers extends Readonly<Partial<Record<Question['about'], string>>> {
+  /** Whether a column of this name is added up. */
+  readonly sums?: Readonly<Record<string, boolean>>;
+  /** "number" in datasets of before `sums`: what may count or number something does the latter. */
+  readonly numbers?: string;
+}
+export const isAddedUp = ({ sums = {} }: Answers, name: string): boolean | undefined =>
+  Object.hasOwn(sums, name) ? sums[name] : undefined;
 
-const NUMBERINGS = [
-  { answer: 'amount', text: 'amounts' },
-  { answer: 'number', text: 'numbers of accounts, articles or the like' },
-] as const;
 const CLOCK = { answer: 'clock', text: 'a time of day' } as const;
 const DURATION = { answer: 'duration', text: 'a duration' } as const;
 
@@ -209,7 +212,6 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     return figures.isGrouped || (own && figures.open[other(own)]);
   });
   const looks = columns.map((column) => column.look(isGrouped));
-  const namesOf = (...wanted: Look[]) => columns.filter((_, at) => wanted.includes(looks[at]!));
   const kinds: Kind[] = [];
   /** People write from when, until when, and then how long. */
   function kindOfTime(at: number): Kind {
@@ -221,10 +223,10 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
   }
   for (const [at, look] of looks.entries()) {
     if (look === 'time') kinds.push(kindOfTime(at));
-    else if (look === 'count') {
-      const names = namesOf('count').map(({ name }) => name);
-      kinds.push(choose('numbers', names.join(', '), NUMBERINGS));
-    } else kinds.push(look === 'serial' ? 'number' : look === 'mixed' ? 'text' : look);
+    else if (look === 'count' || look === 'serial' || look === 'number') {
+      const isLikely = look === 'count' && answers.numbers !== 'number';
+      kinds.push((isAddedUp(answers, columns[at]!.name) ?? isLikely) ? 'amount' : 'number');
+    } else kinds.push(look === 'mixed' ? 'text' : look);
   }
 
   const own = columns.map((column, at) => (kinds[at] === 'amount' ? column.mark() : undefined));
@@ -249,7 +251,10 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     const [cell, mark] = [open[shown]!, marks[shown]!];
     examples.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
   }
-  return { kinds, marks, questions, examples, leftOut: namesOf('serial', 'mixed').map(nameWithUnits) };
+  const leftOut = columns.filter(
+    (_, at) => looks[at] === 'mixed' || (looks[at] === 'serial' && kinds[at] === 'number'),
+  );
+  return { kinds, marks, questions, examples, leftOut: leftOut.map(nameWithUnits) };
 }
 
 /** Several units tell why nobody adds them up. */

@@ -4,7 +4,7 @@
  */
 import { scrubNamed } from '../secrets/texts.ts';
 import { openAlone, standsAlone, type Values } from './alone.ts';
-import { type Answers, type ColumnCells, decide, MOST_LABELS, openColumn } from './columns.ts';
+import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS, openColumn } from './columns.ts';
 import {
   type Form,
   isCode,
@@ -25,6 +25,8 @@ export interface ColumnSummary extends Form {
   readonly count: number;
   /** Null where nobody adds them up, as with percentages and numbers of orders. */
   readonly sum: number | null;
+  /** So it is, unless there are several currencies. */
+  readonly isSummed: boolean;
   readonly least: number | null;
   readonly greatest: number | null;
 }
@@ -79,7 +81,9 @@ const MOST_GROUPINGS = 4;
 /** Adds up what the survey has understood; the rows come once more. */
 export function openSummary(survey: Survey, delimiter: string, answers: Answers, notes: readonly string[]) {
   const { kinds, marks, examples, leftOut } = survey.decide(delimiter, answers);
-  const columns = survey.cells.map((cells, at) => openSums(cells, kinds[at]!, marks[at]!));
+  const columns = survey.cells.map((cells, at) =>
+    openSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
+  );
   const groupings = labelColumns(survey.cells, kinds).map((at) => ({
     at,
     groups: new Map<string, Group>(),
@@ -106,7 +110,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   function end(): Summary {
     const money = survey.cells.findIndex(hasCurrencies);
     const noSums = new Set([...alone.found(), ...totals.averages]);
-    const ended = columns.map((column, at) => column.end(!noSums.has(at)));
+    const ended = columns.map((column, at) => column.end(noSums.has(at)));
     /** Francs and euros have no sum. */
     const together =
       money < 0 ? ended : ended.map((one) => (one.kind === 'amount' ? { ...one, sum: null } : one));
@@ -135,7 +139,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
       notes: [
         ...notes,
         ...examples,
-        ...totals.notes((at) => ended[at]!.sum !== null),
+        ...totals.notes((at) => ended[at]!.isSummed),
         ...columns.map((column) => column.note()),
         money < 0
           ? ''
@@ -183,10 +187,11 @@ function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): 
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }
 
-function openSums(cells: ColumnCells, kind: Kind, mark: Mark) {
+/** `isWanted`: what the person says of its sum. */
+function openSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean | undefined) {
   const { name, figures, times, units, labels } = cells;
   const isFigures = kind === 'amount' || kind === 'duration';
-  const isSummed = isFigures && !standsAlone(cells);
+  const isSummed = isFigures && (isWanted ?? !standsAlone(cells));
   const decimals =
     kind === 'duration' ? Number(times.hasSeconds) : Math.max(figures.decimals, figures.open[mark] ? 3 : 0);
   let count = 0;
@@ -226,15 +231,18 @@ function openSums(cells: ColumnCells, kind: Kind, mark: Mark) {
     },
     sum: () => sum,
     isWithin: (value: number) => least < value && value < greatest,
-    end(isSum: boolean): ColumnSummary {
+    /** `isAlone`: its figures tell that nobody adds them up. */
+    end(isAlone: boolean): ColumnSummary {
       const isKnown = isFigures && count > 0;
+      const hasSum = isKnown && isSummed && (isWanted || !isAlone);
       return {
         name,
         kind,
         decimals,
         sign: units.size === 1 && units.has('%') ? '%' : '',
         count,
-        sum: isKnown && isSummed && isSum ? round(sum) : null,
+        sum: hasSum ? round(sum) : null,
+        isSummed: hasSum,
         least: isKnown ? least : null,
         greatest: isKnown ? greatest : null,
       };

@@ -8,8 +8,8 @@ import type { Summary } from '../summary.ts';
 export const jobs = { analyzeFile };
 
 export interface Wanted {
-  /** The first rows, with what stays open in all of them, or with their sums as well. */
-  readonly want: 'rows' | 'questions' | 'sums';
+  /** The first rows alone, or what all of them say as well. */
+  readonly want: 'rows' | 'sums';
   readonly answers?: Answers | undefined;
 }
 /** As it travels between threads. */

@@ -88,7 +88,7 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
   async function pick(window: PageWindow, path: string): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'questions' });
+    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'sums' });
     picks.set(window, filePath);
     return {
       filePath,
@@ -98,6 +98,7 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
       previewRows: found.previewRows,
       warning: warningOf(format, found),
       questions: found.questions ?? [],
+      sums: sumsIn(found),
     };
   }
 
@@ -210,6 +211,13 @@ function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange:
 }
 
 const MOST_SHOWN = 5;
+
+const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> =>
+  Object.fromEntries(
+    (summary?.columns ?? []).flatMap(({ kind, name, isSummed }) =>
+      /text|clock/.test(kind) ? [] : [[name, isSummed]],
+    ),
+  );
 
 /** Whoever imports a file that will show no rows knows it beforehand. */
 function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: FileAnalysis): string {

@@ -15,6 +15,7 @@ test('each chosen file proposes its own name, and what the person has typed stay
       format: 'csv' as const,
       warning: '',
       questions: [],
+      sums: {},
       ...given,
     };
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
@@ -56,5 +57,33 @@ test('what a file leaves open, and a name that is taken, the form asks about, wi
   await page.getByText('Imported export 2 locally').waitFor();
   await importIt('1.02', 'Put this one in its place');
   await expect.poll(stored).toEqual(['export .', 'export 2 .']);
+  await close();
+});
+
+test('which columns are added up the person decides, whatever their names and figures look like', async () => {
+  const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
+    await page.getByRole('button', { name }).click();
+  }
+  const rows = [
+    '4100;21,5;3;2,50;7,50;1,5',
+    '4200;22,0;4;1,25;5,00;2,5',
+    '4300;21,0;5;3,00;15,00;1,0',
+    '4400;20,5;6;1,50;9,00;3,0',
+  ];
+  const data = btoa(`Bon-Nr;Temp;Db;Ar;Summa;Ho\n${rows.join('\n')}\n`);
+  const piece = { name: 'export.csv', data, isFirst: true, isLast: true };
+  const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
+  bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
+  await page.getByRole('button', { name: 'Choose file to import' }).click();
+  await page.getByLabel('Summa').waitFor();
+  const ticked = () => Object.entries(file.sums).flatMap(([name, isSummed]) => (isSummed ? name : []));
+  expect(ticked()).toEqual(['Db', 'Summa', 'Ho']);
+  for (const name of ['Bon-Nr', 'Temp', 'Ar', 'Ho']) await page.getByLabel(name).click();
+  await page.getByRole('button', { name: 'Import to QAV' }).click();
+  await page.getByText('Imported export locally').waitFor();
+  const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
+  const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: datasets[0]!.id });
+  expect(summary!.columns.map(({ sum }) => sum)).toEqual([17_000, 85, 18, 8.25, 36.5, null]);
   await close();
 });

@@ -54,9 +54,8 @@ async function take(
   if (!typed.trim() || typed === proposedFor(picked.peek())) datasetName.value = proposedFor(answer);
   picked.value = answer;
   // The likelier reading holds where nobody says otherwise.
-  answers.value = Object.fromEntries(
-    answer.questions.map(({ about, readings }) => [about, readings[0]!.answer]),
-  );
+  const likely = answer.questions.map(({ about, readings }) => [about, readings[0]!.answer]);
+  answers.value = { ...Object.fromEntries(likely), sums: answer.sums };
   replaced.value = '';
   preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
   showStatus(`Ready to import ${answer.fileName}`);
@@ -165,6 +164,7 @@ export function ImportCard() {
           onChoose={(answer) => (answers.value = { ...answers.peek(), [about]: answer })}
         />
       ))}
+      <Sums />
       {taken && (
         <Choice
           legend={`There is a dataset "${taken.older.name || taken.older.originalName}" in this module already`}
@@ -193,7 +193,6 @@ const LEGENDS = {
   table: () => 'This file has several tables. Import',
   mark: (cell: string) => `In this file ${cell} means`,
   times: (cell: string) => `In this file ${cell} is`,
-  numbers: (columns: string) => `The figures under ${columns} are`,
 };
 
 interface ChoiceProps {
@@ -213,6 +212,25 @@ function Choice({ legend, options, value, onChoose }: ChoiceProps) {
         <label key={option}>
           <input type="radio" name={name} checked={option === value} onChange={() => onChoose(option)} />
           {text}
+        </label>
+      ))}
+    </fieldset>
+  );
+}
+
+/** Whether figures are amounts, no rule can tell for all that people write above them. */
+function Sums() {
+  const { sums = {} } = answers.value;
+  const toggle = (name: string) =>
+    (answers.value = { ...answers.peek(), sums: { ...sums, [name]: !sums[name] } });
+  if (!picked.value || !Object.keys(sums).length) return null;
+  return (
+    <fieldset class="data-bridge-choice data-bridge-sums">
+      <legend>Add up</legend>
+      {Object.entries(sums).map(([name, isSummed]) => (
+        <label key={name}>
+          <input type="checkbox" checked={isSummed} onChange={() => toggle(name)} />
+          {name}
         </label>
       ))}
     </fieldset>
