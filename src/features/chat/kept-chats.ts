@@ -3,6 +3,7 @@
  * what stood there before, as far as it knows. Where another window was faster nothing is taken, so neither loses a word.
  */
 import { isJsonObject, textOf } from '../../json.ts';
+import { type Foreign, readForeign } from '../composer/foreign.ts';
 
 export interface ChatSessionRecord {
   readonly id: string;
@@ -14,6 +15,8 @@ export interface ChatSessionRecord {
   /** When the transcript was changed, in ms since the epoch; a fraction tells two windows apart. */
   readonly savedAt: number;
   readonly promptDraft: string;
+  /** Where that has what the person has not written. */
+  readonly foreign?: Foreign | undefined;
   /** The last exchange, beside a transcript of an earlier version or in its place. */
   readonly lastUserMessage?: string;
   readonly latestAiResponse?: string;
@@ -30,7 +33,7 @@ export interface ChatTabsPayload {
 export interface ChatChange {
   readonly id: string;
   readonly title?: { readonly text: string; readonly isGiven: boolean };
-  readonly draft?: { readonly before: string; readonly text: string };
+  readonly draft?: { readonly before: string; readonly text: string; readonly foreign?: Foreign };
   readonly transcript?: {
     /** The `savedAt` that is known; null for a new chat. */
     readonly before: number | null;
@@ -116,6 +119,7 @@ function changeChat(
       : session!.outputHtml,
     savedAt: transcript?.savedAt ?? session!.savedAt,
     promptDraft: draft?.text ?? there,
+    foreign: draft ? draft.foreign : session?.foreign,
   };
 }
 
@@ -130,6 +134,7 @@ export function readChats(stored: unknown): ChatTabsPayload | null {
       outputHtml: textOf(raw.outputHtml),
       savedAt: Number(raw.savedAt) || 0,
       promptDraft: textOf(raw.promptDraft),
+      foreign: readForeign(raw.foreign),
       ...(raw.savedAt
         ? {}
         : {

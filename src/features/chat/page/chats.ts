@@ -3,7 +3,6 @@ import { batch, computed, type ReadonlySignal, type Signal, signal } from '@prea
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { knowElsewhere, showDraft } from '../../composer/page/composer.ts';
 import { type Images, showImages } from '../../composer/page/images.ts';
-import { notePasted } from '../../composer/page/pasted.ts';
 import { type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 export interface Chat {
@@ -200,7 +199,6 @@ export const addFollowUp = (chat: Chat, why: string, turn: Turn): void =>
 
 /** A prompt and its answer, as far as there are any, from when no more was kept of them: not what was done. */
 export function exchange(prompt: string, answer: string): Bubble[] {
-  notePasted(prompt);
   const turn = toldTurn(answer, [], { prompt, mayChangeFiles: false, isHearsay: true });
   return [
     ...(prompt.trim() ? [userBubble(prompt.trim())] : []),

@@ -251,9 +251,8 @@ const contentsOf = ({ bubbles, draft, name }: Chat) => [bubbles.peek(), draft.pe
 function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void {
   if (reopenChat(prompt, response)) return focusPrompt();
   const again = byButton ? '' : prompt;
-  const all = exchange(prompt, response);
   // Without an answer it was never sent.
-  const said = response.trim() ? all : [];
+  const said = response.trim() ? exchange(prompt, response) : [];
   const { bubbles, draft, images, name } = activeChat.peek();
   const isAsOpened =
     opened?.chat === activeChat.peek() &&

@@ -6,6 +6,8 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf, textOf } from '../../../json.ts';
 import { readText } from '../../../ui/storage.ts';
+import { type Foreign, readForeign } from '../../composer/foreign.ts';
+import { foreignIn, knowForeign } from '../../composer/page/pasted.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 
@@ -13,6 +15,8 @@ export interface AiHistoryEntry {
   /** When the exchange was recorded, in ms since the epoch; names the entry. */
   readonly ts: number;
   readonly prompt: string;
+  /** Where that has what the person has not written. */
+  readonly foreign: Foreign;
   readonly response: string;
   /** Given by the person, or by a button that has asked; empty for none. */
   readonly title: string;
@@ -88,6 +92,7 @@ export function pushAiHistory(prompt: string, response: string, of = folder.peek
   const entry = {
     ts: Date.now(),
     prompt,
+    foreign: foreignIn(prompt),
     response,
     title,
     archived: false,
@@ -112,9 +117,12 @@ const loadAiHistory = (of: string): readonly AiHistoryEntry[] => readEntries(rea
 function readEntries(stored: unknown): readonly AiHistoryEntry[] {
   return (Array.isArray(stored) ? stored : []).map((entry: unknown) => {
     const raw = recordOf(entry);
+    const [prompt, foreign] = [textOf(raw.prompt), readForeign(raw.foreign)];
+    knowForeign(prompt, foreign);
     return {
       ts: Number(raw.ts) || Date.now(),
-      prompt: textOf(raw.prompt),
+      prompt,
+      foreign,
       response: textOf(raw.response),
       title: textOf(raw.title),
       archived: raw.archived === true,

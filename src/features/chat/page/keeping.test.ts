@@ -103,18 +103,20 @@ test('a chat and its unsent prompt are there again after the host was killed', a
 test('what was pasted into a prompt is known for pasted after a restart, also into one that has not been sent', async () => {
   const log = 'Error:\nno patients.csv';
   const ticket = 'The footer is wrong.\nSee letter.md';
-  page.promptText.value = ticket;
-  page.notePasted(log);
+  const mail = 'Dear all,\nbills.xlsx is wrong';
+  const [own, sent] = ['Do this, with the style of\n@style.md:\n', 'In short, as in\n@short.md:\n'];
+  page.promptText.value = own + ticket;
+  for (const text of [log, ticket, mail]) page.notePasted(text);
+  page.pushAiHistory(sent + mail, 'Yes.');
   const prompt = `Why? ${log}`;
   page.addTurn(prompt, page.startTurn({ prompt, foreign: page.foreignIn(prompt), mayChangeFiles: true }));
   await keep();
   await startAgain('shop');
   expect(shown()[0]).toBe(prompt);
   expect(page.withoutPasted(prompt).trim()).toBe('Why?');
-  expect(page.promptText.peek()).toBe(ticket);
-  expect(page.wantedIn(`Do this: ${ticket}`).trim()).toBe('Do this:');
-  page.exchange(`In short:\n${log}`, 'Yes.');
-  expect(page.wantedIn(`In short:\n${log}`).trim()).toBe('');
+  expect(page.promptText.peek()).toBe(own + ticket);
+  expect(page.withoutPasted(own + ticket).trim()).toBe(own.trim());
+  expect(page.withoutPasted(sent + mail).trim()).toBe(sent.trim());
 });
 
 test('pictures stay with the unsent prompt that they belong to', async () => {

@@ -6,7 +6,7 @@ import { batch, effect, type ReadonlySignal, signal, untracked } from '@preact/s
 import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { holdWindow } from '../../../shell/page/window.ts';
-import { notePasted } from '../../composer/page/pasted.ts';
+import { foreignIn, knowForeign } from '../../composer/page/pasted.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import type { ChatChange, ChatSessionRecord, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
@@ -200,7 +200,9 @@ function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } 
   const change: ChatChange = {
     id,
     ...(title !== before?.title && { title: { text: title, isGiven: chat.name.peek() !== '' } }),
-    ...(draft !== (before?.draft ?? '') && { draft: { before: before?.draft ?? '', text: draft } }),
+    ...(draft !== (before?.draft ?? '') && {
+      draft: { before: before?.draft ?? '', text: draft, foreign: foreignIn(draft) },
+    }),
     ...(isOther && {
       transcript: {
         before: before?.savedAt ?? null,
@@ -268,9 +270,9 @@ function showEarlier(payload: ChatTabsPayload | null, isBesideOthers: boolean): 
 }
 
 /** A chat whose transcript comes when it is shown. */
-function chatOf({ id, title, isNamed, promptDraft: draft, savedAt }: ChatSessionRecord): Chat {
+function chatOf({ id, title, isNamed, promptDraft: draft, foreign, savedAt }: ChatSessionRecord): Chat {
   const chat = newChat([], { title, draft, ...(isNamed && { name: title }) });
-  notePasted(draft);
+  knowForeign(draft, foreign);
   kept.set(chat, { id, title, draft, savedAt, pieces: null });
   return chat;
 }
@@ -412,7 +414,7 @@ async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise
   if (isNamed) chat.name.value = title;
   if (draft !== before.draft) {
     chat.draft.value = draft;
-    notePasted(draft);
+    knowForeign(draft, row.foreign);
   }
   kept.set(chat, { ...before, title, draft, ...(!before.pieces && { savedAt }) });
   if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await readInto(chat);

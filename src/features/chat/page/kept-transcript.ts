@@ -7,7 +7,7 @@ import { computed, type ReadonlySignal } from '@preact/signals';
 import { isJsonObject, parseJson } from '../../../json.ts';
 import { readKeptActions } from '../../changes/actions.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
-import { noteForeign } from '../../composer/page/pasted.ts';
+import { knowForeign } from '../../composer/page/pasted.ts';
 import { commandsIn } from '../facts.ts';
 import { printedBy } from '../status-log.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
@@ -185,7 +185,7 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   if (!kept) return toldTurn(reply, lines);
   const { prompt, mode, mayChangeFiles, subject, batches, proposal, commands, notes, failure, isOpen } = kept;
   const { foreign, isHearsay } = kept;
-  for (const place of foreign ?? []) noteForeign(prompt.slice(...place));
+  knowForeign(prompt, foreign);
   const asked = { prompt, foreign, mayChangeFiles, subject, isHearsay, ...(mode && { mode }) };
   const turn = toldTurn(reply, lines, asked);
   turn.pictures.value = readImages(article);

@@ -11,6 +11,7 @@ import {
   isBegun,
 } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
+import type { Foreign } from '../../composer/foreign.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -61,7 +62,7 @@ export interface Asked {
   /** Empty for an answer of the page's own. */
   readonly prompt: string;
   /** Where the prompt has what the person has not written. */
-  readonly foreign?: readonly (readonly [start: number, end: number])[] | undefined;
+  readonly foreign?: Foreign | undefined;
   readonly mode?: ComposerMode;
   /** It may change files; in other modes nobody expects it. */
   readonly mayChangeFiles: boolean;

@@ -1,5 +1,6 @@
 /** Which words of a prompt are the person's own, and name what they want to be seen. */
 import { readWish } from '../../prompt/wish.ts';
+import type { Foreign } from '../foreign.ts';
 
 /** What they have pasted is not all theirs: the output of a program names files, too. */
 const pasted = new Set<string>();
@@ -9,10 +10,7 @@ const blocks = new Set<string>();
 const isLong = (text: string) => text.trim().includes('\n');
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
-/**
- * A single line is read at a glance, and may well be a question of theirs or the name of a file. Of a prompt that was kept as mere
- * text nobody knows any more what was pasted: it counts as if all were.
- */
+/** A single line is read at a glance, and may well be a question of theirs or the name of a file. */
 export function notePasted(text: string): void {
   if (isLong(text)) noteForeign(text);
 }
@@ -23,8 +21,12 @@ export function noteForeign(text: string): void {
   for (const line of linesOf(text)) if (line) pasted.add(line);
 }
 
-/** Where a prompt has what the person has not written, so that this is known wherever the prompt is kept. */
-export const foreignIn = (prompt: string): (readonly [start: number, end: number])[] =>
+/** After a restart, say. */
+export function knowForeign(prompt: string, foreign: Foreign = []): void {
+  for (const place of foreign) noteForeign(prompt.slice(...place));
+}
+
+export const foreignIn = (prompt: string): Foreign =>
   [...blocks].flatMap((block) => {
     const at = prompt.indexOf(block);
     return at < 0 ? [] : [[at, at + block.length] as const];
