@@ -85,6 +85,8 @@ export async function openWebView(
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
   const load: WebView['load'] = (next) => {
+    // There is no page to leave, and the engine would lose the one that is asked for right after.
+    if (next === 'about:blank' && next === address) return;
     isLeaving = true;
     address = next;
     if (watched) return void desktopIDE.loadWebView({ view, address });
