@@ -7,6 +7,7 @@ import { type Platform, startPlatform } from '../../../dev/platform/platform.ts'
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE } from '../../shell/questions.ts';
+import { accountChannels } from '../account/channels.ts';
 
 let platform: Platform;
 let app: Workbench;
@@ -720,6 +721,32 @@ describe('a turn', { retry: 1 }, () => {
     await says('I created back.txt.');
   });
 
+  test('goes on for nobody who has signed out: no prompt that was held leaves, and no command waits', async () => {
+    const { auth } = await app.desktopIDE.getAuthState();
+    const tell = (userUuid: string) =>
+      app.bridge.pushToAll(accountChannels.onAuthUpdated, {
+        ok: true,
+        message: '',
+        authenticated: userUuid !== '',
+        auth: { ...auth, userUuid },
+      });
+    platform.script(TURN, stream({ end: 'broken' }), stream(...asksToRun('node check.js')));
+    await ask('create held.txt');
+    await button('Retry').waitFor();
+    tell('');
+    await expect.poll(() => button('Retry').count()).toBe(0);
+    network('online');
+    tell('ada');
+    await expect.poll(() => app.page.getByText('Guest').count()).toBe(0);
+    await ask('check it');
+    await button('OK').waitFor();
+    tell('eve');
+    await expect.poll(() => button('OK').count()).toBe(0);
+    expect(platform.requests(TURN)).toHaveLength(2);
+    expect(platform.requests(AFTER_COMMAND)).toHaveLength(0);
+    tell('ada');
+  });
+
   test('may search the web without asking only while its switch is on', async () => {
     for (const path of ['searched.txt', 'plain.txt']) {
       await button('Web search without asking').click();
@@ -762,4 +789,26 @@ describe('a turn', { retry: 1 }, () => {
     await prompt().press('Enter');
     await expect.poll(() => existsSync(join(project, 'ask.txt'))).toBe(true);
   });
+});
+
+test('what somebody has asked before they signed in is asked in no folder that has opened since', async () => {
+  const platform = await startPlatform();
+  const app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url } });
+  const auth = { userUuid: 'ada', userName: 'Ada', userEmail: '', source: 'env', updatedAt: '' } as const;
+  app.bridge.handle(accountChannels.startLoginFlow, async () => {
+    await app.openProject('letters', { 'own.js': 'a();' });
+    app.bridge.handle(accountChannels.getAuthState, () => ({ authenticated: true, auth }));
+    return { authenticated: true };
+  });
+  await app.openProject('shop', { 'a.js': 'a();' });
+  await button('Toggle AI panel').click();
+  await ask('explain the project');
+  await button('Login & run').click();
+  await says('Desktop login connected successfully.');
+  await expect.poll(() => button('Login & run').count()).toBe(0);
+  await ask('hello');
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  expect(platform.requests(TURN)[0]!.body).toMatchObject({ message: 'hello' });
+  await app.close();
+  await platform.close();
 });

@@ -1,6 +1,7 @@
 /** The account as this window knows it, and the sign-in that some features ask for first. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { openNews } from '../../../news.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { type Account, NOBODY } from '../account.ts';
 import type { AuthState } from '../channels.ts';
@@ -12,10 +13,16 @@ export interface PageAccount extends Account {
 const current = signal<PageAccount>({ ...NOBODY, authenticated: false });
 export const account: ReadonlySignal<PageAccount> = current;
 
+const left = openNews();
+/** For what goes on by itself: who was signed in has signed out, or somebody else has signed in. */
+export const onSignedOut = left.on;
+
 /** Takes over what the host says; what went wrong there signs nobody out here. */
 export function takeAccount(state: Partial<AuthState> & { readonly ok?: boolean }): void {
   if (state.ok === false) return;
+  const before = current.peek().userUuid;
   current.value = { ...NOBODY, ...state.auth, authenticated: state.authenticated === true };
+  if (before && before !== current.peek().userUuid) left.tell();
 }
 
 export async function readAccount(): Promise<void> {

@@ -1,6 +1,7 @@
 /** Gives the composer's prompts to the agent, and follows what happens around its runs. */
 import { effect, untracked } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
+import { onSignedOut } from '../../account/page/account.ts';
 import { onUndone } from '../../changes/page/apply.ts';
 import { shortTitle } from '../../chat/page/chats.ts';
 import { keepUnsent } from '../../chat/page/keeping.ts';
@@ -47,7 +48,8 @@ export function installAgent(): void {
     for (const path of restored) currentRun.peek()?.errand.declined.add(relativePath(folder.peek(), path));
   });
   onTurnDone((run) => void followUp(run).catch(showFailure));
-  beforeFolderChange(leaveFolder);
+  beforeFolderChange(() => (isPickingFolder() ? undefined : leaveWork()));
+  onSignedOut(leaveWork);
   holdWindow({ withoutFolder: whatWouldStop });
   holdWindow({ leave: stopInTime });
   addComposerItem({
@@ -84,9 +86,8 @@ async function stopInTime(): Promise<true> {
   return true;
 }
 
-/** Runs and waiting prompts belong to the folder that they began in; what was written for it is not lost. */
-async function leaveFolder(): Promise<void> {
-  if (isPickingFolder()) return;
+/** Runs and waiting prompts belong to the folder and the account that they began in; what was written there is not lost. */
+async function leaveWork(): Promise<void> {
   letGo();
   takeBack();
   await stopInTime();

@@ -1,7 +1,7 @@
 /** Replies that the page gives itself, without the agent. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { requireSignIn, signIn } from '../../account/page/account.ts';
-import { addTurn, removeTurn } from '../../chat/page/chats.ts';
+import { addTurn, chatOf, removeTurn } from '../../chat/page/chats.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
@@ -40,7 +40,8 @@ export function answerWithSignIn(title: string, sendAgain: () => unknown): void 
   };
   const hint = 'Opens your browser for account sign-in.';
   const signInAndSend = async () => {
-    if (!(await signInFirst())) return;
+    // Meanwhile another folder may have opened.
+    if (!(await signInFirst()) || !chatOf(turn)) return;
     removeTurn(turn);
     await sendAgain();
   };

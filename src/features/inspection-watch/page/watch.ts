@@ -7,6 +7,7 @@ import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { pause } from '../../../ui/pause.ts';
+import { onSignedOut } from '../../account/page/account.ts';
 import type { RoboticsErAnalysis } from '../../inspection/analysis.ts';
 import { cameraStream, isBursting, isLost, takeStill } from '../../inspection/page/camera.ts';
 import {
@@ -88,6 +89,9 @@ effect(() => {
   if (cameraStream.value) return;
   if (isLost && kind.peek()) giveUp('Watch stopped — camera offline.');
   stopWatch();
+});
+onSignedOut(() => {
+  if (kind.peek()) giveUp('Watch stopped — you have signed out.');
 });
 
 // ---- one picture after another
