@@ -91,6 +91,11 @@ export interface DemoPackResult {
 export const datasetChannels = {
   enterpriseBridgeGetInfo: request<void, BridgeInfo>('ide:enterprise-bridge-get-info'),
   enterpriseBridgePickImportFile: request<void, PickedFile>('ide:enterprise-bridge-pick-import-file'),
+  /** The file that was picked last, with another of its tables. */
+  enterpriseBridgePickTable: request<{ table: string }, PickedFile>(
+    'ide:enterprise-bridge-pick-table',
+    'as is',
+  ),
   /** The last piece answers what a pick does. */
   enterpriseBridgeDropFile: request<DroppedPiece, Partial<PickedFile>>(
     'ide:enterprise-bridge-drop-file',

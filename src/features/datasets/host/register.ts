@@ -9,6 +9,7 @@ import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { type DatasetFormat, detectFormat, NO_TEXT, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
+import type { Answers } from '../columns.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
 import type { FileAnalysis } from './jobs.ts';
 import { analyzeFile, openDatasets } from './store.ts';
@@ -85,10 +86,10 @@ export function registerDatasets(host: DatasetsHost): void {
 function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange: TellChange): void {
   /** Only what the person has chosen last in a window can be imported there. */
   const picks = new WeakMap<PageWindow, string>();
-  async function pick(window: PageWindow, path: string): Promise<PickedFile> {
+  async function pick(window: PageWindow, path: string, answers: Answers = {}): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'sums' });
+    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'sums', answers });
     picks.set(window, filePath);
     return {
       filePath,
@@ -115,6 +116,16 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
       return pick(window, path);
     },
     'Could not pick import file.',
+  );
+
+  handle(
+    datasetChannels.enterpriseBridgePickTable,
+    ({ table }, window) => {
+      const path = picks.get(window);
+      if (!path) throw new Refusal('No file selected.');
+      return pick(window, path, { table });
+    },
+    'Could not read this table.',
   );
 
   const dropped = new WeakMap<PageWindow, string>();

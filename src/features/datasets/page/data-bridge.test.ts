@@ -87,3 +87,31 @@ test('which columns are added up the person decides, whatever their names and fi
   expect(summary!.columns.map(({ sum }) => sum)).toEqual([17_000, 85, 18, 8.25, 36.5, null]);
   await close();
 });
+
+test('whoever chooses another table of a file sees its rows, and what is added up there', async () => {
+  const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
+    await page.getByRole('button', { name }).click();
+  }
+  const data = btoa('Output\nLine,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n');
+  const piece = { name: 'report.csv', data, isFirst: true, isLast: true };
+  const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
+  bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
+  await page.getByRole('button', { name: 'Choose file to import' }).click();
+  await page.getByLabel('Good').waitFor();
+  const tables = () =>
+    [...document.querySelectorAll('[type=radio]')].map((each) => each.parentElement!.textContent);
+  const before = tables();
+  await page.getByLabel('Stops (2 rows)').click();
+  await page.getByText('[{ "Reason": "Belt", "Minutes": "75" }').waitFor();
+  await page.getByLabel('Minutes').click();
+  expect(tables()).toEqual(before);
+  await page.getByRole('button', { name: 'Import to QAV' }).click();
+  await page.getByText('Imported report locally').waitFor();
+  const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
+  expect(datasets[0]).toMatchObject({
+    columns: ['Reason', 'Minutes'],
+    answers: { sums: { Minutes: false } },
+  });
+  await close();
+});

@@ -7,7 +7,7 @@ import { Field } from '../../../ui/controls.tsx';
 import { MIS_MODULES } from '../../solutions/mis-modules.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { PickedFile } from '../channels.ts';
-import type { Answers } from '../columns.ts';
+import type { Answers, Question } from '../columns.ts';
 import { whoHas } from '../names.ts';
 import { bridgeInfo, refreshDatasets } from './datasets.ts';
 import { sendDroppedFile } from './drop.ts';
@@ -52,13 +52,32 @@ async function take(
   // What the person has typed stays when they choose another file.
   const typed = datasetName.peek();
   if (!typed.trim() || typed === proposedFor(picked.peek())) datasetName.value = proposedFor(answer);
-  picked.value = answer;
-  // The likelier reading holds where nobody says otherwise.
-  const likely = answer.questions.map(({ about, readings }) => [about, readings[0]!.answer]);
-  answers.value = { ...Object.fromEntries(likely), sums: answer.sums };
   replaced.value = '';
-  preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
+  show(answer);
   showStatus(`Ready to import ${answer.fileName}`);
+}
+
+/** Of what it leaves open the likelier reading holds where nobody says otherwise. */
+function show(file: PickedFile, said: Answers = {}): void {
+  picked.value = file;
+  const likely = file.questions.map(({ about, readings }) => [about, readings[0]!.answer]);
+  answers.value = { ...Object.fromEntries(likely), ...said, sums: file.sums };
+  preview.value = file.previewRows.length ? textsOf(file, file.previewRows) : file.warning || RESTING;
+}
+
+async function showTable(table: string): Promise<void> {
+  const file = picked.peek()!;
+  answers.value = { ...answers.peek(), table };
+  const answer = await desktopIDE.enterpriseBridgePickTable({ table });
+  if (picked.peek() !== file || answers.peek().table !== table) return;
+  if (!answer.ok) return showStatus(answer.message);
+  // The tables to choose from stay in their order.
+  const isOfFile = ({ about }: Question) => about === 'table';
+  const questions = [
+    ...file.questions.filter(isOfFile),
+    ...answer.questions.filter((question) => !isOfFile(question)),
+  ];
+  show({ ...answer, questions }, { table });
 }
 
 export function ImportCard() {
@@ -161,7 +180,9 @@ export function ImportCard() {
           legend={LEGENDS[about](cell)}
           options={readings.map(({ answer, text }) => [answer, text])}
           value={answers.value[about]!}
-          onChoose={(answer) => (answers.value = { ...answers.peek(), [about]: answer })}
+          onChoose={(answer) =>
+            about === 'table' ? showTable(answer) : (answers.value = { ...answers.peek(), [about]: answer })
+          }
         />
       ))}
       <Sums />
