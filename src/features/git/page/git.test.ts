@@ -9,7 +9,6 @@ let app: Workbench;
 beforeAll(async () => {
   app = await openWorkbench({
     files: {
-      '.gitconfig': '[user]\nuseConfigOnly = true',
       'shop/a.txt': 'one\n',
       'new/a.txt': 'one\n',
       'all/web/a.txt': 'one\n',
@@ -19,12 +18,16 @@ beforeAll(async () => {
 afterAll(() => app?.close());
 const show = async (section: 'explorer' | 'git') =>
   (await import('../../workbench/page/layout.ts')).showSection(section);
-beforeEach(() => show('git'));
+beforeEach(() => {
+  app.home.write('.gitconfig', '[user]\nname = Ada\nemail = ada@example.com');
+  return show('git');
+});
 
 test('somebody who has never committed on this machine is asked for their name', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'new');
   const git = gitAt(root);
+  home.write('.gitconfig', '[user]\nuseConfigOnly = true');
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
