@@ -4,7 +4,7 @@
  */
 import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { setImmediate as afterThis } from 'node:timers/promises';
+import { together } from '../../../in-turn.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findGitFolder } from '../../workspace/host/repository.ts';
 import { openFolder, readAny } from './git.ts';
@@ -15,16 +15,11 @@ const OF_OTHERS = ['pr', 'pull', 'merge-requests'].map((name) => `--exclude=*/${
 /** As git writes down what it has done: a commit, or one of the person's own that stands on others now. */
 const MADE_HERE = /^(\w+) (?:commit\b|revert\b|[\w -]+\((?:pick|reword|squash|fixup|continue)\))/gm;
 
-let next: Promise<string[]> | undefined;
-
-/** Real paths, of files in the open folder. Whoever asks in the same moment shares the answer, as all MCP servers do. */
-export function changedByOthers(): Promise<string[]> {
-  next ??= afterThis().then(async () => {
-    next = undefined;
-    return (await Promise.all(repositoriesIn(openFolder()).map(look))).flat();
-  });
-  return next;
-}
+/** Real paths, of files in the open folder. */
+export const changedByOthers = together(async (): Promise<string[]> => {
+  const all = await Promise.all(repositoriesIn(openFolder()).map(look));
+  return all.flat();
+});
 
 /** The open folder's own, or else those that lie in it side by side. */
 const repositoriesIn = (folder: string): string[] =>
