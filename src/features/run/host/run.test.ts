@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { compileElsewhere } from '../../../../test/python.ts';
 import type { RunEnd } from '../channels.ts';
@@ -341,13 +341,14 @@ test('python: a file that imports from the open folder is a part of that, and an
 
 test('python: a program runs as its files read, not as they have come compiled, and leaves nothing beside them', async () => {
   const { run, output, ends, desktopIDE, folder } = await open({
-    'main.py': 'import near, helper\nprint("done")',
+    'main.py': 'import sys, near, helper\nprint("done", sys.dont_write_bytecode)',
     'near.py': '',
   });
+  vi.stubEnv('PYTHONDONTWRITEBYTECODE', '1');
   compileElsewhere(folder, 'helper.py', 'print("another program")');
   await run('main.py', 'python');
   await expect.poll(() => ends).toEqual([{ code: 0 }]);
-  expect(output()).toBe('done\n');
+  expect(output()).toBe('done False\n');
   expect(readdirSync(join(folder, '__pycache__'))).toHaveLength(1);
 
   let said = '';
