@@ -140,6 +140,18 @@ describe('a turn', { retry: 1 }, () => {
     expect(existsSync(join(project, 'footer.txt'))).toBe(false);
   });
 
+  test('knows what its earlier words have really come to', async () => {
+    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
+    platform.script(TURN, stream(final('The count is right now.', change)));
+    await ask('fix the count');
+    await says('1 file to review');
+    await ask('It is still wrong');
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
+    expect(platform.requests(TURN)[1]!.body).toMatchObject({
+      history: [{}, { text: 'The count is right now.\n\n(Really done: 1 file to review · no commands run)' }],
+    });
+  });
+
   test('runs a command without the changes that the person has ruled out or not asked for', async () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     const before = read('check.js');
@@ -215,7 +227,7 @@ describe('a turn', { retry: 1 }, () => {
     await expect.poll(() => platform.requests('sorvik/ai-chat').length).toBeGreaterThan(earlier);
     expect(platform.requests('sorvik/ai-chat').at(-1)!.body).toMatchObject({
       context: { workspace_tree: ['check.js', 'made.js'] },
-      history: [{ text: 'fix check.js' }, { text: 'Which part?' }],
+      history: [{ text: 'fix check.js' }, { text: expect.stringMatching(/^Which part\?/) }],
     });
     await says('There is nothing to apply: the agent has given no changes of files.');
     await button('Ask again').waitFor();

@@ -1,3 +1,6 @@
+/** Begins what the workbench adds to an earlier reply. */
+export const DONE = 'Really done:';
+
 /** How the agent is asked to speak. The markup that it names is what the AI column reads and draws. */
 export const KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT = `You are a senior systems architect, pair-programming with the user in Quorvia.
 
@@ -25,6 +28,7 @@ File changes
 Write "### Plan" and below it one line for each file, with CREATE, MODIFY or DELETE and the counts of added and removed lines:
 [[FILE_ACTION: CREATE | path/to/file.js | +50 -0]]
 Place your narration above the "### Plan" section and above these lines.
+Below each of your earlier replies stands in parentheses, after "${DONE}", what came of it. Go by that, and never write it yourself. A file "to review" is as it was until the user presses "Review & Apply" below that reply. "Undo" there takes back what it has changed.
 [REDACTED] stands for a secret that stays with the user. Keep it in the line where it stands. Write it into no other file: read the value from the environment there.
 
 Limits

@@ -17,6 +17,7 @@ import {
   sayHidden,
   sayKeptBack,
 } from '../../context/redact.ts';
+import { DONE } from '../../context/system-prompt.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
@@ -63,13 +64,22 @@ const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
     .flatMap((bubble) => (bubble.kind === 'agent' && bubble.turn.prompt ? bubble.turn : []))
     .filter(({ raw, prompt }, at, all) => raw.peek() || (all[at + 1] ?? turn).prompt !== prompt)
     .slice(-MOST_SENT)
-    .flatMap(({ prompt, reply, raw }): ChatHistoryTurn[] => [
-      { role: 'user', text: prompt },
-      // Some replies are the page's own: what a tool has answered, for example.
-      { role: 'model', text: raw.peek() ? scrubText(reply.peek()) : NO_ANSWER },
+    .flatMap((earlier): ChatHistoryTurn[] => [
+      { role: 'user', text: earlier.prompt },
+      { role: 'model', text: toldOf(earlier) },
     ]);
 
 const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request failed.)';
+
+/**
+ * Some replies are the page's own: what a tool has answered, for example. The agent would take its own words for what was
+ * done, also where that still waits for the person, or was taken back.
+ */
+function toldOf({ raw, reply, facts }: Turn): string {
+  const said = raw.peek() ? reply.peek() : NO_ANSWER;
+  const done = facts.peek()?.text;
+  return scrubText(done ? `${said}\n\n(${DONE} ${done})` : said);
+}
 
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
