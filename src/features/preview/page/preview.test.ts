@@ -103,13 +103,20 @@ server.listen(0, 'localhost', () => {
 });`;
 
 test('the server of this folder shows as soon as it answers, also in place of another one', async () => {
-  const files = { 'w/server.js': SERVER };
-  for (const usual of [await serve(), 'http://localhost:9', '']) {
-    const { preview, folder, desktopIDE } = await open(files, { KUV_IDE_DEV_SERVER_URL: usual });
+  const page = { 'w/public/index.html': '' };
+  for (const [usual, files, first] of [
+    [await serve(), {}],
+    ['http://localhost:9', {}, 'about:blank'],
+    ['', {}, 'about:blank'],
+    // Without its server it shows, but has no data.
+    ['http://localhost:9', page, '/public/index.html'],
+  ] as const) {
+    const all = { 'w/server.js': SERVER, ...files };
+    const { preview, folder, desktopIDE } = await open(all, { KUV_IDE_DEV_SERVER_URL: usual });
     desktopIDE.onServerNamed(preview.hearOfServer);
     if (usual) await preview.toggle();
     else await preview.openServer('localhost:9');
-    expect(preview.order.value.address).toBe(usual.endsWith('/') ? usual : 'about:blank');
+    expect(preview.order.value.address).toContain(first ?? usual);
     await desktopIDE.taskStart({ command: 'node server.js port' });
     const port = () => readFileSync(join(folder, 'port'), 'utf8').split(' ')[1];
     await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);

@@ -143,7 +143,8 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   const isStarted = !page && isOwn && (await isThere(url));
   const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
-  if (own.ok && !own.needsServer && !isStarted) return navigate(own.url);
+  // Its server may only be started now, and without that the page shows no data.
+  if (own.ok && !own.needsServer && !isStarted) return navigate(own.url, { isFollowed: !page });
   const isRunning = isStarted || (await isThere(url));
   if (turn !== lastTurn) return;
   if (isRunning) return navigate(url, { isSilent: true, isFollowed: true });
