@@ -495,6 +495,8 @@ describe('what a person has written since the agent saw the file', () => {
     tab.replace(TEXT.replace('three', 'three is mine'));
     const mine = tab.read();
     const actions = await given.root([line(3, '3'), line(1, '1')]);
+    expect((await apply(actions[0]!)).notDone).toMatchObject([{ how: 'doubted' }]);
+    expect([read('a.txt'), tab.isDirty], 'what only waits saves nothing').toEqual([TEXT, true]);
     expect(await apply(...actions)).toMatchObject({
       applied: 1,
       notDone: [{ action: actions[0], how: 'doubted' }],

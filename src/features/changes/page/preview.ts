@@ -1,13 +1,12 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { documentAt, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, relativePath } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { changedTextOf, formatAiApplyError, mergedTextOf } from '../new-text.ts';
-import { type Content, NotText, readNow } from './safe-change.ts';
+import { type Content, NotText, readNow, unsavedTextAt } from './safe-change.ts';
 
 export interface PreviewedChange {
   /** The action's place in the list that was previewed. */
@@ -90,9 +89,7 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
   const read = async (path: string): Promise<File> => {
     try {
       const { path: place, content } = await readNow(path);
-      const document = documentAt(place);
-      const unsaved = document ? document.isDirty && document.read() : (await unsavedElsewhere(place))?.value;
-      return { content: typeof unsaved === 'string' ? unsaved : content, failure: undefined };
+      return { content: (await unsavedTextAt(place)) ?? content, failure: undefined };
     } catch (failure) {
       return {
         content: undefined,

@@ -54,6 +54,13 @@ export async function readNow(path: string): Promise<FileNow> {
   throw answer.notText ? new NotText(message) : new Error(message);
 }
 
+/** What is typed in a file and not yet saved, here or in another window. */
+export async function unsavedTextAt(path: string): Promise<Content> {
+  const document = documentAt(path);
+  if (document) return document.isDirty ? document.read() : undefined;
+  return (await unsavedElsewhere(path))?.value;
+}
+
 /** Changes that are taken back together. */
 export interface Batch {
   /** The host gives it with the first change; empty until then. */
@@ -69,6 +76,9 @@ export async function changeFile(
   next: (now: FileNow) => string,
   batch: Batch,
 ): Promise<FileChange> {
+  // What then comes to a question, or to nothing, saves nothing either.
+  const typed = await unsavedTextAt(asked);
+  if (typed !== undefined) next({ ...(await readNow(asked)), content: typed });
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await saveUnsaved(asked);
     const now = await readNow(asked);
@@ -87,6 +97,8 @@ export async function deleteEntry(
   look: (before: string) => void,
   batch: Batch,
 ): Promise<FileChange> {
+  const typed = await unsavedTextAt(path);
+  if (typed !== undefined) look(typed);
   for (const file of await unsavedUnder(path)) await saveUnsaved(file);
   const before = await readNow(path).then(
     ({ content }) => content,
