@@ -118,7 +118,7 @@ test('what a compiler has made is offered to nobody', async () => {
     'cart.txt': 'Buy milk\n',
   });
   platform.reset();
-  platform.script(TURN, stream(final('It declares a sum.')));
+  platform.script(TURN, stream(final('It declares a sum. See also cart.txt and cart.o.')));
   await ask('What does the cart do');
   await button('Ask again with cart.txt').waitFor();
 });

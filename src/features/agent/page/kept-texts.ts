@@ -7,7 +7,6 @@ import { recordOf, textOf } from '../../../json.ts';
 import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
 import { rulesIn } from '../../context/page/rules.ts';
-import { textsMeantBy } from '../../context/page/targets.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
@@ -31,16 +30,17 @@ async function isKept(path: string): Promise<boolean> {
 
 /** Whether there are any. */
 export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> {
-  const { turn, order, errand, actions } = run;
+  const { turn, errand, actions } = run;
   const root = folder.peek();
   const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const said = [reply, ...actions.map(({ path }) => path)].join('\n');
-  const wanted = new Set([...filesNamedIn(said, root, files), ...textsMeantBy(order)]);
   // The rules went along, and what it has changed it knew well enough.
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
   const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
-  const missed = [...wanted].filter((path) => !known.has(path) && !isBlockedPath(relativePath(root, path)));
+  const missed = [...filesNamedIn(said, root, files)].filter(
+    (path) => !known.has(path) && !isBlockedPath(relativePath(root, path)),
+  );
   const answers = await Promise.all(missed.map(isKept));
   const kept = missed.filter((_, at) => answers[at]).slice(0, MOST_OFFERED);
   if (!kept.length) return false;
