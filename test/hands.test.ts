@@ -571,6 +571,10 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await type('again ');
   await expect.poll(() => editor().innerText()).toMatch(/unsaved.again/);
 
+  // Nobody has asked for the prompt in the next project.
+  await press('Control+l');
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await editor().click();
   app.home.write('fresh/a.txt', '');
   const folderPath = join(app.home.folder, 'fresh');
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);

@@ -3,6 +3,7 @@
  * one hides, or Escape leads back from there, it goes on in the one before.
  */
 import { isPointerInUse } from '../../../ui/typing.ts';
+import { beforeFolderChange } from '../../workspace/page/folder.ts';
 
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .panes';
 /** These come and go over the rest: one answers them and goes on where one was. */
@@ -29,6 +30,10 @@ let isLed = false;
 export const isKeyboardLed = (): boolean => isLed;
 
 export function followFocus(): void {
+  // Where one was in another project leads nowhere in this one.
+  beforeFolderChange(() => {
+    trail = trail.slice(-1);
+  });
   document.addEventListener('focusin', remember);
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     // Who presses on words, to select some, leaves it on purpose.
