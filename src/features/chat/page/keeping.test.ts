@@ -359,7 +359,7 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   writeFileSync(at('shop/a.txt'), 'mine\n');
   await page.undoApply(id);
   expect(again.facts.peek()?.text).toBe(
-    'Changed 1 file · no commands run · a.txt not taken back: it has changed since',
+    'Changed 1 file · no commands run · a.txt not taken back: first undo what has changed there since',
   );
   writeFileSync(at('shop/a.txt'), 'new\n');
   await page.undoApply(id);

@@ -177,7 +177,7 @@ function notesOf({ batches, notes }: Done): string[] {
   return [
     ...new Set([
       ...empty.map(({ name }) => `${asName(name)} is empty`),
-      ...stays.map(({ name }) => `${asName(name)} not taken back: it has changed since`),
+      ...stays.map(({ name }) => `${asName(name)} not taken back: first undo what has changed there since`),
       ...told,
     ]),
   ];
