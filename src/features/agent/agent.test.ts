@@ -237,8 +237,7 @@ describe('a turn', { retry: 1 }, () => {
     const git = gitAt(project);
     const { followRepository, repository } = await import('../git/page/state.ts');
     followRepository();
-    const isOn = (name: string) =>
-      expect.poll(() => repository.peek()?.branch, { timeout: 10_000 }).toBe(name);
+    const isOn = (name: string) => expect.poll(() => repository.peek()?.branch).toBe(name);
     const makeMeanwhile = async (path: string, goTo: () => Promise<void>) => {
       platform.reset();
       let goOn = () => {};

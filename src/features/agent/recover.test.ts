@@ -29,7 +29,7 @@ afterAll(async () => {
   await platform.close();
 });
 
-const idle = () => expect.poll(() => button('Send').count(), { timeout: 15_000 }).toBe(1);
+const idle = () => expect.poll(() => button('Send').count()).toBe(1);
 
 /** Opens a folder of its own with these files and sends the prompt; resolves once the turn has had its last word. */
 async function play(prompt: string, files: Record<string, string> = {}) {

@@ -58,7 +58,7 @@ async function run(steps: readonly Step[]): Promise<void> {
     for (const { desktopIDE } of windows) await desktopIDE.openWorkspace({ folderPath });
     const areOpen = () =>
       windows.every(({ folder, isLoadingChats }) => folder.peek() === folderPath && !isLoadingChats.peek());
-    await expect.poll(areOpen, { interval: 5, timeout: 10_000 }).toBe(true);
+    await expect.poll(areOpen, { interval: 5 }).toBe(true);
   }
   async function start(): Promise<void> {
     windows = [await host.openWindow(load), await host.openWindow(load)];
@@ -73,7 +73,7 @@ async function run(steps: readonly Step[]): Promise<void> {
       return [...alive[at]!].filter((word) => !found.has(word));
     };
     for (const window of windows) {
-      await expect.poll(() => lost(window), { interval: 50, timeout: 5000 }).toEqual([]);
+      await expect.poll(() => lost(window), { interval: 50 }).toEqual([]);
     }
   }
 

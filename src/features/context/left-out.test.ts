@@ -56,7 +56,7 @@ test('what a program has said names no file for the turns that follow', async ()
     exitCode: 1,
   } as const;
   await send('It failed:\nError: members.csv has no header', { fromQueue: true, subject });
-  await expect.poll(() => platform.requests(TURN).length, { timeout: 15_000 }).toBe(2);
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
   expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
 });
 

@@ -51,7 +51,7 @@ interface Context {
 async function askFor(text: string): Promise<Context> {
   const earlier = contexts().length;
   await ask(text);
-  await expect.poll(() => contexts().length, { timeout: 10_000 }).toBeGreaterThan(earlier);
+  await expect.poll(() => contexts().length).toBeGreaterThan(earlier);
   await button('Send').waitFor();
   return contexts().at(-1)!;
 }

@@ -36,7 +36,7 @@ test('a file that was opened since the prompt stays here, and one that was on sh
   // It waits for the first.
   await ask('And what comes next?');
   await open('payroll.csv');
-  await expect.poll(() => platform.requests(TURN).length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
   const sent = [...platform.requests('sorvik/ai-chat'), ...platform.requests(TURN)];
   expect(sent).toHaveLength(3);
   for (const { body } of sent) {

@@ -118,7 +118,7 @@ test('after a restart nothing is under way, and the trigger sees motion again', 
     partner: { executing: false, lastAck: null },
     motionTrigger: { enabled: true, autoRunning: false },
   });
-  await expect.poll(() => phaseOf(project), { timeout: 3_000 }).toBe('complete');
+  await expect.poll(() => phaseOf(project)).toBe('complete');
 });
 
 test('a file that lacks nearly everything works, and pages hear of it without a name', async () => {

@@ -8,8 +8,6 @@ import { filesOf, slugs } from '../../../scripts/pack-demos.js';
 import { startProject } from '../../../test/demo-project.ts';
 import { addressOf, demoNamed, demoOfPackage, demos } from './demos.ts';
 
-/** Some look at their data with their first tick. */
-const SOON = { timeout: 5000 };
 const PLAYER = /cdn\.jsdelivr\.net\/npm\/([@\w/-]+)@[\d.]+\/([^']+)'[\s\S]{0,80}?'sha384-([^']+)'/g;
 
 test('a demo is found by its names and by its package, and nothing else is', () => {
@@ -71,7 +69,7 @@ describe.each(slugs())('the project of %s', (slug) => {
     await project.start();
     await project.get(`/${demo.page}`).catch(() => {});
     for (const name of stores) {
-      await expect.poll(() => existsSync(join(project.folder, `data/${name}.unreadable`)), SOON).toBe(true);
+      await expect.poll(() => existsSync(join(project.folder, `data/${name}.unreadable`))).toBe(true);
       expect(project.readFile(`data/${name}.unreadable`)).toBe('{ "half": ');
       expect(JSON.parse(project.readFile(`data/${name}`))).toBeTypeOf('object');
     }

@@ -135,7 +135,7 @@ test('what nobody acknowledges ends by itself', async () => {
     const { telemetry } = await project.get('/api/telemetry');
     return telemetry.uptime_sec > 482_300 && EPS === 'nominal' && PAYLOAD === 'nominal';
   };
-  await expect.poll(isWell, { timeout: 15_000 }).toBe(true);
+  await expect.poll(isWell).toBe(true);
 });
 
 test('hours of passes keep 90 samples in their order, and 40 alerts', async () => {

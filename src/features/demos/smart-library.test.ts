@@ -84,7 +84,7 @@ test('a full zone that staff have acknowledged stays so, until its noise is a re
   await project.post('/api/zones/HALL/ack');
   const heard = await project.stream(6);
   expect(heard.map(({ data }) => (data.zones as Zone[])[0]!.status)).toEqual(Array(6).fill('comfortable'));
-  await expect.poll(status, { interval: 5, timeout: 5_000 }).toBe('attention');
+  await expect.poll(status, { interval: 5 }).toBe('attention');
 });
 
 test('a nearly full zone fills up, and students are sent elsewhere', async () => {

@@ -41,7 +41,7 @@ let app: Workbench;
 
 /** The platform is told this at an address; a secret it is told nowhere. */
 async function tells(path: string, ...parts: string[]): Promise<void> {
-  await expect.poll(() => platform.requests(path).length, { timeout: 15_000 }).toBeGreaterThan(0);
+  await expect.poll(() => platform.requests(path).length).toBeGreaterThan(0);
   const told = platform
     .requests(path)
     .flatMap(({ body }) => textsIn(body))

@@ -35,7 +35,7 @@ test('the agent asks the device only what it may, with consent, and hears what i
     const earlier = results().length;
     await send(prompt);
     if (answer) await button(answer).click();
-    await expect.poll(() => results().length, { timeout: 5_000 }).toBe(earlier + 1);
+    await expect.poll(() => results().length).toBe(earlier + 1);
     await isDone();
     return results().at(-1)!;
   };
@@ -63,7 +63,7 @@ test('the agent asks the device only what it may, with consent, and hears what i
   // While the agent waits, the platform gets what the device goes on saying.
   await send('ask the device set x 1');
   const synced = () => platform.requests('sorvik/iot-context');
-  await expect.poll(() => synced().length, { timeout: 10_000 }).toBeGreaterThan(0);
+  await expect.poll(() => synced().length).toBeGreaterThan(0);
   expect(synced()[0]!.body).toMatchObject({
     port: VIRTUAL_DEVICE,
     log_tail: expect.stringContaining('ESP32'),

@@ -77,8 +77,7 @@ beforeEach(async () => {
   host = await openHost({ files: { 'shop/a.txt': 'old\n', 'blog/b.txt': 'b' } });
   page = await host.openWindow(load);
   await open('shop');
-  // The first time all modules are loaded.
-}, 30_000);
+});
 afterEach(() => page.kill());
 
 test('a chat and its unsent prompt are there again after the host was killed', async () => {
@@ -89,7 +88,7 @@ test('a chat and its unsent prompt are there again after the host was killed', a
   await keep();
   page.promptText.value = 'and then';
   const isSafe = async () => (await onDisk())[0]?.promptDraft;
-  await expect.poll(isSafe, { timeout: 1000 }).toBe('and then');
+  await expect.poll(isSafe).toBe('and then');
   await startAgain('shop');
   const all = ['What is\n<b>this</b>?', 'A `shop`.\n\n<article data-kind="user">', 'more', 'Not now.'];
   expect(shown()).toEqual([...all, '> and then']);

@@ -39,7 +39,6 @@ beforeEach(async () => {
 });
 afterAll(() => void vi.unstubAllEnvs());
 
-const LONG = { timeout: 10_000 };
 const at = (path: string) => join(workbench.home.folder, path);
 const started = () => (existsSync(at('started')) ? readFileSync(at('started'), 'utf8').trim() : '');
 const press = (name: string) => workbench.page.getByRole('button', { name, exact: true }).click();
@@ -49,14 +48,14 @@ const questions = () => workbench.page.getByText('Start this project?').count();
 async function open(name: string): Promise<void> {
   const { folder } = await import('../../workspace/page/folder.ts');
   await workbench.desktopIDE.openWorkspace({ folderPath: at(name) });
-  await expect.poll(() => folder.value, LONG).toBe(at(name));
+  await expect.poll(() => folder.value).toBe(at(name));
 }
 
 test('a folder with a name of a demo but no server shows its page without a question', async () => {
   rmSync(at('theirs/server.js'));
   await open('theirs');
   await preview();
-  await expect.poll(address, LONG).toMatch(/theirs\/index\.html$/);
+  await expect.poll(address).toMatch(/theirs\/index\.html$/);
   expect(started()).toBe('');
 });
 
@@ -88,7 +87,7 @@ test('a demo opens its preview with one click, and its copy with one question in
   const demo = await workbench.desktopIDE.prepareGuidedDemoWorkspace({ slug: 'launch' });
   if (!demo.ok) throw new Error(demo.message);
   await preview();
-  await expect.poll(address, LONG).toMatch(/^http:.*\/dashboard\.html$/);
+  await expect.poll(address).toMatch(/^http:.*\/dashboard\.html$/);
   expect(await questions()).toBe(0);
 
   cpSync(demo.folderPath, at('copy'), { recursive: true });
@@ -96,13 +95,13 @@ test('a demo opens its preview with one click, and its copy with one question in
   await open('copy');
   await preview();
   await press('Start');
-  await expect.poll(address, LONG).toMatch(/^http:.*\/dashboard\.html$/);
+  await expect.poll(address).toMatch(/^http:.*\/dashboard\.html$/);
   expect(existsSync(at('copy/README.md'))).toBe(false);
 
   await open('theirs');
   await open('copy');
   await preview();
-  await expect.poll(address, LONG).toMatch(/^http:.*\/dashboard\.html$/);
+  await expect.poll(address).toMatch(/^http:.*\/dashboard\.html$/);
   expect(await questions()).toBe(0);
 });
 

@@ -8,11 +8,11 @@ test('while the device talks on, what is marked stays marked; what it has said s
   await page.getByRole('tab', { name: 'IoT Monitor' }).click();
   await button('Virtual device').click();
   const log = () => document.querySelector('.serial-output')!.textContent;
-  await expect.poll(log, { timeout: 5_000 }).toContain('clock div');
+  await expect.poll(log).toContain('clock div');
   const lines = document.querySelector('.serial-lines')!;
   const line = [...lines.childNodes].find(({ textContent }) => textContent!.includes('clock div'))!;
   getSelection()!.setBaseAndExtent(line, 0, line, 4);
-  await expect.poll(log, { timeout: 5_000 }).toContain('tick=1 ');
+  await expect.poll(log).toContain('tick=1 ');
   expect(String(getSelection())).toBe('mode');
 
   await button('Disconnect').click();

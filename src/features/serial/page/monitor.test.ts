@@ -67,7 +67,7 @@ test('a password that the device asks for goes to the device alone, also where i
     await expect.poll(() => textOf(monitor.textLog)).toContain(`ECHO: ${text.trim()}`);
   }
   const shared = () => JSON.stringify(platform.requests('sorvik/iot-context').map(({ body }) => body));
-  await expect.poll(shared, { timeout: 5_000 }).toContain('[tx] thanks');
+  await expect.poll(shared).toContain('[tx] thanks');
   expect(shared()).toContain('ECHO: thanks');
   expect(shared()).toContain('Plant hall');
   expect(shared()).not.toContain('old house');
