@@ -285,6 +285,8 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
   [callsWith(`["'][^"'\\n]{1,80}["']`), isOpen],
+  // A device signs in at its broker: `AT+MQTTUSERCFG=0,1,"hall-7","ann","…"`.
+  [/(\+\w{0,9}(?:MQTTUSERCFG|MQTTCONNECT|QMTCONN|UMQTT)=[^\n]{0,200}"[^"\n]{1,80}",")[^"\n]{4,80}/g, isOpen],
   // Behind a variable may stand anything: `smtp.login(sender, "…")`.
   [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
   // Alone it may be a name, too: `client.auth("…")`.
@@ -330,7 +332,8 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   ],
   // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
   [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
-  // The keys of radio nodes, in bytes.
+  // The keys of radio nodes, in bytes, and as they are typed for one: `AT+APPKEY=…`.
+  [/(KEY\w{0,20}["=:, ]{1,4})[\dA-F]{2}(?:[ :]?[\dA-F]{2}){15}\b/g, isOpen],
   [/(KEY\w{0,20}\[\w*\][ \t]*=[ \t]*\{[ \t]*)0x[\da-f]{2}(?:,[ \t]*0x[\da-f]{2}){15,}/gi, () => true],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
 ];
