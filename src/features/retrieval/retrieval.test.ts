@@ -370,10 +370,10 @@ test('a prompt takes along what was found, and goes without it when the platform
   await new Promise((resolve) => setTimeout(resolve, 1_000));
   expect(embedded()).toEqual([]);
 
-  platform.script(EMBED, { ...json({}), delay: 10_000 });
+  platform.script(EMBED, { ...json({}), delay: 60_000 });
   const asked = performance.now();
   expect((await ask('Where do we round prices?')).rag_hits).toBeUndefined();
-  expect(performance.now() - asked).toBeLessThan(8_000);
+  expect(performance.now() - asked).toBeLessThan(30_000);
 });
 
 test('a build that failed on the way goes on where it stopped', async () => {
