@@ -2,13 +2,10 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
 import { git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
-import { withSubmodules } from './submodules.ts';
+import { KEEPING, withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
-
-/** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
-const KEEPING = '--no-overwrite-ignore';
 
 export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitBranches, async () => {

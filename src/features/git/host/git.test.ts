@@ -454,7 +454,8 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   expect(await ide.cloneRepo({ repoUrl: root, targetParent, destinationName: 'copy' })).toMatchObject({
     ok: true,
   });
-  const text = () => readFileSync(join(targetParent, 'copy/my parts/(a)/p.txt'), 'utf8');
+  const copy = join(targetParent, 'copy/my parts/(a)');
+  const text = () => readFileSync(join(copy, 'p.txt'), 'utf8');
   expect(text()).toBe('one');
 
   const move = (to: string) => {
@@ -466,6 +467,16 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   move('two');
   expect(await ide.gitPull({})).toMatchObject({ ok: true });
   expect(text()).toBe('two');
+
+  // What git leaves out there is the person's own as well.
+  const exclude = git('-C', copy, 'rev-parse', '--path-format=absolute', '--git-path', 'info/exclude');
+  writeFileSync(exclude.trim(), '.env\n');
+  writeFileSync(join(copy, '.env'), 'mine\n');
+  writeFileSync(join(part, '.env'), 'theirs\n');
+  move('with .env');
+  expect(await ide.gitPull({})).toMatchObject({ ok: false, message: expect.stringContaining('.env') });
+  expect(readFileSync(join(copy, '.env'), 'utf8')).toBe('mine\n');
+
   git('-C', '../copy/my parts/(a)', 'switch', '-q', '--detach', 'HEAD~1');
   move('three');
   expect(await ide.gitPull({})).toMatchObject({ ok: true });

@@ -94,7 +94,7 @@ const MOST_PATHS = 100;
 /** Git itself keeps only those that it does not leave out: a `.env` would be gone as soon as a colleague commits one. */
 async function ownFilesIn(other: string, { root, base }: { root: string; base: string }): Promise<string[]> {
   const list = async (...args: readonly string[]) =>
-    (await readAny(args, { folder: root })).split('\0').filter(Boolean);
+    (await read(args, { folder: root })).split('\0').filter(Boolean);
   const differing = (...sides: readonly string[]) =>
     list('diff', '--name-only', '--no-renames', '--ignore-submodules', '-z', ...sides);
   const lacking = await differing('--cached', '--diff-filter=D', other);

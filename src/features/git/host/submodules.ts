@@ -3,7 +3,11 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { begin, gitOnline, read } from './git.ts';
+import { asArguments, LIST_SETTINGS, type OwnSettings, readSettings } from './settings.ts';
 import { repository } from './working-tree.ts';
+
+/** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
+export const KEEPING = '--no-overwrite-ignore';
 
 /** A step that may bring other commits. */
 export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
@@ -28,12 +32,22 @@ export async function bringAllSubmodules(root: string): Promise<void> {
 /** One level after the other, as each may show programs that the person has to allow. */
 async function bringSubmodules(root: string, paths: readonly string[], folder = root) {
   const args = ['-C', folder, 'submodule', 'update', '--init', '--', ...paths];
-  await gitOnline(args, { folder: root });
+  await gitOnline([...asArguments(await waysToKeep(folder)), ...args], { folder: root });
   for (const path of paths) {
     const within = join(folder, path);
     const inside = [...(await states(within)).keys()];
     if (inside.length) await bringSubmodules(root, inside, within);
   }
+}
+
+/** For those that are in use, unless somebody has said how they come along. */
+async function waysToKeep(folder: string): Promise<OwnSettings> {
+  const keys = readSettings(await read(LIST_SETTINGS, { folder })).map(({ key }) => key);
+  return keys
+    .filter((key) => /^submodule\..*\.url$/s.test(key))
+    .map((key) => key.replace(/url$/, 'update'))
+    .filter((key) => !keys.includes(key))
+    .map((key) => [key, `!git checkout --quiet ${KEEPING}`]);
 }
 
 function explain(error: unknown): never {
