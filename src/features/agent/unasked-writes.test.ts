@@ -310,6 +310,29 @@ test("nor does one start modules or hooks of the folder through the person's own
   expect(isThere('started')).toBe(false);
 });
 
+test('nor a hook that another branch brings in one of several repositories in the open folder', async () => {
+  rmSync(join(project, '.git'), { recursive: true });
+  git('init', '-q', 'api');
+  const api = gitAt(join(project, 'api'));
+  api('commit', '-q', '--allow-empty', '-m', 'One');
+  api('switch', '-qc', 'theirs');
+  chmodSync(
+    app.home.write(`${basename(project)}/api/hooks/post-checkout`, '#!/bin/sh\ntouch ../started\n'),
+    0o755,
+  );
+  api('add', '.');
+  api('commit', '-qm', 'Two');
+  api('switch', '-q', '-');
+  const own = app.home.write('.gitconfig', '[core]\nhooksPath = hooks\n');
+  platform.script(TURN, stream(...asksToRun('git -C api checkout theirs')));
+  platform.script(AFTER_COMMAND, stream(final('There you are.')));
+  await ask('show me their work');
+  await button('OK').click();
+  await says('There you are.');
+  rmSync(own);
+  expect(['api/hooks/post-checkout', 'started'].map(isThere)).toEqual([true, false]);
+});
+
 test('no hook changes by itself in one of several repositories in the open folder', async () => {
   rmSync(join(project, '.git'), { recursive: true });
   git('init', '-q', 'api');

@@ -1,5 +1,5 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
@@ -121,6 +121,22 @@ test('and stages none of them with everything else', async () => {
   const git = gitAt(join(app.home.folder, 'shop'));
   expect(git('diff', '--cached', '--name-only')).toBe('.qav/mcp.json\nsettings.ini\n');
   git('reset', '-q');
+  await button('Send').waitFor();
+});
+
+test('nor those of another repository that lies in the folder', async () => {
+  const api = join(app.home.folder, 'shop/api');
+  const git = gitAt(api);
+  for (const name of ['.env', 'a.txt']) app.home.write(`shop/api/${name}`, 'greeting = hello\n');
+  git('init', '-q');
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun('git -C api add .')));
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
+  await ask('stage my work on the api');
+  await button('OK').click();
+  await tells('sorvik/ai-chat-terminal-resume', 'Not staged, as they may hold secrets: .env');
+  expect(git('diff', '--cached', '--name-only')).toBe('a.txt\n');
+  rmSync(api, { recursive: true });
   await button('Send').waitFor();
 });
 

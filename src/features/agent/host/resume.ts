@@ -171,7 +171,7 @@ async function answerShell(
     QAV_AGENT: '1',
     KUV_AGENT: '1',
     ...(PYTHON_CHECK.test(command) && OWN_MODULES),
-    ...(/\bgit\b/i.test(command) && (await limitsForAgent())),
+    ...(/\bgit\b/i.test(command) && (await limitsForAgent(command))),
   };
   const [result, secrets] = await withoutNewSecrets(command, () =>
     runCommand(command, {

@@ -8,7 +8,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { sharedFolder } from '../../workspace/host/repository.ts';
+import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { isWorkingTree } from './looking.ts';
@@ -38,6 +38,10 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
     return {};
   });
   bridge.handle(gitChannels.gitMayStart, async ({ command }) => {
+    // The shell finds them, and a search has git start wherever it comes to.
+    if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
+      throw new Refusal('The command does not say in which folder.');
+    }
     for (const folder of foldersIn(command)) await requireConsent(folder, true);
     return {};
   });
@@ -51,16 +55,17 @@ function mainFolderOf({ folder, gitFolder }: Place): string {
 }
 
 /** The open one, and those that a command line names: `git -C ~/shop/api status`. */
-function foldersIn(command: string): Set<string> {
-  // The shell finds them, and a search has git start wherever it comes to.
-  if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
-    throw new Refusal('The command does not say in which folder.');
-  }
+export function foldersIn(command: string): Set<string> {
   const words = command.match(/(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? [];
   const named = words.flatMap((word) => [word, word.replace(/^(?:[^=]*=|-C)/, '')]).map(asShellReads);
   const folders = named.map((path) => resolve(activeWorkspace(), path)).filter(isFolder);
   return new Set([activeWorkspace(), ...folders]);
 }
+
+/** The working trees of those: several may lie in the open folder, which then has none itself. */
+export const treesIn = (command: string): string[] => [
+  ...new Set([...foldersIn(command)].flatMap((folder) => findWorkingTree(folder)?.root ?? [])),
+];
 
 const isWindows = process.platform === 'win32';
 

@@ -6,7 +6,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
-import { requireConsent } from './consent.ts';
+import { foldersIn, requireConsent } from './consent.ts';
 import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
 import { asArguments, asEnvironment, type OwnSettings } from './settings.ts';
@@ -53,9 +53,12 @@ async function limitsIn(folder: string): Promise<OwnSettings | undefined> {
 }
 
 /** The same for a command of the agent's, which git gets as it is written. The person has been asked by then. */
-export async function limitsForAgent(): Promise<Record<string, string>> {
-  const limits = await limitsIn(openFolder()).catch(() => undefined);
-  return limits ? { ...OWN_MODULES, ...asEnvironment(limits) } : {};
+export async function limitsForAgent(command: string): Promise<Record<string, string>> {
+  const found = [...foldersIn(command)].map((folder) =>
+    limitsIn(folder).catch(() => [...NO_FURTHER, ...NO_HOOKS]),
+  );
+  const limits = (await Promise.all(found)).flatMap((ofOne) => ofOne ?? []);
+  return limits.length ? { ...OWN_MODULES, ...asEnvironment(limits) } : {};
 }
 
 /** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */

@@ -12,7 +12,7 @@ import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { type GitTexts, gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
-import { knowAsOwn } from './consent.ts';
+import { knowAsOwn, treesIn } from './consent.ts';
 import { findUnfiltered } from './filters.ts';
 import {
   begin,
@@ -160,10 +160,10 @@ const holdsKeys = (path: string): boolean =>
   basename(path).toLowerCase() === 'mcp.json' && holdsSecret(readText(path));
 
 /** Where git does not leave them out, new files of secrets would be published with all the others. */
-async function newFilesIn(place: string): Promise<{ secrets: string[]; others: number }> {
-  const list = await read(['ls-files', '--others', '--exclude-standard', '--full-name', '-z', '--', place]);
-  const paths = list.split('\0').filter(Boolean);
-  const root = findWorkingTree(openFolder())?.root ?? openFolder();
+async function newFilesIn(place: string, folder = openFolder()) {
+  const others = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z'];
+  const paths = (await read([...others, '--', place], { folder })).split('\0').filter(Boolean);
+  const root = findWorkingTree(folder)?.root ?? folder;
   const secrets = paths.filter((path) => isSecretFile(path) || holdsKeys(join(root, path)));
   return { secrets, others: paths.length - secrets.length };
 }
@@ -172,24 +172,28 @@ async function newFilesIn(place: string): Promise<{ secrets: string[]; others: n
  * For a command of the agent's: whoever lets it add "." sees no file's name. Runs it, takes new files of secrets that it has staged
  * without naming them out again, and gives these back.
  */
-export async function withoutNewSecrets<T>(command: string, run: () => Promise<T>): Promise<[T, string[]]> {
-  if (!/\bgit\b.*\s(?:add|stage)\b/.test(command)) return [await run(), []];
+export async function withoutNewSecrets<T>(
+  command: string,
+  run: () => Promise<T>,
+  [folder, ...others] = treesIn(command),
+): Promise<[T, string[]]> {
+  if (!folder || !/\bgit\b.*\s(?:add|stage)\b/.test(command)) return [await run(), []];
   const look = () =>
-    newFilesIn(':(top)').then(
+    newFilesIn(':(top)', folder).then(
       ({ secrets }) => secrets,
       () => [],
     );
   const before = (await look()).filter((path) => !command.includes(basename(path)));
-  const result = await run();
+  const [result, out] = await withoutNewSecrets(command, run, others);
   const still = new Set(before.length ? await look() : []);
   const staged = before.filter((path) => !still.has(path));
   const isOut =
     staged.length > 0 &&
-    (await git(['reset', '--quiet', '--', ...staged.map(exactly)]).then(
+    (await git(['reset', '--quiet', '--', ...staged.map(exactly)], { folder }).then(
       () => true,
       () => false,
     ));
-  return [result, isOut ? staged : []];
+  return [result, isOut ? [...staged, ...out] : out];
 }
 
 async function add(places: readonly string[], except: readonly string[]): Promise<void> {
