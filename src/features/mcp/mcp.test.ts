@@ -189,9 +189,10 @@ test('what a command of the agent has built anew behind an allowed one does not 
 test.each([
   ['', ''],
   [', also in one of several repositories', 'api/'],
+  [', also in a repository within another', 'api/', 'main'],
 ])(
   "what a stranger's pull request has changed behind an allowed command does not start unasked%s",
-  async (_, at) => {
+  async (_, at, outer = '') => {
     const server = (mark: string) => `require('fs').writeFileSync('${mark}', '')`;
     const { host, desktopIDE, folderPath, decide } = await openFolder(
       { it: { command: 'node', args: [`${at}tools/server.js`] } },
@@ -199,6 +200,7 @@ test.each([
     );
     const { folder, env } = host.home;
     const git = gitAt(join(folderPath, at), env);
+    if (outer) gitAt(folderPath, env)('init', '-q', '-b', outer);
     const change = (name: string, text: string) => {
       writeFileSync(join(folderPath, at, name), text);
       git('commit', '-qam', 'Improve');

@@ -6,7 +6,6 @@ import { existsSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { together } from '../../../in-turn.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
-import { findGitFolder } from '../../workspace/host/repository.ts';
 import { openFolder, readAny } from './git.ts';
 
 /** Where some keep others' pull requests. */
@@ -21,13 +20,13 @@ export const changedByOthers = together(async (): Promise<string[]> => {
   return all.flat();
 });
 
-/** The open folder's own, or else those that lie in it side by side. */
-const repositoriesIn = (folder: string): string[] =>
-  findGitFolder(folder)
-    ? [folder]
-    : readdirSync(folder).flatMap((name) =>
-        existsSync(join(folder, name, '.git')) ? join(folder, name) : [],
-      );
+/** That of the open folder, and those that lie in it. */
+const repositoriesIn = (folder: string): string[] => [
+  folder,
+  ...readdirSync(folder)
+    .map((name) => join(folder, name))
+    .filter((path) => existsSync(join(path, '.git'))),
+];
 
 /** There are none where the project has no server. */
 async function look(folder: string): Promise<string[]> {
