@@ -23,7 +23,7 @@ export async function letGitStart(command: string, reason = ''): Promise<boolean
 
 /** Before a shell starts in the open folder: its prompt may run git before anybody has entered a word. */
 export async function letShellStart(): Promise<boolean> {
-  const { starts } = await desktopIDE.gitStartsInPrompts();
+  const { starts = true } = await desktopIDE.gitStartsInPrompts();
   return !starts || letGitStart('', 'Many shells run Git as soon as they open, to show the branch.');
 }
 

@@ -121,7 +121,7 @@ export function createSession(sessionId: string, profile: string): Session {
   }
 
   async function begin(started: number, place: string): Promise<void> {
-    const isAllowed = !place || (await mayStart().catch(() => true));
+    const isAllowed = !place || (await mayStart().catch(() => false));
     if (run !== started) return;
     if (!isAllowed || folder.peek() !== place) {
       isRunning.value = false;
