@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 import type { MayAsk } from '../channels.ts';
@@ -526,6 +526,9 @@ test("a shell's prompt starts nothing in ordinary repositories, so that nobody i
   expect(await starts()).toBe(false);
   git('config', 'filter.x.clean', 'cat');
   expect(await starts()).toBe(true);
+  vi.stubEnv('PATH', root);
+  expect(await starts()).toBe(false);
+  vi.unstubAllEnvs();
   git('config', '--remove-section', 'filter.x');
   expect(await starts()).toBe(false);
   hook('.husky/_/post-index-change');

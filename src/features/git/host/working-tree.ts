@@ -5,6 +5,7 @@ import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
+import { findProgram } from '../../../search-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
@@ -59,7 +60,10 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitFiles, async () => ({ files: [...(await repository()).files] }));
   bridge.handle(gitChannels.gitInit, initialise);
   bridge.handle(gitChannels.gitStartsInPrompts, async () => ({
-    starts: await startsInPrompts(openFolder()).catch(() => true),
+    // Where there is no git, no prompt starts anything with it.
+    starts:
+      findProgram('git', process.env) !== undefined &&
+      (await startsInPrompts(openFolder()).catch(() => true)),
   }));
 
   bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
