@@ -6,6 +6,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
+import { personalEnvironment } from '../../processes/host/environment.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
@@ -62,7 +63,7 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.gitStartsInPrompts, async () => ({
     // Where there is no git, no prompt starts anything with it.
     starts:
-      findProgram('git', process.env) !== undefined &&
+      findProgram('git', await personalEnvironment()) !== undefined &&
       (await startsInPrompts(openFolder()).catch(() => true)),
   }));
 
