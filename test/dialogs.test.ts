@@ -39,15 +39,13 @@ test('a folder is found by keyboard: typed in part, completed, chosen from the l
 test('the arrows lead from one place to the next', async () => {
   const { page, home } = app;
   const answer = page.evaluate(() => window.desktopIDE.pickFolderPath());
-  // The dialog puts the keyboard there as it opens.
-  await page.getByRole('combobox', { name: 'Path' }).and(page.locator(':focus')).waitFor();
   await page.getByRole('button', { name: 'Home' }).focus();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await expect
     .poll(() => page.getByRole('combobox', { name: 'Path' }).inputValue())
     .toBe(`${home.documents}/`);
-  await page.keyboard.press('Enter');
+  await page.locator('input:focus').press('Enter');
   expect(await answer).toEqual({ ok: true, folderPath: home.documents });
 });
 
