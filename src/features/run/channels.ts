@@ -65,6 +65,8 @@ export const runChannels = {
   /** Output as the program wrote it. The host waits until the page is done with each piece. */
   onRunData: push<string>('ide:run-data', 'as is'),
   onRunExit: push<RunEnd>('ide:run-exit', 'as is'),
+  /** The path of a file that was changed since the program began: what runs is the old text. */
+  onRunOutdated: push<string>('ide:run-outdated', 'as is'),
 
   /** `runtime` may also be "web". Answers once the package is there, and shows it in the system's file manager. */
   packageProject: request<RunTarget, PackageResult>('ide:package-project', 'as is'),

@@ -14,6 +14,7 @@ import { isWithin } from '../../workspace/paths.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime } from '../runtimes.ts';
 import { openAlong } from './along.ts';
+import { hearOfChange } from './changed-since.ts';
 import { canRun, howToInstall, resolveRunInvocation } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
@@ -53,13 +54,22 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
       if (!targetAt(path)) throw new Refusal('Target file not found');
       const runtime = findRuntime(id);
       if (!runtime) throw new Refusal('Unsupported runtime');
+      const since = Date.now();
       const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
       // Where npm cannot bring it, the project's own does it.
       const [tool] = launch.command;
       const asks = runtime.isOfNpm && isWithin(folder, tool) ? along.notAllowed([tool]) : [];
       if (asks.length) throw new Refusal(`Not started: npm cannot bring ${runtime.run![0]} now.`, { asks });
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
-      return launch;
+      const forget = hearOfChange(path, since, (file) =>
+        bridge.push(window, runChannels.onRunOutdated, file),
+      );
+      signal.addEventListener('abort', forget);
+      const clean = () => {
+        forget();
+        launch.clean?.();
+      };
+      return { ...launch, clean };
     });
   });
 

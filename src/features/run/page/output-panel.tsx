@@ -6,6 +6,7 @@ import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import { goBackFrom } from '../../workbench/page/focus.ts';
+import { basename } from '../../workspace/paths.ts';
 import { SessionBadge } from './last-lines.tsx';
 import { earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
 
@@ -38,6 +39,16 @@ export const SessionActions = ({ of: session }: { readonly of: Session }) => {
   const { program, ask } = session;
   return (
     <>
+      {program?.isActive.value && program.outdated?.value && (
+        <button
+          type="button"
+          class="output-restart"
+          data-tip={`${basename(program.outdated.value)} was changed since this started`}
+          onClick={program.restart}
+        >
+          Changed · Restart
+        </button>
+      )}
       <SessionBadge of={session} />
       {program?.isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={program.stop} />}
       {ask && <IconButton icon={Sparkles} label="Ask QAV about this output" size={15} onClick={ask} />}

@@ -1,5 +1,6 @@
-import { rm } from 'node:fs/promises';
+import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { startPageServer } from '../../../bridge/host/server.ts';
@@ -77,6 +78,27 @@ test('a program that waits for an answer ends for what was changed since, or for
   await press('next.sh');
   await says('\nnext');
   expect(run.output.text()).toContain('cannot access');
+});
+
+test('says that what runs is older than its files, whoever has changed them, and starts it anew', async () => {
+  const { run, documents, folder, sessions } = await open({
+    'lib/part.sh': 'echo old',
+    'serve.sh': 'bash lib/part.sh; echo x >log.txt; sleep 60',
+  });
+  await documents.openFileByPath(join(folder, 'serve.sh'));
+  run.config.edit({ args: 'one' });
+  await run.runCurrentFileNow();
+  const { program } = sessions.shownSession.value!;
+  await expect.poll(() => run.output.text()).toContain('old');
+  await writeFile(join(folder, 'notes.txt'), 'for nobody');
+  await sleep(300);
+  expect(program!.outdated!.value).toBe('');
+  await writeFile(join(folder, 'lib/part.sh'), 'echo new');
+  await expect.poll(() => program!.outdated!.value).toBe(join(folder, 'lib/part.sh'));
+  await program!.restart!();
+  await expect.poll(() => run.output.text()).toBe(`[run] bash ${folder}/serve.sh one\nnew\n`);
+  expect(program!.outdated!.value).toBe('');
+  await program!.stop();
 });
 
 test('runs the file that was in view when it was asked for, also where one has gone on to another', async () => {

@@ -29,7 +29,7 @@ import {
 import { wayToShow } from './shown-files.ts';
 
 /** What the output is about. */
-let lastRun: RunTarget | undefined;
+let lastRun: Omit<Program, 'name'> | undefined;
 
 // ---- the form
 
@@ -81,6 +81,8 @@ export const takeCurrentFile = (): void =>
 
 export const badge = signal<Badge>({ tone: 'muted', label: 'Idle' });
 export const isActive = signal(false);
+/** A file of what runs that was changed since it began; else empty. */
+const outdated = signal('');
 
 /** What was typed for a program before it runs; undefined once it does. */
 let early: string | undefined;
@@ -99,7 +101,13 @@ const run = addSession({
   name: 'Run',
   output,
   badge,
-  program: { isActive, stop: stopRun, title: () => basename(lastRun?.targetPath ?? '') },
+  program: {
+    isActive,
+    stop: stopRun,
+    outdated,
+    restart,
+    title: () => basename(lastRun?.targetPath ?? ''),
+  },
   ask: askAboutRun,
 });
 /** What the sidebar tells of. */
@@ -114,9 +122,9 @@ function showRun(): void {
   showOutput(run);
 }
 
-/** Somebody has changed a text since the program began. */
-let isOutdated = false;
-onEdited(() => void (isOutdated = true));
+/** Somebody has changed a text here since the program began. */
+let isEdited = false;
+onEdited(() => void (isEdited = true));
 
 /**
  * Whether another program may begin. Who has changed something, or looks at another file, means that; else they mean the
@@ -126,7 +134,7 @@ export async function makeRoom(path = ''): Promise<boolean> {
   if (!isActive.peek()) return true;
   const { targetPath = '' } = lastRun ?? {};
   const isBegun = early === undefined;
-  if (!isBegun || !(isOutdated || !isSamePath(path, targetPath))) {
+  if (!isBegun || !(isEdited || outdated.peek() || !isSamePath(path, targetPath))) {
     showStatus('A run is already active — Stop it first', 5_000);
     if (output.asks()) answerProgram(run);
     else answerWhenAsked(run);
@@ -175,15 +183,21 @@ export async function runCurrentFileNow(
   const targetPath = programOf({ runtime, targetPath: path }, document.read());
   if (!(await makeRoom(targetPath))) return;
   showRun();
-  const problem = await start(
-    { runtime, targetPath, args: config.argsFor(targetPath).trim() },
-    saving,
-    `Running ${runtime}: ${basename(targetPath)}`,
-  );
+  const program = { runtime, targetPath, args: config.argsFor(targetPath).trim() };
+  const problem = await start(program, saving, `Running ${runtime}: ${basename(targetPath)}`);
   if (problem) {
-    beginOutput({ runtime, targetPath });
+    beginOutput(program);
     output.end(`[error] ${problem}`, 'bad');
   }
+}
+
+/** The same program again, as its files are now. */
+async function restart(): Promise<void> {
+  const program = lastRun!;
+  const saving = saveForProgram(folder.peek());
+  if (!(await saving)) return;
+  await stopRun();
+  await start(program, saving, `Running ${program.runtime}: ${basename(program.targetPath)}`);
 }
 
 /**
@@ -202,9 +216,11 @@ let lastStart = 0;
 /** By the person. */
 let wasStopped = false;
 
-function beginOutput({ runtime, targetPath }: RunTarget, args = ''): void {
-  lastRun = { runtime, targetPath };
+function beginOutput(program: Omit<Program, 'name'>): void {
+  const { runtime, targetPath, args } = program;
+  lastRun = program;
   lastRunExitCode.value = undefined;
+  outdated.value = '';
   wasStopped = false;
   output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
 }
@@ -216,7 +232,7 @@ async function start(
   running: string,
 ): Promise<string | undefined> {
   const own = ++lastStart;
-  isOutdated = false;
+  isEdited = false;
   isActive.value = true;
   early = '';
   answerFromNow(run);
@@ -236,7 +252,7 @@ async function start(
     showStatus(NOT_STARTED);
     return undefined;
   }
-  beginOutput({ runtime, targetPath }, args);
+  beginOutput({ runtime, targetPath, args });
   badge.value = { tone: 'info', label: `Running (${runtime})` };
   answerWhenAsked(run);
   let begun = await desktopIDE.runStart({ runtime, targetPath, args });
@@ -339,6 +355,7 @@ desktopIDE.onRunData((text) => {
   badge.value = { tone: 'info', label: 'Running…' };
   return output.write(text);
 });
+desktopIDE.onRunOutdated((path) => void (outdated.value = path));
 desktopIDE.onRunExit(({ code, stopped }) => {
   if (!isActive.peek()) return;
   if (stopped || code === AFTER_CTRL_C) return showStopped();

@@ -33,6 +33,9 @@ interface RunningProgram {
   /** From when it was asked for until its end. */
   readonly isActive: Signal<boolean>;
   stop(): Promise<void>;
+  /** The path of a file that was changed since it began; else empty. */
+  readonly outdated?: ReadonlySignal<string>;
+  restart?(): Promise<unknown>;
   /** What the person knows it by. */
   title(): string;
   /** Who reads what one types, where that is not always the program. */
