@@ -209,6 +209,30 @@ test.skipIf(!findProgram('python3', process.env))('a program asks while it is de
   }
 });
 
+test.skipIf(process.platform !== 'linux' || !findProgram('python3', process.env))(
+  'the answer to a question that does not look like one goes to the program',
+  async () => {
+    const text = 'print("Tell me your name")\nname = input()\nprint("Hello", name)\nprint("Bye", input())\n';
+    const app = await startApp({ files: { 'shop/main.py': text } });
+    const { page } = app;
+    try {
+      const shop = join(app.home.folder, 'shop');
+      await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), shop);
+      await page.getByRole('treeitem', { name: 'main.py' }).dblclick();
+      await page.locator('.monaco-editor').first().click();
+      await page.keyboard.press('F5');
+      await page.locator('.output-input:focus').waitFor();
+      await page.keyboard.type('Ada\n');
+      await page.getByText('Hello Ada').first().waitFor();
+      await page.keyboard.type('Bob\n');
+      await page.getByText('Bye Bob').first().waitFor();
+      expect(readFileSync(join(shop, 'main.py'), 'utf8')).toBe(text);
+    } finally {
+      await app.close();
+    }
+  },
+);
+
 test.skipIf(!findProgram('python3', process.env))('a step into another file leads there', async () => {
   const app = await startApp({
     files: {

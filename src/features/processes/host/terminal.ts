@@ -1,5 +1,6 @@
 /** Programs in a terminal of their own: they draw, and hear of keys, mouse and size. */
 import { closeSync, constants, openSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import type { IPty } from '@lydell/node-pty';
@@ -12,6 +13,8 @@ export interface TerminalProgram extends Program {
   resize(columns: number, rows: number): void;
   /** The command lines of what it has started and what still runs. */
   children(): Promise<string[]>;
+  /** Whether something in it waits for what one types. Only Linux tells; of an event loop, not even that. */
+  isReading(): Promise<boolean>;
 }
 
 /** What the component's types leave out. */
@@ -126,8 +129,20 @@ export function startInTerminal(
       const running = await started;
       return running ? childrenOf(running.pid) : [];
     },
+    async isReading() {
+      const running = process.platform === 'linux' && (await started);
+      if (!running) return false;
+      const all = [running, ...(await listBelow(running.pid))];
+      const calls = await Promise.all(
+        all.map(({ pid }) => readFile(`/proc/${pid}/syscall`, 'utf8').catch(() => '')),
+      );
+      return calls.some((call) => call.startsWith(`${READ_CALL} 0x0 `));
+    },
   };
 }
+
+/** Its number with this processor; what it reads from follows. */
+const READ_CALL = process.arch === 'x64' ? 0 : 63;
 
 /** Prompts start them and keep them beside the shell. */
 const HELPERS = /gitstatusd|starship|oh-my-posh/;

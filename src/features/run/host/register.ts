@@ -35,6 +35,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     onStop: runChannels.runStop,
     onInput: runChannels.runInput,
     onResize: runChannels.runResize,
+    onIsReading: runChannels.runIsReading,
     tellData: runChannels.onRunData,
     tellExit: runChannels.onRunExit,
     taken: 'A run process is already active',

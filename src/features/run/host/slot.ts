@@ -17,6 +17,7 @@ interface SlotOptions {
   readonly onResize: SendChannel<ScreenSize>;
   readonly tellData: PushChannel<string>;
   readonly tellExit: PushChannel<RunEnd>;
+  readonly onIsReading?: RequestChannel<void, { isReading: boolean }>;
   /** What is said when it is taken already, and when nothing is there to stop. */
   readonly taken: string;
   readonly empty: string;
@@ -138,6 +139,12 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
     if (held?.window === from) adjust(held);
   });
+
+  if (channels.onIsReading) {
+    bridge.handle(channels.onIsReading, async () => ({
+      isReading: (await held?.program?.isReading?.()) ?? false,
+    }));
+  }
 
   /** Gives back what takes its output, and what ends it if it still runs; nothing where the place is taken. */
   function take(window: PageWindow, program: Program) {

@@ -107,6 +107,7 @@ const run = addSession({
     outdated,
     restart,
     title: () => basename(lastRun?.targetPath ?? ''),
+    isReading: async () => (await desktopIDE.runIsReading()).isReading === true,
   },
   ask: askAboutRun,
 });

@@ -38,6 +38,8 @@ interface RunningProgram {
   restart?(): Promise<unknown>;
   /** What the person knows it by. */
   title(): string;
+  /** Whether it waits for a line, where the system tells. */
+  isReading?(): Promise<boolean>;
   /** Who reads what one types, where that is not always the program. */
   readonly reader?: ReadonlySignal<'program' | 'debugger'>;
 }
@@ -150,8 +152,16 @@ export function answerWhenAsked(session: Session): void {
   for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
   let still: ReturnType<typeof setTimeout> | undefined;
   let isThere = false;
-  const look = () => {
-    const asks = session.program?.reader?.peek() !== 'debugger' && session.output.asks();
+  const look = async (after: number) => {
+    const { program, output } = session;
+    const said = output.lastLines.peek();
+    let asks = program?.reader?.peek() !== 'debugger' && output.asks();
+    if (!asks && program?.isReading) {
+      asks = await program.isReading();
+      if (person.signal.aborted || said !== output.lastLines.peek()) return;
+      // It may read without another word.
+      if (!asks) still = setTimeout(look, 2 * after, 2 * after);
+    }
     if (asks === isThere) return;
     if (!isThere) answerProgram(session);
     else if (session !== pressed) goBackFrom('.output-input');
@@ -161,7 +171,7 @@ export function answerWhenAsked(session: Session): void {
     void session.output.lastLines.value;
     void session.program?.reader?.value;
     clearTimeout(still);
-    if (session.program?.isActive.value) still = setTimeout(look, STILL_MS);
+    if (session.program?.isActive.value) still = setTimeout(look, STILL_MS, STILL_MS);
     else person.abort();
   });
   person.signal.addEventListener('abort', () => {
