@@ -49,7 +49,7 @@ export interface FileActionMeta {
   readonly onlySaid?: boolean;
   /** Why nobody may take it unseen: it stands unticked in a review, with these words. */
   readonly doubt?: string;
-  /** How many files the person had renamed on this page when the agent was asked: by those after that it goes along. */
+  /** How many files the person had renamed when the agent was asked: by those after that it goes along. */
   readonly renamedBefore?: number;
   /** The text that the agent made it from, where it is known: what a person has written since then stays. */
   readonly base?: string | undefined;

@@ -540,6 +540,10 @@ describe('what a person has written since the agent saw the file', () => {
     const actions = await given.root([create('a.txt', TEXT.replace('one', '1'))]);
     rename('b.txt', 'sub.txt');
     write('b.txt', 'another');
+    // Also where it has waited for a review since before the last start.
+    const next = await host.openWindow(load);
+    await next.adoptFolder(folder);
+    expect(actions.map(next.underNewName)).toMatchObject([{ path: 'sub.txt' }]);
     await apply(...actions.map(page.underNewName));
     expect(read('sub.txt')).toBe(`${TEXT.replace('one', '1')}typed`);
     expect([existsSync(at('a.txt')), read('b.txt')]).toEqual([false, 'another']);

@@ -2,6 +2,8 @@
  * What the agent works from. Each of its changes carries the text that it was made from (`meta.base`): so what a person has
  * written since can be told from what the agent has changed.
  */
+import { isJsonObject } from '../../../json.ts';
+import { openStoredList } from '../../../ui/stored-list.ts';
 import { mergeTexts } from '../../editor/merge.ts';
 import { documentAt, documents, type OpenDocument, textOf } from '../../editor/page/documents.ts';
 import { onEdited, onMoved } from '../../editor/page/events.ts';
@@ -25,20 +27,37 @@ function keep({ path, isUntitled }: OpenDocument, text: string): void {
 }
 onEdited((document) => keep(document, document.savedText));
 
-/** What the person has renamed or moved on this page. The agent goes on calling it as it was called at the prompt. */
-const renamed: { readonly from: string; readonly to: string }[] = [];
-onMoved((move) => void renamed.push(move));
+interface Move {
+  /** Goes up by one with each. */
+  readonly number: number;
+  readonly from: string;
+  readonly to: string;
+}
+
+/**
+ * What the person has renamed or moved, the last one first. The agent goes on calling it as it was called at the prompt, and what
+ * it changes there may wait for a review over the next start.
+ */
+const renamed = openStoredList('kuv_ide_renamed', (one): one is Move => isJsonObject(one));
+const MOST_RENAMED = 200;
+const countRenamed = (): number => renamed.now.peek()[0]?.number ?? 0;
+onMoved(({ from, to }) => {
+  renamed.change((moves) => [{ number: countRenamed() + 1, from, to }, ...moves].slice(0, MOST_RENAMED));
+});
 
 const placeNow = (path: string, renamedBefore: number): string =>
-  renamed.slice(renamedBefore).reduce((at, { from, to }) => movedPath(at, from, to), path);
+  renamed.now
+    .peek()
+    .filter(({ number }) => number > renamedBefore)
+    .reduceRight((at, { from, to }) => movedPath(at, from, to), path);
 
 /** A change of the agent's for its file under the name that this has by now. */
 export function underNewName(action: FileActionRecord): FileActionRecord {
-  const { renamedBefore = renamed.length } = action.meta ?? {};
+  const { renamedBefore = countRenamed() } = action.meta ?? {};
   const place = placeOf(action);
   const now = placeNow(place, renamedBefore);
   if (now === place) return action;
-  const meta = { ...action.meta, renamedBefore: renamed.length };
+  const meta = { ...action.meta, renamedBefore: countRenamed() };
   return { ...action, path: relativePath(folder.peek(), now), meta };
 }
 
@@ -51,7 +70,7 @@ function losesLines(before: string, after: string, seen: string): boolean {
 
 export class GivenTexts {
   readonly #prompt = ++prompts;
-  readonly #renamedBefore = renamed.length;
+  readonly #renamedBefore = countRenamed();
   #texts: ReadonlyMap<string, string> = new Map();
   /** Files that it has changed itself since the prompt. */
   readonly #written = new Set<string>();
