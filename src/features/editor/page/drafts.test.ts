@@ -205,9 +205,15 @@ test('a file that a command has moved keeps its tab, and what is typed there', a
   const document = await type('w/a.txt', 'one\ntyped\n');
   renameSync(at('w/a.txt'), at('w/sub/moved.txt'));
   await expect.poll(() => document.path).toBe(at('w/sub/moved.txt'));
+  // Into a new folder, and with its own.
+  mkdirSync(at('w/new'));
+  renameSync(at('w/sub/moved.txt'), at('w/new/a.txt'));
+  await expect.poll(() => document.path).toBe(at('w/new/a.txt'));
+  renameSync(at('w/new'), at('w/newer'));
+  await expect.poll(() => document.path).toBe(at('w/newer/a.txt'));
   expect(await page.saveDocument(document)).toBe(true);
-  expect(read('w/sub/moved.txt')).toBe('one\ntyped\n');
-  expect(existsSync(at('w/a.txt'))).toBe(false);
+  expect(read('w/newer/a.txt')).toBe('one\ntyped\n');
+  expect([at('w/a.txt'), at('w/new')].some(existsSync)).toBe(false);
 });
 
 test('each window finds its own texts again when one comes back to a folder', async () => {

@@ -5,6 +5,7 @@
  */
 import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname } from '../../workspace/paths.ts';
 import {
@@ -27,23 +28,30 @@ export function installFollowDisk(): void {
   desktopIDE.onFilesChanged(({ folders }) => {
     // Also those behind: the agent works on their texts.
     look(documents.peek().filter(({ path }) => folders.includes(dirname(path))));
-    void followMoved(folders).catch(() => {});
+    void inTurn(() => followMoved(folders)).catch(() => {});
   });
 }
 
+const inTurn = oneByOne();
 /** More are not looked through for one that has gone. */
 const MOST_FILES = 500;
 
-/** A file that a command has moved keeps its tab: it stands where something has changed as well, as old as it was, with its text. */
+/**
+ * A file that a command has moved keeps its tab: it stands where something has changed as well, as old as it was, with its text. Of
+ * a folder that is new the system tells a moment later.
+ */
 async function followMoved(folders: readonly string[]): Promise<void> {
   const isChanged = (path: string) => folders.includes(dirname(path));
   const timeOf = async (path: string) => {
     const time = await desktopIDE.getFileTime(path);
     return time.ok ? time.mtimeMs : undefined;
   };
-  for (const document of documents.peek().filter((each) => !each.isUntitled && isChanged(each.path))) {
+  const mayBeGone = ({ isUntitled, hasLostFile, path }: OpenDocument) =>
+    !isUntitled && (hasLostFile || isChanged(path));
+  for (const document of documents.peek().filter(mayBeGone)) {
     const { path, base, mtimeMs } = document;
     if ((await timeOf(path)) !== 0) continue;
+    document.hasLostFile = true;
     await refreshTree();
     const near = workspaceFiles.peek().filter(({ fullPath }) => isChanged(fullPath));
     for (const { fullPath } of near.slice(0, MOST_FILES)) {
