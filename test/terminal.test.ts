@@ -662,6 +662,15 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   // Pressed twice to be sure it ends nothing.
   await page.keyboard.press('Control+c');
 
+  // It does where nothing was marked that one could see.
+  await enter('until [ -e go ]; do sleep 0.1; done; seq 99; sleep 600');
+  await page.mouse.dblclick(x + 10, y + 8);
+  home.write('shop/go', '');
+  await shows(/99\s*$/);
+  await page.keyboard.press('Control+c');
+  await page.keyboard.press('Control+c');
+  await shows(/99\s+\^C\s+\$\s*$/);
+
   await page.keyboard.type('one ');
   for (const chord of ['Control+v', 'Control+Shift+v', 'Shift+Insert']) await page.keyboard.press(chord);
   await shows(/\$ one 555555555555555\s*$/);

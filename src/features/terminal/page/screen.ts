@@ -229,6 +229,12 @@ const AGAIN_MS = 1000;
 /** When the last chord has copied something, in ms. */
 let copiedAt = Number.NEGATIVE_INFINITY;
 
+function showsSelection(terminal: Terminal): boolean {
+  const { start, end } = terminal.getSelectionPosition()!;
+  const { viewportY } = terminal.buffer.active;
+  return end.y >= viewportY && start.y < viewportY + terminal.rows;
+}
+
 /** Handles the clipboard's keys. What it takes reaches neither the shell nor the browser, which would paste too. */
 function usesClipboard(terminal: Terminal, event: KeyboardEvent, take: Take): boolean {
   if (event.type !== 'keydown' || event.altKey) return false;
@@ -240,7 +246,8 @@ function usesClipboard(terminal: Terminal, event: KeyboardEvent, take: Take): bo
     // With Shift the browser would open its tools.
     if (event.shiftKey || isAgain || terminal.hasSelection()) event.preventDefault();
     if (!terminal.hasSelection()) return isAgain;
-    copiedAt = event.timeStamp;
+    // What has scrolled away nobody sees marked: they may have meant to end it, and then press again.
+    if (showsSelection(terminal)) copiedAt = event.timeStamp;
     void copySelection(terminal);
     return true;
   }
