@@ -1,17 +1,9 @@
-/** Keeps the keys for what the component opens only later: the box for a new name, and the list of corrections. */
+/** What one types for a new name, or for the list of corrections, goes there, though the component opens both only later. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { everySoon } from '../../../ui/early-keys.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showStatus } from '../../status/page/status.ts';
-import {
-  type HeldForText,
-  holdKeysForText,
-  movesOf,
-  play,
-  playIn,
-  typeInto,
-  withoutKeys,
-} from './early-moves.ts';
+import { type HeldForText, holdKeysForText, play, playIn, typeInto, withoutKeys } from './early-moves.ts';
 import { sayAtCursor } from './say.ts';
 import { searchOf } from './search-box.ts';
 
@@ -20,7 +12,7 @@ type CodeEditor = Monaco.editor.ICodeEditor;
 export function holdKeysOf(editor: CodeEditor): void {
   playIn(editor);
   openNearest(editor);
-  holdKeysWhileRenaming(editor);
+  renameAtOnce(editor);
   holdKeysForOffers(editor);
 }
 
@@ -32,8 +24,15 @@ interface RenameProviders {
 interface Renames extends Monaco.editor.IEditorContribution {
   run(): Promise<void>;
   readonly _renameWidget: {
+    getDomNode(): HTMLElement;
     /** The new name; else whether the text gets the keyboard back. */
-    getInput(...given: unknown[]): Promise<{ readonly newName: string } | boolean>;
+    getInput(
+      where: Monaco.IRange,
+      name: string,
+      hasPreview: boolean,
+      suggest: undefined,
+      source: { readonly token: Monaco.CancellationToken; dispose(): void },
+    ): Promise<{ readonly newName: string } | boolean>;
     cancelInput(takesKeyboard: boolean): void;
   };
   readonly _languageFeaturesService: { readonly renameProvider: RenameProviders };
@@ -112,85 +111,41 @@ function findNamesAlone(editor: CodeEditor): void {
 }
 
 /**
- * The box for a new name comes only once the language has answered, and so does what becomes of that name. What one types
- * meanwhile is the name, and what follows waits: it would stand in the middle of the text. Whoever goes elsewhere after it
- * finds the name changed.
+ * The component itself opens the box for a new name only once the language has answered: what one types at once would stand in
+ * the middle of the text. So would what follows the name, and waits until that is changed, also where the person looks at another
+ * file by then.
  */
-function holdKeysWhileRenaming(editor: CodeEditor): void {
+function renameAtOnce(editor: CodeEditor): void {
   const renames = renamesOf(editor);
-  const box = renames._renameWidget;
-  const [rename, getInput] = [renames.run.bind(renames), box.getInput.bind(box)];
-  const { renameProvider } = renames._languageFeaturesService;
   renames.run = async () => {
     const [model, position] = [editor.getModel()!, editor.getPosition()!];
-    let name: string | undefined;
-    let behind: (() => HeldForText) | undefined;
-    const early = holdName((held) => {
-      name = nameIn(held);
-      if (held.isInUse) behind = holdKeysForText();
-    });
-    box.getInput = async (...given) => {
-      const answer = name === undefined && (await getInput(...given));
-      if (typeof answer === 'object') name = answer.newName;
-      return answer !== false;
-    };
-    // After one turn the component knows that the keyboard has left: the box would close again.
-    for (let turn = 0; turn === 0 || (turn < 100 && !renameProvider.ordered(model).length); turn++) {
-      await new Promise((resolve) => setTimeout(resolve, turn && 50));
-    }
-    if (name === undefined) {
-      const done = rename();
-      const hasOpened = await Promise.race([done, focusIn(editor, '.rename-box'), early.isOver]);
-      const held = early.release();
-      if (!held) box.cancelInput(false);
-      else if (hasOpened) await play(held);
-      else if (held.isInUse) editor.focus();
-      await done;
-      if (held && name) behind = holdKeysForText();
-    }
-    if (name) await changeName(editor, renames, { model, position, name });
+    const answer = await askForName(editor, renames);
+    if (typeof answer === 'boolean') return answer ? editor.focus() : undefined;
+    editor.focus();
+    const behind = holdKeysForText();
+    await changeName(editor, renames, { model, position, name: answer.newName }).catch(() => {});
     // Whoever follows the renaming looks at the text before it changes again.
-    void everySoon().then(() => behind && goOn(editor, behind()));
+    void everySoon().then(() => goOn(editor, behind()));
   };
 }
 
-/**
- * Takes what is typed for a name before its box is there. `end` gets it when Enter or Escape ends it, or when the person
- * goes elsewhere; `release` gives it back when neither has happened.
- */
-function holdName(end: (held: HeldForText) => void) {
-  const hold = holdKeysForText();
-  const field = document.activeElement as HTMLElement;
-  let isHeld = true;
-  const release = () => {
-    if (!isHeld) return undefined;
-    isHeld = false;
-    return hold();
+function askForName(editor: CodeEditor, { _renameWidget: box }: Renames) {
+  const { lineNumber: line, column } = editor.getPosition()!;
+  const nothing = { word: '', startColumn: column, endColumn: column };
+  const { word, ...columns } = editor.getModel()!.getWordAtPosition({ lineNumber: line, column }) ?? nothing;
+  const where = { startLineNumber: line, endLineNumber: line, ...columns };
+  const answer = box.getInput(where, word, false, undefined, { token: NEVER, dispose() {} });
+  const changes = editor.onDidChangeModelContent(() => box.cancelInput(true));
+  const field = box.getDomNode().querySelector('input')!;
+  // It shows with the next picture, and gets the keyboard later still. What it marks then is what its attributes say.
+  editor.render(true);
+  field.focus();
+  field.select();
+  field.oninput = () => {
+    for (const side of ['selectionStart', 'selectionEnd'] as const)
+      field.setAttribute(side, `${field[side]}`);
   };
-  const isOver = new Promise<void>((resolve) => {
-    const finish = () => {
-      const held = release();
-      if (held) end(held);
-      resolve();
-    };
-    field.addEventListener('keydown', ({ key }) => /^(Enter|Escape)$/.test(key) && finish());
-    field.addEventListener('blur', ({ relatedTarget }) => {
-      const isInWindow = document.activeElement !== field;
-      if (isInWindow && !(relatedTarget as Element | null)?.closest('.rename-box')) finish();
-    });
-  });
-  return { release, isOver };
-}
-
-/** Empty where no Enter has ended it. */
-function nameIn(held: HeldForText): string {
-  let name = '';
-  for (const { key } of movesOf(held)) {
-    if (typeof key === 'string') name += key;
-    else if (key.key === 'Enter') return name.trim();
-    else if (key.key === 'Backspace') name = name.slice(0, -1);
-  }
-  return '';
+  return answer.finally(() => changes.dispose());
 }
 
 interface NewName {
@@ -199,10 +154,14 @@ interface NewName {
   readonly name: string;
 }
 
-/** The component itself gives up once the person looks at another file. */
 async function changeName(editor: CodeEditor, renames: Renames, { model, position, name }: NewName) {
   const version = model.getVersionId();
-  const [provider] = renames._languageFeaturesService.renameProvider.ordered(model);
+  const { renameProvider } = renames._languageFeaturesService;
+  // With the first file of a language its services are on their way.
+  for (let turn = 0; turn < 100 && !renameProvider.ordered(model).length; turn++) {
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+  const [provider] = renameProvider.ordered(model);
   const result = await provider?.provideRenameEdits(model, position, name, NEVER);
   if (!result || model.isDisposed() || model.getVersionId() !== version) return;
   if (editor.getModel() === model) {
@@ -241,16 +200,6 @@ const NEVER: Monaco.CancellationToken = {
   isCancellationRequested: false,
   onCancellationRequested: () => ({ dispose() {} }),
 };
-
-const focusIn = (editor: CodeEditor, place: string): Promise<true> =>
-  new Promise((resolve) => {
-    const container = editor.getDomNode()!;
-    container.addEventListener('focusin', function hear({ target }) {
-      if (!(target as Element).closest(place)) return;
-      container.removeEventListener('focusin', hear);
-      resolve(true);
-    });
-  });
 
 function goOn(editor: CodeEditor, held: HeldForText): Promise<void> {
   if (held.isInUse) editor.focus();

@@ -43,12 +43,6 @@ export const withoutKeys = (held: HeldForText): HeldForText => ({
   keys: [],
 });
 
-/** One after the other: a letter as its own `sign`, else the key or what was pasted. */
-export function* movesOf({ text, keys }: HeldForText) {
-  const next = keys.values();
-  for (const sign of text) yield { sign, key: sign === KEY ? next.next().value! : sign };
-}
-
 /** The field takes it as it is, also what is pasted. */
 const isWriting = (event: KeyboardEvent): boolean => {
   const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event;
@@ -91,9 +85,11 @@ export async function play(held: HeldForText): Promise<void> {
   const hear = ({ clipboardData }: ClipboardEvent) => void (copied = clipboardData!.getData('text'));
   for (const type of ['copy', 'cut'] as const) addEventListener(type, hear);
   await everySoon();
-  for (const { sign, key } of movesOf(held)) {
-    if (key instanceof KeyboardEvent) press(key) && write('\n');
-    else if (key === sign) write(key);
+  const keys = held.keys.values();
+  for (const sign of held.text) {
+    const key = sign === KEY ? keys.next().value! : undefined;
+    if (key === undefined) write(sign);
+    else if (key instanceof KeyboardEvent) press(key) && write('\n');
     else write(copied ?? key, 'paste');
     await everySoon();
   }
