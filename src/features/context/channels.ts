@@ -4,11 +4,11 @@ import type { KeptBack } from './redact.ts';
 
 export const contextChannels = {
   /**
-   * The beginning of a file whose text is to leave the machine; without `most` it is only asked whether it may.
-   * `keptBack`, on a refusal: why not.
+   * The beginning of a file whose text is to leave the machine; without `most` it is only asked whether it may. `isUnasked`: nobody
+   * shows or names it. `keptBack`, on a refusal: why not.
    */
-  readForAgent: request<{ path: string; most?: number }, { content: string; keptBack?: KeptBack }>(
-    'ide:read-for-agent',
-    'as is',
-  ),
+  readForAgent: request<
+    { path: string; most?: number; isUnasked?: boolean },
+    { content: string; keptBack?: KeptBack }
+  >('ide:read-for-agent', 'as is'),
 };

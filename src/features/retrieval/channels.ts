@@ -59,8 +59,6 @@ export const retrievalChannels = {
     'ide:rag-search',
     'or empty',
   ),
-  /** Whether the text of a file goes along with prompts, though nobody shows or names it. */
-  goesUnasked: request<{ path: string }, { isFree: boolean }>('ide:goes-unasked', 'as is'),
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. */

@@ -22,8 +22,8 @@ const LOOKED_AT = 4_000;
 
 /** Whether all but code waits here to be shown, and is something to read. */
 async function isKept(path: string): Promise<boolean> {
-  const answer = await desktopIDE.goesUnasked({ path });
-  if (!answer.ok || answer.isFree) return false;
+  const unasked = await desktopIDE.readForAgent({ path, isUnasked: true });
+  if (unasked.ok || unasked.keptBack !== 'unasked') return false;
   const text = await desktopIDE.readForAgent({ path, most: LOOKED_AT });
   return text.ok && !text.content.includes('\0');
 }

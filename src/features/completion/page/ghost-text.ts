@@ -62,15 +62,10 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
 const unasked = new WeakMap<OpenDocument, Promise<boolean>>();
 
 function goesUnasked(document: OpenDocument): Promise<boolean> {
-  const known = unasked.get(document) ?? look(document);
+  const look = async () => !hasDesktop || !(await whyNotSent(document, new Set()));
+  const known = unasked.get(document) ?? look().catch(() => false);
   unasked.set(document, known);
   return known;
-}
-
-async function look({ path }: OpenDocument): Promise<boolean> {
-  if (!hasDesktop) return true;
-  const answer = await desktopIDE.goesUnasked({ path }).catch(() => undefined);
-  return answer?.ok === true && answer.isFree;
 }
 
 /** Asks anew, also where nothing came the last time. */

@@ -10,12 +10,15 @@ import { decodeText } from '../../workspace/host/encoding.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { contextChannels } from '../channels.ts';
-import { sayKeptBack, whyBlocked } from '../redact.ts';
+import { type KeptBack, sayKeptBack, whyBlocked } from '../redact.ts';
+import { isShown } from './shown-files.ts';
 
 export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): void {
-  bridge.handle(contextChannels.readForAgent, ({ path, most = 0 }) => {
+  bridge.handle(contextChannels.readForAgent, async ({ path, most = 0, isUnasked = false }) => {
     requireForAgent(path);
-    return { content: most > 0 ? readForAgent(path, most) : '' };
+    const content = most > 0 ? readForAgent(path, most) : '';
+    if (isUnasked && !(await isShown(path))) throw refusal(path, 'unasked');
+    return { content };
   });
 }
 
@@ -25,9 +28,12 @@ export function requireForAgent(path: string): string {
   const folder = activePlace();
   const real = destinationOf(path);
   const keptBack = liesIn(folder, real) ? whyBlocked(relative(folder, real)) : 'outside';
-  if (keptBack) throw new Refusal(`${sayKeptBack(basename(path), keptBack)}.`, { keptBack });
+  if (keptBack) throw refusal(path, keptBack);
   return real;
 }
+
+const refusal = (path: string, keptBack: KeptBack) =>
+  new Refusal(`${sayKeptBack(basename(path), keptBack)}.`, { keptBack });
 
 /** The longest character, in bytes for each unit of a text. */
 const MOST_BYTES = 3;

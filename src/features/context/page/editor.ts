@@ -12,7 +12,7 @@ import { scrubPart } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Draft } from './draft.ts';
-import { beginningOf, sendable, whyNotSent } from './sendable.ts';
+import { textToSend, whyNotSent } from './sendable.ts';
 
 const MOST_OPEN_FILES = 8;
 const MOST_OF_OPEN_FILE = 50_000;
@@ -26,18 +26,16 @@ const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), p
 
 /** What the person has opened since they asked, while the agent was at work, they have not shown it. */
 export async function addEditor({ context, run: { audit } }: Draft): Promise<void> {
-  for (const document of await sendable(documents.peek().slice(0, MOST_OPEN_FILES), audit, audit.shown)) {
-    context.files.push({ path: nameOf(document), content: beginningOf(document, MOST_OF_OPEN_FILE, audit) });
+  const open = documents.peek().slice(0, MOST_OPEN_FILES);
+  const texts = await Promise.all(open.map(({ path }) => textToSend(path, MOST_OF_OPEN_FILE, audit)));
+  for (const [at, document] of open.entries()) {
+    const content = texts[at];
+    if (content !== undefined) context.files.push({ path: nameOf(document), content });
   }
-  const current = currentDocument.peek();
-  const [active] = await sendable(current ? [current] : [], audit, audit.shown);
-  context.active_file = active
-    ? {
-        path: nameOf(active),
-        content: beginningOf(active, MOST_OF_ACTIVE_FILE, audit),
-        language: active.language,
-      }
-    : null;
+  const active = currentDocument.peek();
+  const content = active && (await textToSend(active.path, MOST_OF_ACTIVE_FILE, audit));
+  context.active_file =
+    content === undefined ? null : { path: nameOf(active!), content, language: active!.language };
   const editor = resolveFocusedMonacoEditor();
   context.current_selection = editor ? await selectionIn(editor, audit.shown) : null;
   const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];

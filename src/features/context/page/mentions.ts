@@ -17,7 +17,7 @@ import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
 import { sendable } from './sendable.ts';
-import type { ContextPlace } from './sources.ts';
+import { addContextSource, type ContextPlace } from './sources.ts';
 import { placeOf, targetOf } from './targets.ts';
 
 const MOST_LABELS = 24;
@@ -163,4 +163,24 @@ async function addSymbols(draft: Draft, names: readonly string[]): Promise<void>
     declaring.map((document) => document.path),
     40_000,
   );
+}
+
+const MOST_STATUS = 4_000;
+const MOST_STAT = 3_000;
+
+/** What the agent is told of the work at hand. */
+addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
+
+async function gitContext(signal: AbortSignal): Promise<object> {
+  const answer = await desktopIDE.gitCommitContext({ inFolder: true }, signal);
+  if (!answer.ok) return { note: answer.message || 'Git context unavailable' };
+  const { branch, status, diffStat, diff, usedUnstaged, recentMessages } = answer;
+  return {
+    branch,
+    status: status.slice(0, MOST_STATUS),
+    diff_stat: diffStat.slice(0, MOST_STAT),
+    diff,
+    used_unstaged: usedUnstaged,
+    recent_messages: recentMessages,
+  };
 }

@@ -28,12 +28,6 @@ export function inFront(): Set<string> {
   return new Set(shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : [])));
 }
 
-/** All but programs the person has to show or name first, and what git leaves out, too. */
-async function staysUnasked(path: string): Promise<boolean> {
-  const answer = await desktopIDE.goesUnasked({ path });
-  return !answer.ok || !answer.isFree;
-}
-
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
  * cannot be read or has to stay here; the audit notes why. What goes unasked is little more than programs.
@@ -44,57 +38,45 @@ export async function textToSend(
   audit?: RedactionAudit,
   isAskedFor = false,
 ): Promise<string | undefined> {
-  const open = documentAt(path);
   const shown = isAskedFor ? undefined : (audit?.shown ?? inFront());
-  if (open)
-    return (await sendable([open], audit, shown)).length ? beginningOf(open, limit, audit) : undefined;
-  const file = await desktopIDE.readForAgent({ path, most: limit });
-  const keptBack = whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack);
-  if (keptBack) {
-    if (isWithin(folder.peek(), path)) noteKeptBack(audit, nameOf(path), keptBack);
-    return undefined;
-  }
+  const open = documentAt(path);
+  const { why, text } = open
+    ? { why: await whyNotSent(open, shown), text: open.read() }
+    : await readClosed(path, limit, shown);
+  const name = open ? nameFor(open) : nameOf(path);
+  if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
+  if (why || text === undefined) return undefined;
+  // One that the prompt names after all.
+  audit?.keptBack.delete(name);
+  // Nobody takes a part for the whole: neither who reads it nor who writes it anew.
+  if (text.length > limit) noteKeptBack(audit, name, 'long');
+  else audit?.sent.set(open?.path ?? path, text);
+  return text.slice(0, limit);
+}
+
+async function readClosed(path: string, limit: number, shown: ReadonlySet<string> | undefined) {
   const draft = await unsavedElsewhere(path);
-  const text = draft?.value ?? (file.ok ? fileText(file.content).text : undefined);
-  if (text === undefined) return undefined;
-  if (shown && !shown.has(path) && (await staysUnasked(path))) {
-    noteKeptBack(audit, nameOf(path), 'unasked');
-    return undefined;
-  }
-  if (text.length < limit) audit?.sent.set(path, text);
-  else noteKeptBack(audit, nameOf(path), 'long');
-  return text.slice(0, limit);
-}
-
-/** Of an open document that may be sent. Nobody takes a part for the whole: neither who reads it nor who writes it anew. */
-export function beginningOf(document: OpenDocument, limit: number, audit?: RedactionAudit): string {
-  const text = document.read();
-  if (text.length > limit) {
-    noteKeptBack(audit, nameFor(document), 'long');
-    audit?.sent.delete(document.path);
-  }
-  return text.slice(0, limit);
-}
-
-/** Those of the documents whose text may be sent; all but code only if it is among what is `shown`. With an audit, it is read at once. */
-export async function sendable(
-  documents: readonly OpenDocument[],
-  audit?: RedactionAudit,
-  shown?: ReadonlySet<string>,
-): Promise<OpenDocument[]> {
-  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, shown)));
-  for (const [at, why] of reasons.entries()) {
-    const name = nameFor(documents[at]!);
-    if (why) noteKeptBack(audit, name, why);
-    // A tab that the prompt names after all.
-    else audit?.keptBack.delete(name);
-  }
-  const open = documents.filter((_, at) => !reasons[at]);
-  if (audit) for (const document of open) audit.sent.set(document.path, document.read());
-  return open;
+  const most = draft ? 0 : limit + 1;
+  const file = await desktopIDE.readForAgent({ path, most, isUnasked: isUnasked(path, shown) });
+  return {
+    why: whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack),
+    text: draft?.value ?? (file.ok ? fileText(file.content).text : undefined),
+  };
 }
 
 /** Without `shown` the person has asked for this very text. */
+const isUnasked = (path: string, shown: ReadonlySet<string> | undefined): boolean =>
+  shown?.has(path) === false;
+
+/** Those of the documents whose text may be sent. */
+export async function sendable(
+  documents: readonly OpenDocument[],
+  shown?: ReadonlySet<string>,
+): Promise<OpenDocument[]> {
+  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, shown)));
+  return documents.filter((_, at) => !reasons[at]);
+}
+
 export async function whyNotSent(
   document: OpenDocument,
   shown?: ReadonlySet<string>,
@@ -102,14 +84,15 @@ export async function whyNotSent(
   const { isUntitled, path, realPath } = document;
   const byName = whyBlocked(nameFor(document));
   if (byName) return byName;
-  if (shown && !shown.has(path) && (await staysUnasked(path))) return 'unasked';
-  if (isUntitled) return undefined;
   const isLink = realPath !== '' && !isSamePath(path, realPath);
-  // The person has saved it elsewhere themselves.
-  if (!isWithin(folder.peek(), path) && !isLink) return undefined;
+  // The person has written it themselves, or saved it elsewhere.
+  if (isUntitled || (!isWithin(folder.peek(), path) && !isLink))
+    return isUnasked(path, shown) ? 'unasked' : undefined;
   // The text on show may come from where a link has led before.
   const answers = await Promise.all(
-    [path, ...(isLink ? [realPath] : [])].map((each) => desktopIDE.readForAgent({ path: each })),
+    [path, ...(isLink ? [realPath] : [])].map((each) =>
+      desktopIDE.readForAgent({ path: each, isUnasked: isUnasked(path, shown) }),
+    ),
   );
   return answers.flatMap((answer) => (answer.ok ? [] : (answer.keptBack ?? 'outside')))[0];
 }

@@ -1,12 +1,10 @@
 /** Puts source control into the sidebar, and differences into the editors' place. */
 import { GitBranch, RefreshCw } from 'lucide-preact';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { holdKeys } from '../../../ui/early-keys.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
-import { addContextSource } from '../../context/page/sources.ts';
 import { onShown } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { askBeforeShells } from '../../terminal/page/session.ts';
@@ -57,7 +55,6 @@ export function installGit(): void {
       run: cloneRepository,
     },
   );
-  addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
   onShown(closeDiff);
   askBeforeShells(async () => (await import('./allow.tsx')).letShellStart());
   afterFirstPaint(followRepository);
@@ -127,21 +124,3 @@ const RefreshButton = () => (
     onClick={() => runCommand('refresh-git-status')}
   />
 );
-
-const MOST_STATUS = 4_000;
-const MOST_STAT = 3_000;
-
-/** What the agent is told of the work at hand. */
-async function gitContext(signal: AbortSignal): Promise<object> {
-  const answer = await desktopIDE.gitCommitContext({ inFolder: true }, signal);
-  if (!answer.ok) return { note: answer.message || 'Git context unavailable' };
-  const { branch, status, diffStat, diff, usedUnstaged, recentMessages } = answer;
-  return {
-    branch,
-    status: status.slice(0, MOST_STATUS),
-    diff_stat: diffStat.slice(0, MOST_STAT),
-    diff,
-    used_unstaged: usedUnstaged,
-    recent_messages: recentMessages,
-  };
-}

@@ -4,6 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
+import { collectShownFiles } from '../../context/host/shown-files.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -15,7 +16,6 @@ import { retrievalChannels } from '../channels.ts';
 import type { jobs } from './jobs.ts';
 import { PROJECT_INDEX_MAX_FILES } from './project-text.ts';
 import { openSearchIndex } from './search-index.ts';
-import { collectShownFiles, isShown } from './shown-files.ts';
 
 interface RetrievalHost {
   readonly bridge: Bridge;
@@ -50,7 +50,6 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
     return { ...found, building, builtAt, chunkCount };
   });
 
-  bridge.handle(retrievalChannels.goesUnasked, async ({ path }) => ({ isFree: await isShown(path) }));
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
     // It goes along with prompts, and the names of letters say a lot.

@@ -11,6 +11,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { recordOf } from '../../../json.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { RagIndexStatus } from '../../composer/index-chip.ts';
+import { collectShownFiles } from '../../context/host/shown-files.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Thread } from '../../processes/host/thread.ts';
@@ -21,7 +22,6 @@ import { isForEverything } from '../../workspace/host/projects.ts';
 import { sendsAllTexts } from '../../workspace/host/unasked.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { jobs } from './jobs.ts';
-import { collectShownFiles } from './shown-files.ts';
 import { toUnit } from './vectors.ts';
 
 export interface IndexServices {
