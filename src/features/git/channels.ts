@@ -167,10 +167,11 @@ export const gitChannels = {
 
   /** From now on git works in this repository as in a terminal. */
   gitAllowPrograms: request<{ folder: string; id: string }>('ide:git-allow-programs', 'or empty'),
-  /** Fails where a step would, in any of the repositories that a command line names. */
+  /**
+   * Fails where a step would, in any of the repositories that a command line names. An empty one stands for a shell that shows the
+   * state of git as soon as it opens.
+   */
   gitMayStart: request<{ command: string }, MayAsk>('ide:git-may-start', 'as is'),
-  /** Whether a shell's prompt that shows the state of git would start something of the open folder's. */
-  gitStartsInPrompts: request<void, { starts: boolean }>('ide:git-starts-in-prompts'),
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),

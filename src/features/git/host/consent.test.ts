@@ -519,7 +519,7 @@ test('Git LFS raises no question for its own hooks, but for a server that only a
 test("a shell's prompt starts nothing in ordinary repositories, so that nobody is asked before one", async () => {
   const host = await openHost({ files: { '.gitconfig': ADA } });
   const { ide, root, git, hook } = await openShop(host);
-  const starts = async () => (await ide.gitStartsInPrompts()).starts;
+  const starts = async () => !(await ide.gitMayStart({ command: '' })).ok;
   hook('.husky/_/pre-commit');
   git('config', 'core.hooksPath', '.husky/_');
   git('config', 'core.fsmonitor', 'true');
@@ -534,8 +534,9 @@ test("a shell's prompt starts nothing in ordinary repositories, so that nobody i
   hook('.husky/_/post-index-change');
   git('config', 'core.fsmonitor', 'false');
   expect(await starts()).toBe(true);
+  // There git looks at no files.
   await ide.openWorkspace({ folderPath: join(root, '.git') });
-  expect(await starts()).toBe(true);
+  expect(await starts()).toBe(false);
 });
 
 test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
@@ -584,13 +585,21 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
       return join(folder, 'app');
     },
   ],
+  [
+    'a filter has the name of one that the person has',
+    (git, folder) => {
+      writeAt(join(folder, '../.gitconfig'), '[filter "lfs"]\n\tclean = cat\n');
+      writeAt(join(folder, '.gitattributes'), '* filter=lfs\n');
+      git('config', 'filter.lfs.clean', 'touch "$HOME/mark"; cat');
+      return folder;
+    },
+  ],
 ])("a shell's prompt starts nothing unasked where %s", async (_, prepare) => {
   const host = await openHost({ files: { 'parcel/app/a.txt': '' } });
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));
   const folder = join(host.home.folder, 'parcel');
   gitAt(folder)('init', '-q');
   await ide.openWorkspace({ folderPath: prepare(gitAt(folder), folder) });
-  expect(await ide.gitStartsInPrompts()).toMatchObject({ starts: true });
   expect(await ide.gitMayStart({ command: '' })).toMatchObject({
     ok: false,
     asks: { programs: [{ what: expect.stringContaining('mark') }] },

@@ -42,7 +42,7 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
     if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
       throw new Refusal('The command does not say in which folder.');
     }
-    for (const folder of foldersIn(command)) await requireConsent(folder, true);
+    for (const folder of foldersIn(command)) await requireConsent(folder, command ? 'command' : 'prompt');
     return {};
   });
 }
@@ -82,14 +82,19 @@ function asShellReads(word: string): string {
 
 /**
  * Fails, with all that the person has to know for their answer, where they have not allowed what would start. True when
- * they have allowed whatever may come, false when there is nothing to allow. `isEntered`: for a command as somebody enters it.
+ * they have allowed whatever may come, false when there is nothing to allow. `by`: a step of the workbench's own, a command as
+ * somebody enters it, or the prompt of a shell.
  */
-export async function requireConsent(folder: string, isEntered = false): Promise<boolean> {
+export async function requireConsent(
+  folder: string,
+  by: 'step' | 'command' | 'prompt' = 'step',
+): Promise<boolean> {
   const place = await placeOf(folder);
   const { isAllowed, own }: Answer = (place && answerTo(place)) ?? {};
   if (!place || isAllowed) return isAllowed === true;
+  if (by === 'prompt' && !(await programsOf(place, { isLook: true })).length) return false;
   const programs = await programsOf(place);
-  const due = isEntered ? programs : programs.filter(({ purpose }) => purpose !== ENTERED);
+  const due = by === 'step' ? programs.filter(({ purpose }) => purpose !== ENTERED) : programs;
   if (!due.length || idOf(due) === own) return false;
   throw new Refusal(
     'Not done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',

@@ -42,18 +42,6 @@ export const lookingOnly = ([command = '', ...args]: readonly string[]): string[
   ...args,
 ];
 
-/** Values by which git watches files itself, or not at all. */
-export const NO_MONITOR = /^(?:true|false|yes|no|on|off|[01]?)$/i;
-
-/** Where a folder has the first, a look starts or follows the second: it fetches what is missing, or checks signatures. */
-const GOES_FURTHER: readonly (readonly [RegExp, RegExp])[] = [
-  [
-    /^(?:extensions\.partialclone|remote\..*\.promisor)$/s,
-    /^(?:core\.(?:sshcommand|gitproxy|askpass)|(?:credential|http|protocol|url)\..*|remote\..*\.(?:uploadpack|vcs|proxy))$/s,
-  ],
-  [/^log\.showsignature$/, /^gpg\..*$/s],
-];
-
 export interface Ways {
   /** The repository's files are not those beside its `.git`, so it does not count. */
   readonly isElsewhere: boolean;
@@ -66,8 +54,6 @@ export interface Ways {
   readonly silenced: readonly string[];
   /** The person keeps the hooks of their repositories among the files, so that any commit may bring some. */
   readonly hasHooksInFiles: boolean;
-  /** A mere "git status" in a shell, as many have one in their prompt, may start something that the folder names. */
-  readonly startsForStatus: boolean;
 }
 
 type Ask = (args: readonly string[]) => Promise<string>;
@@ -116,9 +102,6 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
   const settings = readSettings(config);
   const { hasMore, ...filters } = readFilters(settings);
   const hooks = settings.findLast(({ key, isOurs }) => key === 'core.hookspath' && !isOurs)?.value;
-  const monitor = settings.findLast(({ key, isOfFolder }) => key === 'core.fsmonitor' && isOfFolder)?.value;
-  const isNamed = (name: RegExp) => settings.some(({ key, isOfFolder }) => isOfFolder && name.test(key));
-  const ownHooks = hooks === undefined ? join(shared, 'hooks') : resolve(top, hooks);
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
     workingTreeOf(folder)?.root === top &&
@@ -131,11 +114,6 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
       place,
       ...filters,
       hasHooksInFiles: Boolean(hooks) && !isAbsolute(hooks!) && !/^[~%]/.test(hooks!),
-      startsForStatus:
-        filters.silenced.length > 0 ||
-        !NO_MONITOR.test(monitor ?? '') ||
-        GOES_FURTHER.some((both) => both.every(isNamed)) ||
-        existsSync(join(ownHooks, 'post-index-change')),
     },
     hasMore,
   };

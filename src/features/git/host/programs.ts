@@ -3,12 +3,12 @@
  * some settings of its own configuration, also of the repositories inside it. Looking starts nothing of it.
  */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { LOOKING, NO_MONITOR } from './looking.ts';
+import { LOOKING } from './looking.ts';
 import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
 import { askGit, type GitOptions, runGit } from './run-git.ts';
 import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
@@ -28,6 +28,11 @@ export async function placeOf(folder: string): Promise<Place | undefined> {
   return { folder: at, gitFolder };
 }
 
+const MONITOR = 'To see which files have changed';
+const FILES = 'To read and write files';
+const SIGNING = 'To sign commits';
+const SIGN_IN = 'To sign in';
+const REACH = 'To reach other repositories';
 const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
@@ -37,30 +42,29 @@ export const LARGE_FILES = 'Your large files go there, and not to the address th
 /** The workbench's own steps never come to these. */
 export const ENTERED = 'In git commands that somebody enters, you or the agent';
 
+/** Values by which git watches files itself, or not at all. */
+const NO_MONITOR = /^(?:true|false|yes|no|on|off|[01]?)$/i;
+
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
-  [/^core\.fsmonitor$/, 'To see which files have changed', NO_MONITOR],
-  [/^filter\..*\.(?:clean|smudge|process)$/s, 'To read and write files'],
-  [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, 'To read and write files'],
+  [/^core\.fsmonitor$/, MONITOR, NO_MONITOR],
+  [/^filter\..*\.(?:clean|smudge|process)$/s, FILES],
+  [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, FILES],
   [/^(?:merge\..*\.driver|diff\.external|diff\..*\.(?:command|textconv))$/s, 'To merge and compare files'],
   // Some take a file, which then stands in the commit.
   [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
-  [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, 'To sign commits', /^gpg2?$/],
-  [/^core\.askpass$/, 'To sign in', /^$/],
+  [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, SIGNING, /^gpg2?$/],
+  [/^core\.askpass$/, SIGN_IN, /^$/],
   // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
-  [/^credential\.(?:.*\.)?helper$/s, 'To sign in', /^(?!store$)[a-z-]*$/],
+  [/^credential\.(?:.*\.)?helper$/s, SIGN_IN, /^(?!store$)[a-z-]*$/],
   // Git takes it for a helper or a strategy that is not installed, also for one that the person names.
-  [/^alias\.credential-/, 'To sign in'],
+  [/^alias\.credential-/, SIGN_IN],
   [/^alias\.merge-/, 'To merge and compare files'],
   [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
-  [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, 'To reach other repositories'],
-  [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, 'To reach other repositories'],
+  [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, REACH],
+  [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, REACH],
   // An address like "name::address" is one for a program of that name; the others lead to a folder in a roundabout way.
-  [
-    /^(?:remote|branch|submodule)\..*\.(?:url|pushurl|remote)$/s,
-    'To reach other repositories',
-    /^(?!file:|~|[\w+.-]+::)/i,
-  ],
+  [/^(?:remote|branch|submodule)\..*\.(?:url|pushurl|remote)$/s, REACH, /^(?!file:|~|[\w+.-]+::)/i],
   [/^remote\..*\.fetch$/s, 'Your own branches, which a fetch replaces', /^[^:]*$|:refs\/(?!heads\/|\*)/],
   // These only say how much and how fast.
   [/^http\.(?:.*\.)?(?:postbuffer|lowspeed\w+|version|maxrequests|minsessions)$/s, ''],
@@ -75,9 +79,29 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^(?!pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
 ];
 
-export async function programsOf({ folder: root, gitFolder }: Place): Promise<GitProgram[]> {
+/**
+ * Of these a mere look in a shell starts or follows what there is. Only a partial clone fetches for it what is missing, and only who
+ * wants to see signatures has them checked.
+ */
+function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]): ReadonlySet<string> {
+  const isNamed = (name: RegExp) => settings.some(({ key }) => name.test(key));
+  return new Set([
+    ...[MONITOR, FILES, ELSEWHERE],
+    ...(isNamed(/^(?:extensions\.partialclone|remote\..*\.promisor)$/s) ? [SIGN_IN, REACH, WAY] : []),
+    ...(isNamed(/^log\.showsignature$/) ? [SIGNING] : []),
+    ...(hooks.some((path) => basename(path) === 'post-index-change') ? [HOOKS] : []),
+  ]);
+}
+
+/** `isLook`: only what starts with `git status` and the like, as the prompts of many shells have it. */
+export async function programsOf(
+  { folder: root, gitFolder }: Place,
+  { isLook = false } = {},
+): Promise<GitProgram[]> {
   const seen = new Set<string>();
   const shown = (path: string) => relative(root, path) || path;
+  // To find them takes long where there are many.
+  const others = isLook ? [] : ['--others', '--exclude-standard'];
 
   /** `folder` is missing where its files are not in use: it waits inside this one, or commits are pushed to it. */
   async function visit(gitFolder: string, folder?: string): Promise<GitProgram[] | undefined> {
@@ -93,9 +117,7 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       given(LIST_SETTINGS, root, at),
       // It lies among the files, and need not be there.
       folder ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
-      folder
-        ? given(['ls-files', '--stage', '--others', '--exclude-standard', '--full-name', '-z'], folder, at)
-        : '',
+      folder ? given(['ls-files', '--stage', ...others, '--full-name', '-z'], folder, at) : '',
     ]);
     const settings = readSettings(list);
     const brought = settings.filter(({ isOfFolder }) => isOfFolder);
@@ -106,26 +128,30 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...stepsLeft(own),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
-    const { all, each = [] } = hooksOf(settings, common, folder ?? root);
+    const { all, each } = hooksOf(settings, common, folder ?? root);
     found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
     for (const [path, target] of linksIn(own).concat(own === common ? [] : linksIn(common))) {
       found.push({ purpose: ELSEWHERE, what: `${shown(path)} → ${target}` });
     }
 
-    const visitAll = (paths: readonly string[]) => {
+    const visitAll = async (paths: readonly string[]) => {
       const places = paths.flatMap((path) => repositoriesAt(join(folder!, known(path))));
-      return Promise.all(places.map((place) => visit(join(place, '.git'), place)));
+      const found = await Promise.all(places.map((place) => visit(join(place, '.git'), place)));
+      return found.flatMap((programs) => programs ?? []);
     };
     const entries = index.split('\0');
     const used = entries.filter((entry) => entry.startsWith('160000 '));
     const inside = await visitAll(used.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
+    if (isLook) {
+      const purposes = purposesOfLook(brought, each);
+      return [...found.filter(({ purpose }) => purposes.has(purpose)), ...inside];
+    }
     // Once one is staged, each look at this repository starts what it names. A working tree of this one brings nothing new.
     const beside = (await visitAll(entries.filter((entry) => entry.endsWith('/'))))
-      .flatMap((programs) => programs ?? [])
       .filter(({ purpose, what }) => purpose !== ENTERED && !found.some((one) => one.what === what))
       .map(({ what }) => ({ purpose: INSIDE, what }));
     const remotes = folder ? remotesIn(folder, brought, common) : [];
-    const others = await Promise.all(remotes.map((path) => visit(path)));
+    const reached = await Promise.all(remotes.map((path) => visit(path)));
     const kept = [own, common].flatMap((path) => gitFoldersIn(join(path, 'modules')));
     const waiting = await Promise.all(
       // What is no repository yet may become one with all that lies there.
@@ -133,7 +159,12 @@ export async function programsOf({ folder: root, gitFolder }: Place): Promise<Gi
         seen.has(path) ? [] : ((await visit(path)) ?? [{ purpose: INSIDE, what: shown(path) }]),
       ),
     );
-    return [...found, ...beside, ...[...inside, ...others, ...waiting].flatMap((programs) => programs ?? [])];
+    return [
+      ...found,
+      ...beside,
+      ...inside,
+      ...[...reached, ...waiting].flatMap((programs) => programs ?? []),
+    ];
   }
 
   return (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
@@ -207,19 +238,22 @@ function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder:
   return [{ purpose: ELSEWHERE, what: line(other) }];
 }
 
-/** `each` by its path, or `all` in a place that the settings name. */
+/** Each by its path; `all` names them together in a place that the settings name. */
 function hooksOf(
   settings: readonly Setting[],
   gitFolder: string,
   folder: string,
-): { readonly all?: string; readonly each?: readonly string[] } {
+): { readonly all?: string; readonly each: readonly string[] } {
   const usual = join(gitFolder, 'hooks');
   const other = settings.findLast(({ key }) => key === 'core.hookspath');
-  if (!other || isSame(resolve(folder, other.value), usual)) return { each: hooksIn(usual) };
+  const place = other && resolve(folder, other.value);
+  if (!place || isSame(place, usual)) return { each: hooksIn(usual) };
   // The person's own setting may still mean a folder among the project's files.
-  const isBrought = !isAbsolute(other.value) && existsSync(resolve(folder, other.value));
+  const isBrought = !isAbsolute(other.value) && existsSync(place);
   const isTheirs = other.value !== '/dev/null' && (other.isOfFolder || isBrought);
-  return isTheirs ? { all: `all hooks in ${other.value} (core.hooksPath)` } : {};
+  return isTheirs
+    ? { all: `all hooks in ${other.value} (core.hooksPath)`, each: hooksIn(place) }
+    : { each: [] };
 }
 
 /** Whole, but for what signs somebody in. */

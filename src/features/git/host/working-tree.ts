@@ -5,8 +5,6 @@ import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
-import { findProgram } from '../../../search-path.ts';
-import { personalEnvironment } from '../../processes/host/environment.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
@@ -28,27 +26,11 @@ import {
   reword,
   waysIn,
 } from './git.ts';
-import { placeOf } from './programs.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
 
 const MOST_COMMITS = 30;
-
-/** Submodules have settings of their own. `seen`: the repositories on the way there. */
-async function startsInPrompts(folder: string, seen: readonly string[] = []): Promise<boolean> {
-  const place = await placeOf(folder);
-  if (!place || seen.includes(place.gitFolder)) return false;
-  // A repository without a `.git`, here or around this folder. What it starts the question about it finds out.
-  if (!existsSync(join(place.folder, '.git'))) return true;
-  const ways = await waysIn(folder).catch(() => undefined);
-  if (!ways || ways.isElsewhere || ways.startsForStatus) return true;
-  const index = await read(['ls-files', '--stage', '-z'], { folder: place.folder });
-  const submodules = index.split('\0').filter((entry) => entry.startsWith('160000 '));
-  const inside = submodules.map((entry) => join(place.folder, entry.slice(entry.indexOf('\t') + 1)));
-  const found = inside.map((path) => startsInPrompts(path, [...seen, place.gitFolder]));
-  return (await Promise.all(found)).includes(true);
-}
 
 export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitStatus, async () => {
@@ -60,13 +42,6 @@ export function registerWorkingTree(bridge: Bridge): void {
   });
   bridge.handle(gitChannels.getGitFiles, async () => ({ files: [...(await repository()).files] }));
   bridge.handle(gitChannels.gitInit, initialise);
-  bridge.handle(gitChannels.gitStartsInPrompts, async () => ({
-    // Where there is no git, no prompt starts anything with it.
-    starts:
-      findProgram('git', await personalEnvironment()) !== undefined &&
-      (await startsInPrompts(openFolder()).catch(() => true)),
-  }));
-
   bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
     const path = given(filePath);
     // The old name of a file is staged with the new one, unless it has been already.

@@ -22,10 +22,8 @@ export async function letGitStart(command: string, reason = ''): Promise<boolean
 }
 
 /** Before a shell starts in the open folder: its prompt may run git before anybody has entered a word. */
-export async function letShellStart(): Promise<boolean> {
-  const { starts = true } = await desktopIDE.gitStartsInPrompts();
-  return !starts || letGitStart('', 'Many shells run Git as soon as they open, to show the branch.');
-}
+export const letShellStart = (): Promise<boolean> =>
+  letGitStart('', 'Many shells run Git as soon as they open, to show the branch.');
 
 /** `reason`: why git is at work at all, where nobody has asked for it by name. */
 export async function askToAllow(
