@@ -149,16 +149,21 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   const followCaret = () => {
     if (mentionMenu.peek()) updateMentionMenu(box.current!);
   };
-  const onPaste = (event: ClipboardEvent) => {
-    const { clipboardData } = event;
-    const pasted = clipboardData?.getData('text/plain') ?? '';
-    if (pasted.length > MOST_PASTED) {
+  /** Gives back what comes along, which others may have written. */
+  const takeText = (event: Event, brought: DataTransfer | null) => {
+    const text = brought?.getData('text/plain') ?? '';
+    if (text.length > MOST_PASTED) {
       event.preventDefault();
       showStatus('Too long to paste here: save it as a file and name that with "@"', 8_000);
     }
-    notePasted(pasted);
+    // What is dragged to another place of the prompt is known already.
+    if (!box.current!.value.includes(text)) notePasted(text);
+    return text;
+  };
+  const onPaste = (event: ClipboardEvent) => {
+    const { clipboardData } = event;
     // Cells of a sheet come with a picture of them.
-    if (pasted) return;
+    if (takeText(event, clipboardData)) return;
     const image = [...(clipboardData?.items ?? [])]
       .find(({ type }) => type.startsWith('image/'))
       ?.getAsFile();
@@ -191,6 +196,7 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
         onClick={followCaret}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
+        onDrop={(event) => takeText(event, event.dataTransfer)}
         onFocus={closeModeMenu}
         onBlur={hideMentionMenu}
       />
