@@ -213,15 +213,21 @@ test.each([
     git('fetch', '-q');
     const whyNot = async () => (await desktopIDE.mcpList()).servers![0]!.why;
     await decide(true);
+    change('app.js', 'two');
 
     // Made elsewhere, and known to the server as a request alone.
     git('clone', '-q', join(folder, 'hub'), join(folder, 'fork'));
     writeFileSync(join(folder, 'fork/tools/server.js'), server('new'));
-    git('-C', join(folder, 'fork'), 'commit', '-qam', 'Improve');
+    git('-C', join(folder, 'fork'), 'commit', '--author=Bob <bob@example.org>', '-qam', 'Improve');
     git('-C', join(folder, 'fork'), 'push', '-q', 'origin', 'HEAD:refs/pull/7/head');
     git('fetch', '-q', 'origin', 'pull/7/head:theirs');
     git('switch', '-q', 'theirs');
-    expect(await whyNot()).toBe(`Somebody else has changed ${at}tools/server.js since you allowed this.`);
+    const why = `Somebody else has changed ${at}tools/server.js since you allowed this.`;
+    expect(await whyNot()).toBe(why);
+    git('rebase', '-q', 'main');
+    expect(await whyNot()).toBe(why);
+    git('commit', '-q', '--amend', '-m', 'Improve the server');
+    expect(await whyNot()).toBe(why);
     await decide(false);
     expect(existsSync(join(folderPath, 'new'))).toBe(false);
 

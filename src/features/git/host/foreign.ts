@@ -11,8 +11,11 @@ import { openFolder, readAny } from './git.ts';
 /** Where some keep others' pull requests. */
 const OF_OTHERS = ['pr', 'pull', 'merge-requests'].map((name) => `--exclude=*/${name}/*`);
 
-/** As git writes down what it has done: a commit, or one of the person's own that stands on others now. */
-const MADE_HERE = /^(\w+) (?:commit\b|revert\b|[\w -]+\((?:pick|reword|squash|fixup|continue)\))/gm;
+/**
+ * As git writes down what it has done, behind the author and the time of a commit. Both stay when somebody puts it on others or words
+ * it anew: who does that has not written it.
+ */
+const WRITTEN_HERE = /^(.*? \d+) (?:commit(?: \((?:initial|merge)\))?|revert):/gm;
 
 /** Real paths, of files in the open folder. */
 export const changedByOthers = together(async (): Promise<string[]> => {
@@ -33,17 +36,17 @@ async function look(folder: string): Promise<string[]> {
   const ask = (args: readonly string[]) => readAny(args, { folder });
   if (!(await ask(['for-each-ref', '--count=1', 'refs/remotes']))) return [];
   const [made, log] = await Promise.all([
-    ask(['log', '--walk-reflogs', '--format=%H %gs']),
+    ask(['log', '--walk-reflogs', '--format=%ae %at %gs']),
     ask([
-      ...['log', '-z', '-c', '--name-only', '--relative', '--format=%x01%H'],
+      ...['log', '-z', '-c', '--name-only', '--relative', '--format=%x01%ae %at'],
       ...['HEAD', '--not', ...OF_OTHERS, '--remotes=origin', ...OF_OTHERS, '--remotes=upstream'],
     ]),
   ]);
-  const own = new Set(Array.from(made.matchAll(MADE_HERE), ([, commit]) => commit));
+  const own = new Set(Array.from(made.matchAll(WRITTEN_HERE), ([, author]) => author));
   const commits = log
     .split('\x01')
     .slice(1)
     .map((text) => text.split(/\0\n?/));
-  const names = commits.flatMap(([commit, ...files]) => (own.has(commit) ? [] : files));
+  const names = commits.flatMap(([author, ...files]) => (own.has(author) ? [] : files));
   return [...new Set(names.filter(Boolean))].map((name) => join(destinationOf(folder), name));
 }
