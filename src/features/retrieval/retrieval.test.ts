@@ -115,18 +115,24 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'export.json': '{"name":"Hilde"}',
     'staff.yaml': 'name: Hilde',
     'backup/dump': 'Hilde',
+    'ideas.mm': '<map><node TEXT="Hilde"/></map>',
     'wards.ipynb': '{"cells":["Hilde"]}',
     'reports/may.html': '<td>Hilde</td>',
     'package.json': '{"name":"ward"}',
     'site/index.html': '<p>Ward</p>',
-    'site/pages/about.html': '<p>About</p>',
+    'site/pages/about.html': '<!doctype html><link rel="stylesheet" href="../site.css"><p>About</p>',
+    'site/pages/foot.html': '<p>Foot</p>',
+    'site/invoices/may.html': '<!doctype html><a href="https://bank.example/pay.html">Hilde, 480 EUR</a>',
+    'site/beds.htm': '<html><script>tabs()</script>Hilde',
+    'site/beds_files/sheet001.htm': '<html><link rel=Stylesheet href=stylesheet.css><td>Hilde',
+    'site/beds_files/stylesheet.css': '.hilde {}',
     'templates/bed.html': '<p>Bed</p>',
     'ward.py': 'ward()',
   });
   await desktopIDE.ragRebuild();
   const { text = '' } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), text]) {
-    const ofProgram = ['"ward"', '<p>Ward</p>', '<p>About</p>', '<p>Bed</p>', 'ward()'];
+    const ofProgram = ['"ward"', '<p>Ward</p>', '<p>About</p>', '<p>Foot</p>', '<p>Bed</p>', 'ward()'];
     expect(ofProgram.filter((each) => !sent.includes(each))).toEqual([]);
     expect(sent).not.toContain('Hilde');
   }

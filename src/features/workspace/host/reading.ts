@@ -34,9 +34,9 @@ export function readBytes(path: string, most: number): Buffer | undefined {
 const MOST_JUDGED = 200_000;
 
 /** Enough of a text to tell what its file holds; undefined for what is no text, and for a file that is gone. */
-export function beginningOf(path: string): string | undefined {
-  const bytes = readBytes(path, MOST_JUDGED);
-  return bytes && decodeText(bytes, { isCut: bytes.length === MOST_JUDGED });
+export function beginningOf(path: string, most = MOST_JUDGED): string | undefined {
+  const bytes = readBytes(path, most);
+  return bytes && decodeText(bytes, { isCut: bytes.length === most });
 }
 
 /** The text of a file; undefined for bytes that are none. */

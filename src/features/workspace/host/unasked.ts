@@ -9,9 +9,10 @@ import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
 import { isCode } from '../language.ts';
 import { filesNamedIn } from '../named.ts';
-import { isWithin, relativePath } from '../paths.ts';
+import { basename, isWithin, relativePath } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
 import { isForEverything } from './projects.ts';
+import { beginningOf } from './reading.ts';
 
 const SENDS_ALL = 'sends-all.json';
 let trustIn: UserData['trustIn'];
@@ -30,15 +31,27 @@ export const sendsAllTexts = (): boolean =>
 const PAGE = /\.html?$/i;
 const ENTRY = /^index\.(?:html?|php)$/i;
 const OF_PAGES = /\.(?:css|m?js)$/i;
-/** Of what a browser saves, and a report is made with, the scripts lie beside its page. */
-const BESIDE_PAGE = /^(.+)_files[\\/]/;
+
+/** What browsers and office programs save as a page comes with a folder of its name: "Bank_files", "Konto-Dateien". */
+const OF_SAVED = '[-_.](?:files?|filer|dateien|fichiers|archivos|arquivos|ficheiros|bestanden|pliki|soubory)';
+const BESIDE_PAGE = new RegExp(`^(.+)${OF_SAVED}[\\\\/]`, 'i');
+const IS_BESIDE = new RegExp(`^${OF_SAVED}$`, 'i');
+
+/** Letters, invoices and reports are whole pages. Those of a program have a script or form, lead to others, or are to be filled in. */
+const WHOLE = /<(?:!doctype|html|body)\b/i;
+const OF_PROGRAM =
+  /<(?:script|form)\b|<(?:a|link)\b[^>]*?\shref=["']?(?!\w+:|\/\/)[^"'\s>]*\.(?:css|html?|php)\b|\{[{%]|<[%?]/i;
+/** How it reads its beginning tells, in bytes. The host stands still meanwhile: of very many pages some are not looked into. */
+const BEGINNING = 8_192;
+const MOST_PAGES = 500;
 
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too: pages of a program lie
- * beside a style sheet or script, among its templates, or at any depth where one finds an "index.html".
+ * beside a style sheet or script, among its templates, or at any depth where one finds an "index.html", and read like one.
  */
 export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   const known = new Map<string, readonly string[]>();
+  let looked = 0;
   const namesIn = (place: string): readonly string[] => {
     const names = known.get(place) ?? readNames(place);
     known.set(place, names);
@@ -47,22 +60,35 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
   const isSite = (place: string): boolean =>
     namesIn(place).some((name) => ENTRY.test(name)) ||
     (place !== folder && isWithin(folder, place) && isSite(dirname(place)));
-  const isPageOfProgram = (path: string) =>
+  const isInProgram = (path: string) =>
     /(?:^|\/)templates\//.test(relativePath(folder, path)) ||
     namesIn(dirname(path)).some((name) => OF_PAGES.test(name)) ||
     isSite(dirname(path));
+  const isSaved = (path: string) => {
+    const name = basename(path).replace(PAGE, '');
+    return namesIn(dirname(path)).some(
+      (other) => other.startsWith(name) && IS_BESIDE.test(other.slice(name.length)),
+    );
+  };
+  const readsLikeOne = (path: string) => {
+    if (ENTRY.test(basename(path))) return true;
+    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
+    return text !== undefined && (!WHOLE.test(text) || OF_PROGRAM.test(text));
+  };
   return (path) => {
     if (!isCode(path)) return false;
     const [, page] = BESIDE_PAGE.exec(path) ?? [];
-    if (page && existsSync(`${page}.html`)) return false;
-    return !PAGE.test(path) || isPageOfProgram(path);
+    if (page && [`${page}.html`, `${page}.htm`].some((each) => existsSync(each))) return false;
+    return !PAGE.test(path) || (isInProgram(path) && !isSaved(path) && readsLikeOne(path));
   };
 }
 
-/** Those that tell a site, of however many. */
+/** Those that tell a site, of however many, and what was saved with a page. */
 function readNames(folder: string): readonly string[] {
   try {
-    return readdirSync(folder).filter((name) => ENTRY.test(name) || OF_PAGES.test(name));
+    return readdirSync(folder).filter(
+      (name) => ENTRY.test(name) || OF_PAGES.test(name) || BESIDE_PAGE.test(`${name}/`),
+    );
   } catch {
     return [];
   }
