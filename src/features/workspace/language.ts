@@ -57,7 +57,7 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   elm: 'elm',
   crystal: 'cr',
   nix: 'nix',
-  objectivec: 'm mm',
+  objectivec: 'm',
   pascal: 'pas dpr',
   fortran: 'f f90 f95',
   cobol: 'cob cbl',
