@@ -10,7 +10,8 @@ const SECRET = `
   credentials.json secrets.yml config/secrets.prod.yaml .streamlit/secrets.toml db-credentials.ini passwords.txt
   client_secret_123.apps.json service-account.json serviceAccountKey.json my-firebase-adminsdk-x1.json
   db_password.txt secrets/db_password bot-token.txt kubeconfig k8s/kubeconfig.yaml prod.kubeconfig android/key.properties
-  prod.tfvars terraform.tfstate terraform.tfstate.backup secret.yaml`;
+  prod.tfvars terraform.tfstate terraform.tfstate.backup secret.yaml
+  .vscode/sftp.json sftp-config.json .ftpconfig`;
 
 const NO_SECRET = `
   .env.example .env.sample .env.template .env.dist .env.local.example example.env secrets.example.json

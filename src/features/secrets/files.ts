@@ -18,6 +18,8 @@ const LOGINS: readonly RegExp[] = [
   /(?:passwor[dt]|kennwort|secret|token|api[_-]?key)\.txt$/,
   // As services name what they let people download.
   /(?:accesskeys|rootkey)\.csv$|(?:recovery|backup)[-_ ]codes.*\.txt$/,
+  // As editors keep the way to a website's server.
+  /^(?:s?ftp(?:-config|-sync)?\.json|\.ftp(?:config|pass))$/,
   // As tools for clusters write it, and those that sign apps ask for it.
   /(?:^|[._-])kube-?config(?:[_-][\w-]+)?(?:\.(?:ya?ml|conf))?$|^(?:key|keystore|signing)\.properties$/,
   /^(?:credentials|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
