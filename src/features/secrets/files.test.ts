@@ -28,6 +28,8 @@ const WITH_BLANKS = [
   'client_secret_123 (2).json',
   'ann_accessKeys.csv',
   'github-recovery-codes.txt',
+  'Passwoerter.txt',
+  'mots de passe.txt',
   '.env copy',
   'secrets - Kopie.yml',
 ];

@@ -10,10 +10,14 @@ const KEYS =
 /** Files that mostly hold data, so that their name says what data it is. A `secrets.ts` is a source like any other. */
 const DATA = '(?:json|ya?ml|toml|ini|cfg|conf|config|properties|plist|xml|csv|txt|enc)';
 
+/** As people call what they note them in. */
+const PASSWORDS =
+  'passwords|(?:pass|kenn)w(?:ö|oe)rter|zugangsdaten|wachtwoorden|mots[ _-]de[ _-]passe|contrase(?:ñ|n)as|senhas|пароли';
+
 const LOGINS: readonly RegExp[] = [
   // `.env`, `.env.local`, `prod.env`, `.envrc`.
   /^\.env(?:rc|\..*)?$|.\.env$/,
-  new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|passw(?:ords|örter))(?:\\.[\\w-]+)*\\.${DATA}$`),
+  new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|${PASSWORDS})(?:\\.[\\w-]+)*\\.${DATA}$`),
   // One that holds nothing but a password, as containers and bots take it.
   /(?:passwor[dt]|kennwort|secret|token|api[_-]?key)\.txt$/,
   // As services name what they let people download.
