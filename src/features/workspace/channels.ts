@@ -109,6 +109,8 @@ export const fileChannels = {
     'as is',
   ),
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
+  /** Where a file or folder lies to which a link has led out of the open folder; else empty. */
+  findOriginal: request<string, { original: string }>('ide:find-original', 'as is'),
 };
 
 export interface GoingOn {

@@ -127,12 +127,19 @@ export async function paste(at: FolderEntry): Promise<void> {
   showStatus(`Copied as ${basename(answer.fullPath)}`);
 }
 
-export async function deleteEntryFlow({ name, fullPath }: FolderEntry): Promise<void> {
+export async function deleteEntryFlow({
+  name,
+  fullPath,
+}: Pick<FolderEntry, 'name' | 'fullPath'>): Promise<void> {
+  const found = await desktopIDE.findOriginal(fullPath);
+  if (!found.ok) return showFailure(found.message, 'Delete failed');
+  // Whoever made the project may have put a link to the person's own files into it, which looks like any folder.
+  const elsewhere = found.original && ` It does not lie in this project: a link leads to ${found.original}.`;
   const isMeant = (unsaved: readonly string[]) => {
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
-    const question = `Delete "${name}"?${warning} This cannot be undone.`;
-    return confirmWithRemember('Delete item', question, files ? '' : 'explorer_delete_confirm');
+    const question = `Delete "${name}"?${elsewhere}${warning} This cannot be undone.`;
+    return confirmWithRemember('Delete item', question, files || elsewhere ? '' : 'explorer_delete_confirm');
   };
   const isGone = await deleteWithTexts(fullPath, isMeant, async () => {
     const answer = await desktopIDE.deleteEntry({ targetPath: fullPath });

@@ -135,6 +135,12 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     deleted.tell(place, by);
     return {};
   });
+
+  handle(fileChannels.findOriginal, (path) => {
+    requireWorkspacePath(path);
+    const place = entryPath(path);
+    return { original: liesIn(activePlace(), place) ? '' : place };
+  });
 }
 
 /** "cart.js", else "cart copy.js", "cart copy 2.js". A folder "v1.2" has no ending. */
