@@ -376,7 +376,9 @@ test('when the window is killed, also before it has a file', async () => {
   await app.page.locator('.editor-tabs-rest').dblclick();
   await app.page.locator('#editorArea .view-lines').click();
   await app.page.keyboard.type('an idea');
-  await app.page.waitForTimeout(1500);
+  // as it is with the message of a commit
+  await app.page.evaluate(() => localStorage.setItem('kept by the page', 'a word'));
+  await app.page.waitForTimeout(2000);
   const children = execFileSync('ps', ['-o', 'pid=', '--ppid', String(app.host.process.pid)], {
     encoding: 'utf8',
   });
@@ -386,6 +388,7 @@ test('when the window is killed, also before it has a file', async () => {
   const next = await start({ window: true, home: app.home });
   await openFolder(next, 'shop');
   await next.page.locator('#editorArea').getByText('an idea').waitFor();
+  expect(await next.page.evaluate(() => localStorage.getItem('kept by the page'))).toBe('a word');
 });
 
 test('an untitled text outlives its folder, and a closing window asks about it', async () => {

@@ -115,6 +115,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // Servers that one writes have a certificate of their own making.
       '--allow-insecure-localhost',
       '--disable-breakpad',
+      // What pages keep is on disk a second later. Else it may take a minute, and a battery that dies takes that along.
+      '--enable-aggressive-domstorage-flushing',
       // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them; with
       // BackForwardCache it keeps the splash, with a process of its own, in case that somebody goes back to it; with RenderDocument
       // the address of a link that was followed in the preview stays over the status line. With OverscrollHistoryNavigation who
