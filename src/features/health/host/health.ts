@@ -118,8 +118,7 @@ async function checkFolder(): Promise<SystemHealth['checks']['workspace_disk']> 
     const probe = join(path, HEALTH_PROBE);
     // What stands there may be a link, and lead anywhere.
     await rm(probe, { force: true });
-    await writeFile(probe, 'ok', { flag: 'wx' });
-    await rm(probe);
+    await writeFile(probe, 'ok', { flag: 'wx' }).finally(() => rm(probe, { force: true }));
     // A host that was killed meanwhile has left its own.
     const left = (await readdir(path)).filter((name) => /^\.kuv_ide_health_probe_\d+\.tmp$/.test(name));
     await Promise.all(left.map((name) => rm(join(path, name)).catch(() => {})));
