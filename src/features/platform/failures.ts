@@ -102,6 +102,9 @@ const AWAY = [
   'err_internet_disconnected',
   'err_network_changed',
   'enetunreach',
+  'ehostunreach',
+  // Nothing comes back from there: a tunnel, and no slow answer.
+  'etimedout',
   'eai_again',
   'socket hang up',
   'network error',

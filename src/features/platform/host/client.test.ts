@@ -203,6 +203,7 @@ test.each([
   ['connect ECONNREFUSED', 'http://LOCALHOST:8000', /local account server cannot be reached/, true],
   ['getaddrinfo ENOTFOUND', 'https://a.example', /^No internet connection/, true],
   ['socket hang up', 'https://a.example', DEFAULT_NETWORK, true],
+  ['read ETIMEDOUT', 'https://a.example', DEFAULT_NETWORK, true],
   ['net::ERR_TIMED_OUT', 'https://a.example', DEFAULT_TIMEOUT, false],
   ['self-signed certificate in certificate chain', 'https://a.example', /no secure connection/, false],
 ])('"%s" from %s', (raw, endpoint, message, isTransientNetwork) => {
