@@ -4,6 +4,8 @@ import { request } from '../../bridge/channel.ts';
 export interface AgentChange {
   /** The batch that the change belongs to; empty for the first one, whose answer names it. */
   readonly batch: string;
+  /** Id of the turn that the batch is for. */
+  readonly turn?: string | undefined;
   /** Absolute. */
   readonly path: string;
   /** The hash of what the text was made from, empty where there was no file: nothing else is replaced. */
@@ -61,6 +63,14 @@ export interface BatchTexts {
   readonly after: string;
 }
 
+/** What was written for a turn before the program was killed. */
+export interface EarlierBatch {
+  readonly id: string;
+  /** In ms since the epoch. */
+  readonly at: number;
+  readonly files: readonly (Partial<BatchTexts> & { readonly path: string })[];
+}
+
 export const changesChannels = {
   /** One for each path, in their order. */
   getChangeTargets: request<readonly string[], { targets: ChangeTarget[] }>(
@@ -71,6 +81,11 @@ export const changesChannels = {
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
   /** Refused where it has begun or deleted the file, or where one of them is no text. */
   getBatchTexts: request<{ batch: string; path: string }, BatchTexts>('ide:get-batch-texts', 'as is'),
+  /** Those of earlier starts, the oldest first, as far as they stand in the files. */
+  getEarlierBatches: request<{ turn: string }, { batches: EarlierBatch[] }>(
+    'ide:get-earlier-batches',
+    'as is',
+  ),
   /** The batches of the open folder that can be taken back, the newest last. */
   getUndoableBatches: request<void, { batches: UndoableBatch[] }>('ide:get-undoable-batches'),
 };

@@ -229,7 +229,7 @@ async function writeChanges(
 
 const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());
 
-const optionsOf = ({ gate, folder }: Run) => ({ gate, folder });
+const optionsOf = ({ gate, folder, turn }: Run) => ({ gate, folder, turn: turn.id });
 
 let picking = false;
 /** A folder is being picked for changes that have none to go to: opening it ends no run. */

@@ -21,12 +21,13 @@ import {
   type AgentChangeResult,
   type BatchTexts,
   changesChannels,
+  type EarlierBatch,
   type UndoRequest,
   type UndoResult,
 } from '../channels.ts';
 import { entryThere, filesUnder } from './entries.ts';
 import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
-import { isVoid, takeBack } from './take-back.ts';
+import { hashThere, isVoid, takeBack } from './take-back.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
@@ -84,12 +85,21 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const store = storeOf(activeWorkspace());
     const files = store.batches().find(({ id }) => id === batch)?.files;
     const file = files?.findLast((each) => each.path === path);
-    const there = file && store.read(batch, file);
-    const left = file && store.readLeft(batch, file);
-    const before = there && 'bytes' in there ? decodeText(there.bytes) : undefined;
-    const after = left && decodeText(left);
+    const { before, after } = file ? textsOf(store, batch, file) : {};
     if (before === undefined || after === undefined) throw new Refusal('There are no two texts to compare.');
     return { before, after };
+  });
+
+  bridge.handle(changesChannels.getEarlierBatches, ({ turn }) => {
+    const store = storeOf(activeWorkspace());
+    // What was kept for a change that never came stands there still.
+    const isWritten = ({ path, before }: ReplacedFile) => hashThere(path) !== before;
+    const batches = store.earlier().flatMap(({ id, isUndone, files, ...batch }): EarlierBatch | [] => {
+      const written = batch.turn === turn && !isUndone ? files.filter(isWritten) : [];
+      const told = written.map((file) => ({ path: file.path, ...textsOf(store, id, file) }));
+      return told.length ? { id, at: store.writtenAt(id), files: told } : [];
+    });
+    return { batches };
   });
 
   /** Whoever deletes such a file has meant what stood there before: what came back can be brought back again. */
@@ -104,8 +114,18 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 /** Nobody has seen by then what an undo has put into a file. */
 const UNSEEN_MS = 2000;
 
-function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentChange): AgentChangeResult {
-  if (content === undefined) return deleteEntry(store, batch, path);
+/** Nothing where there was no file, is none any more, or where it holds no text. */
+function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<BatchTexts> {
+  const there = store.read(id, file);
+  const left = store.readLeft(id, file);
+  const before = there && 'bytes' in there ? decodeText(there.bytes) : undefined;
+  const after = left && decodeText(left);
+  return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
+}
+
+function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResult {
+  const { batch, turn, path, base, content } = change;
+  if (content === undefined) return deleteEntry(store, change);
   // a text goes where a link leads
   const target = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
   const there = entryThere(target);
@@ -116,7 +136,7 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
   const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = attempt(target, () =>
-    store.keep(batch, [{ path: target, there, left: hash, after: bytes, newFolder }]),
+    store.keep(batch, [{ path: target, there, left: hash, after: bytes, newFolder }], turn),
   );
   attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
@@ -125,13 +145,13 @@ function changeFile(store: ReplacedFiles, { batch, path, base, content }: AgentC
 }
 
 /** A file, a folder with all that is in it, or a link itself. */
-function deleteEntry(store: ReplacedFiles, batch: string, path: string): AgentChangeResult {
+function deleteEntry(store: ReplacedFiles, { batch, turn, path }: AgentChange): AgentChangeResult {
   const target = requireAgentEntry(path);
   if (!entryAt(target)) throw new Refusal(`"${basename(path)}" no longer exists.`);
   const paths = filesUnder(target);
   for (const file of paths) refuseOwnData(file);
   const files = paths.map((file) => ({ path: file, there: entryThere(file), left: '' }));
-  const id = attempt(target, () => store.keep(batch, files));
+  const id = attempt(target, () => store.keep(batch, files, turn));
   attempt(target, () => changing.tell(files.map(({ path, there }) => ({ path, before: there?.hash ?? '' }))));
   attempt(target, () => rmSync(target, { recursive: true }));
   openFiles().touch(target);

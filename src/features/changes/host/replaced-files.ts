@@ -48,6 +48,8 @@ export interface ReplacedFile {
 
 export interface Batch {
   readonly id: string;
+  /** Id of the turn that it was written for. */
+  readonly turn?: string | undefined;
   /** In the order of the changes. */
   readonly files: readonly ReplacedFile[];
   /** It was taken back, as far as its files had not been changed since: these wait for another attempt. */
@@ -62,6 +64,7 @@ export type ReplacedFiles = ReturnType<typeof openReplacedFiles>;
 export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
   /** The oldest first. */
   let batches = readBatches(folder);
+  const earlier = new Set(batches.map(({ id }) => id));
   const sizes = new Map(batches.map(({ id }) => [id, sizeOf(join(folder, id))]));
 
   /** Where each record goes on, so that a long one is not written anew for every change. */
@@ -126,9 +129,12 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
   return {
     batches: (): readonly Batch[] => batches,
 
+    /** Those that were there when the store was opened. */
+    earlier: (): readonly Batch[] => batches.filter(({ id }) => earlier.has(id)),
+
     /** Keeps what changes are about to replace. Gives back the batch, a new one when `id` names none. */
-    keep(id: string, changes: readonly Replacement[]): string {
-      const batch = batches.find((each) => each.id === id) ?? { id: nextId(batches), files: [] };
+    keep(id: string, changes: readonly Replacement[], turn?: string): string {
+      const batch = batches.find((each) => each.id === id) ?? { id: nextId(batches), turn, files: [] };
       const place = join(folder, batch.id);
       const files = [...batch.files];
       const added: Placed[] = [];
@@ -169,6 +175,9 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
       if (link !== undefined) return { link, hash: before };
       return { bytes: readFileSync(join(folder, id, before)), mode, hash: before };
     },
+
+    /** In ms since the epoch. */
+    writtenAt: (id: string): number => statSync(join(folder, id)).mtimeMs,
 
     /** What a batch has left at a file's path, where that was kept. */
     readLeft(id: string, { left }: ReplacedFile): Uint8Array | undefined {

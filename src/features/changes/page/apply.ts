@@ -84,6 +84,8 @@ export interface ApplyOptions {
   readonly folder?: string;
   /** Those of which the person has seen that they take out what was written since. */
   readonly agreed?: ReadonlySet<FileActionRecord>;
+  /** Id of the turn that they are for. It finds them again should a kill keep it from noting them. */
+  readonly turn?: string | undefined;
 }
 
 /**
@@ -100,13 +102,13 @@ export const applyActions = (
 
 async function applyBatch(
   actions: readonly FileActionRecord[],
-  { gate, isFree, folder: root = folder.peek(), agreed }: ApplyOptions & { readonly isFree: Free },
+  { gate, isFree, folder: root = folder.peek(), agreed, turn }: ApplyOptions & { readonly isFree: Free },
 ): Promise<AiApplyResult> {
   if (!canApplyAiFileMutations(gate)) {
     const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], notDone: [] };
     return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
   }
-  const batch: Batch = { id: '' };
+  const batch: Batch = { id: '', turn };
   const changes: FileChange[] = [];
   const notDone: NotDone[] = [];
   let stopped: Error | undefined;
@@ -165,6 +167,24 @@ function toldOf(change: FileChange): ChangedFile {
   const file = { path, name: basename(path), ...countChangedLines(lines), line, ...isDeleted };
   made.set(file, change);
   return file;
+}
+
+export interface EarlierChanges {
+  readonly id: string;
+  /** In ms since the epoch. */
+  readonly at: number;
+  readonly files: readonly ChangedFile[];
+}
+
+/** What was written for a turn before the program was killed. */
+export async function earlierBatches(turn: string): Promise<EarlierChanges[]> {
+  const answer = await desktopIDE.getEarlierBatches({ turn });
+  if (!answer.ok) return [];
+  return answer.batches.map(({ id, at, files }) => ({
+    id,
+    at,
+    files: files.map(({ path, before, after }) => toldOf({ path, before, after })),
+  }));
 }
 
 /** All changes of one file as one, as git shows them. Where somebody has written in between, their lines are added up. */

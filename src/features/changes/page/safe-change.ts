@@ -65,6 +65,8 @@ export async function unsavedTextAt(path: string): Promise<Content> {
 export interface Batch {
   /** The host gives it with the first change; empty until then. */
   id: string;
+  /** Id of the turn that they are for. */
+  readonly turn?: string | undefined;
 }
 
 /** How often a change starts again because the file was changed meanwhile. */
@@ -105,7 +107,9 @@ export async function deleteEntry(
     () => undefined,
   );
   if (before !== undefined) look(before);
-  const answer = await withoutSaving(path, () => desktopIDE.changeByAgent({ batch: batch.id, path }));
+  const answer = await withoutSaving(path, () =>
+    desktopIDE.changeByAgent({ batch: batch.id, turn: batch.turn, path }),
+  );
   if (!answer.ok) throw new Error(answer.message || 'Unable to delete file');
   batch.id = answer.batch;
   // Else the next key would go into whichever file stands behind it.
@@ -152,7 +156,7 @@ async function changeUnderHands(
   after: string,
   batch: Batch,
 ): Promise<FileChange | undefined> {
-  const change = { batch: batch.id, path, base, content: after };
+  const change = { batch: batch.id, turn: batch.turn, path, base, content: after };
   const answer = await desktopIDE.changeByAgent(change);
   if (!answer.ok && answer.changed) return undefined;
   if (!answer.ok) throw new Error(answer.message || 'Unable to write file');

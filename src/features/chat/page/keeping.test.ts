@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 import { printedInRun } from '../progress.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../status-log.ts';
+import type { WrittenBatch } from './turn.ts';
 
 vi.mock('../../changes/page/review-dialog.tsx', () => ({ askWhatToApply: async () => 'all' }));
 
@@ -535,6 +536,42 @@ test('a run that the end of the program has cut short says so', async () => {
   await keep();
   await startAgain('shop');
   expect(shown()).toEqual(['go', 'The agent had not finished when this was kept.', '> ']);
+});
+
+test('what was written and run when the battery died is told afterwards, and can be taken back', async () => {
+  const turn = page.startTurn({ prompt: 'go', mayChangeFiles: true });
+  page.addTurn('go', turn);
+  turn.log.value = beginShellRow([], 'node export.js');
+  await keep();
+  // The page has no time left to note what it has written.
+  await page.applyActions(
+    [
+      { type: 'write_full_file', path: 'a.txt', content: 'new\n' },
+      { type: 'create_file', path: 'c/d.txt', content: 'd\n' },
+    ],
+    { gate: { mode: 'agent' }, turn: turn.id },
+  );
+  const found = () => {
+    const bubble = page.activeChat.peek().bubbles.peek()[1];
+    return bubble?.kind === 'agent' ? bubble.turn : undefined;
+  };
+  for (const _ of ['at once', 'and kept']) {
+    await startAgain('shop');
+    await expect
+      .poll(() => found()?.facts.peek()?.text)
+      .toBe('Changed 2 files · before the last change: `node export.js` did not finish');
+    await keep();
+  }
+  expect(found()!.lines.peek()).toEqual(['✗ node export.js did not finish']);
+  const [{ id, files }] = found()!.batches.peek() as [WrittenBatch];
+  expect(files).toMatchObject([
+    { name: 'a.txt', plus: 1, minus: 1 },
+    { name: 'd.txt', plus: 1 },
+  ]);
+  await page.undoApply(id);
+  expect(readFileSync(at('shop/a.txt'), 'utf8')).toBe('old\n');
+  expect(readdirSync(at('shop'))).toEqual(['a.txt']);
+  expect(found()!.facts.peek()?.text).toBe('2 files undone · `node export.js` did not finish');
 });
 
 test('what the host cannot take waits in the page, and no picture with it', async () => {

@@ -8,8 +8,10 @@ import { isJsonObject, parseJson } from '../../../json.ts';
 import { readKeptActions } from '../../changes/actions.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { knowForeign } from '../../composer/page/pasted.ts';
+import { ENDED } from '../../prompt/status-row.ts';
 import { commandsIn } from '../facts.ts';
-import { printedBy } from '../status-log.ts';
+import { collectLiveTalkLines } from '../progress.ts';
+import { printedBy, type StatusLogEntry } from '../status-log.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
 import { type Asked, type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
@@ -27,7 +29,7 @@ interface KeptTurn extends Omit<Asked, 'mode'> {
   readonly isOpen: boolean;
 }
 
-const NOT_FINISHED = 'The agent had not finished when this was kept.';
+export const NOT_FINISHED = 'The agent had not finished when this was kept.';
 
 const written = new WeakMap<Bubble, ReadonlySignal<string>>();
 
@@ -43,10 +45,14 @@ function markupOf(bubble: Bubble): string {
     `<article data-kind="${bubble.kind}">${parts.join('')}</article>`;
   switch (bubble.kind) {
     case 'agent': {
-      const lines = bubble.turn.lines.value.map((line) => `<li>${asText(line)}</li>`);
-      const record = JSON.stringify(keptTurn(bubble.turn));
-      const reply = `<p>${asText(bubble.turn.reply.value)}</p><code>${asText(record)}</code>`;
-      return article(...lines, reply, ...imagesOf(bubble.turn.pictures.value));
+      const { turn } = bubble;
+      const told = turn.isLive.value
+        ? collectLiveTalkLines(ifKilled(turn.log.value), true, turn.reply.value)
+        : turn.lines.value;
+      const lines = told.map((line) => `<li>${asText(line)}</li>`);
+      const record = JSON.stringify(keptTurn(turn));
+      const reply = `<p>${asText(turn.reply.value)}</p><code>${asText(record)}</code>`;
+      return article(...lines, reply, ...imagesOf(turn.pictures.value));
     }
     case 'user':
       return article(`<p>${asText(bubble.text)}</p>`, ...imagesOf(bubble.images));
@@ -68,11 +74,18 @@ const asText = (text: string): string =>
     .replaceAll('\0', '')
     .replace(/[&<"]/g, (sign) => SIGNS[sign]!);
 
+/** What runs by now ends with the program. */
+const ifKilled = (log: readonly StatusLogEntry[]): StatusLogEntry[] =>
+  log.map((row) =>
+    row._inlineShell && row.status === 'loading' ? { ...row, status: 'error', exitCode: ENDED } : row,
+  );
+
 function keptTurn(turn: Turn): KeptTurn {
-  const { prompt, mode = null, mayChangeFiles, subject, log, batches, proposal, notes, failure } = turn;
+  const { id, prompt, mode = null, mayChangeFiles, subject, log, batches, proposal, notes, failure } = turn;
   const offer = proposal.value;
   const isOpen = turn.isLive.value || failure.value === NOT_FINISHED;
   return {
+    id,
     prompt,
     foreign: turn.foreign,
     mode,
@@ -81,7 +94,7 @@ function keptTurn(turn: Turn): KeptTurn {
     isHearsay: turn.isHearsay,
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
     proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
-    commands: log.value
+    commands: ifKilled(log.value)
       .filter((row) => row.details || commandsIn([row]).length > 0)
       .map((row) => ({ ...row, output: printedBy(row) })),
     notes: notes.value,
@@ -184,9 +197,9 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply, lines);
   const { prompt, mode, mayChangeFiles, subject, batches, proposal, commands, notes, failure, isOpen } = kept;
-  const { foreign, isHearsay } = kept;
+  const { id, foreign, isHearsay } = kept;
   knowForeign(prompt, foreign);
-  const asked = { prompt, foreign, mayChangeFiles, subject, isHearsay, ...(mode && { mode }) };
+  const asked = { id, prompt, foreign, mayChangeFiles, subject, isHearsay, ...(mode && { mode }) };
   const turn = toldTurn(reply, lines, asked);
   turn.pictures.value = readImages(article);
   turn.batches.value = batches;

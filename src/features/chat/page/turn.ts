@@ -11,6 +11,7 @@ import {
   isBegun,
 } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
+import type { EarlierChanges } from '../../changes/page/apply.ts';
 import type { Foreign } from '../../composer/foreign.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
@@ -59,6 +60,8 @@ export interface Turn extends Asked {
 
 /** What is settled before the agent hears of the prompt. */
 export interface Asked {
+  /** What is written for it bears this id. */
+  readonly id?: string | undefined;
   /** Empty for an answer of the page's own. */
   readonly prompt: string;
   /** Where the prompt has what the person has not written. */
@@ -128,7 +131,7 @@ export interface Offer {
 }
 
 export function startTurn(asked: Asked): Turn {
-  const turn = { ...asked, ...emptyRecord(), isLive: signal(true) };
+  const turn = { id: crypto.randomUUID(), ...asked, ...emptyRecord(), isLive: signal(true) };
   const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value));
   const lines = computed(() => collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value));
   const facts = computed(() => (turn.isLive.value ? null : factsIn(turn)));
@@ -245,6 +248,15 @@ export function noteWritten(
   turn.batches.value = [...turn.batches.peek(), batch];
   const parted = files.filter(({ path }) => partly?.has(path));
   addNotes(turn, ...parted.map(({ path, name }) => ({ path, name: asName(name), why: LEFT_OUT, at })));
+}
+
+/** Enters what a kill has kept it from noting. */
+export function noteEarlier({ batches }: Turn, earlier: readonly EarlierChanges[]): void {
+  const known = new Set(batches.peek().map(({ id }) => id));
+  const missing = earlier.filter(({ id }) => !known.has(id));
+  if (!missing.length) return;
+  const found = missing.map((batch) => ({ ...batch, actions: [], isBegun: false, isUndone: false }));
+  batches.value = [...batches.peek(), ...found].sort((a, b) => a.at - b.at);
 }
 
 /** Some of a batch was taken back, or `only` one file: those that were not still stand. */

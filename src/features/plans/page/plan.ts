@@ -157,7 +157,7 @@ export async function applyPlan(decision: AiDiffDecision, shown: readonly Previe
   const choice = choiceOf(expandActionsToHunks(plan.actions), shown, decision);
   const { chosen, left } = choice;
   const steps = await keepPlan({ ...plan, actions: [...chosen, ...left] });
-  const result = await applyChoice(choice, { gate: { mode: mode.peek() } });
+  const result = await applyChoice(choice, { gate: { mode: mode.peek() }, turn: plan.turn.id });
   if (result) noteWritten(plan.turn, chosen, result);
   if (current.peek() !== plan) return;
   if (!result) return void (await keepPlan(plan));

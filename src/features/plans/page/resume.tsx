@@ -56,7 +56,8 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const turn = earlier ?? addPlanTurn(message);
   if (!earlier) tellPlan(turn, summary);
   const written = countFiles(planned) - countFiles(actions);
-  if (written) {
+  // Its own turn tells what was written.
+  if (written && !earlier) {
     addNotes(turn, `${counted(written, 'file')} written before it was interrupted`);
   }
   await takePlan({ message, summary, actions, turn }, { isWaiting: choice !== 'resume' });
