@@ -11,10 +11,11 @@ const SECRET = `
   client_secret_123.apps.json service-account.json serviceAccountKey.json my-firebase-adminsdk-x1.json
   db_password.txt secrets/db_password bot-token.txt kubeconfig k8s/kubeconfig.yaml prod.kubeconfig android/key.properties
   prod.tfvars terraform.tfstate terraform.tfstate.backup secret.yaml
-  .vscode/sftp.json sftp-config.json .ftpconfig`;
+  .vscode/sftp.json sftp-config.json .ftpconfig .env_old .env-prod .env~ .history/.env_20260412103015 server.key.bak
+  .netrc.old .history/credentials_20260412103015.json .dev.vars`;
 
 const NO_SECRET = `
-  .env.example .env.sample .env.template .env.dist .env.local.example example.env secrets.example.json
+  .env.example .env.sample .env.template .env.dist .env.local.example .env_example .env.example.bak example.env secrets.example.json
   credentials.json.example src/environment.ts env.d.ts id_rsa.pub keys.json key.ts keyboard.json monkey.js
   bin/reset-password secrets/seal.ts kubeconfig.go gradle.properties key.properties.example secrets.ts src/secrets/files.ts credentials.tsx Secret.java password.json forgot-password.html passwords.php
   secret-santa.json token.go tokens.json tokenizer.json public.crt .github/workflows/ci.yml .gitignore .dockerignore

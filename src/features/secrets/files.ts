@@ -15,8 +15,8 @@ const PASSWORDS =
   'passwords|(?:pass|kenn)w(?:ö|oe)rter|zugangsdaten|wachtwoorden|mots[ _-]de[ _-]passe|contrase(?:ñ|n)as|senhas|пароли';
 
 const LOGINS: readonly RegExp[] = [
-  // `.env`, `.env.local`, `prod.env`, `.envrc`.
-  /^\.env(?:rc|\..*)?$|.\.env$/,
+  // `.env`, `.env.local`, `.env-prod`, `prod.env`, `.envrc`.
+  /^\.env(?:rc|[._-].*)?$|.\.env$/,
   new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|${PASSWORDS})(?:\\.[\\w-]+)*\\.${DATA}$`),
   // One that holds nothing but a password, as containers and bots take it.
   /(?:passwor[dt]|kennwort|secret|token|api[_-]?key)\.txt$/,
@@ -27,7 +27,7 @@ const LOGINS: readonly RegExp[] = [
   // As tools for clusters write it, and those that sign apps ask for it.
   /(?:^|[._-])kube-?config(?:[_-][\w-]+)?(?:\.(?:ya?ml|conf))?$|^(?:key|keystore|signing)\.properties$/,
   /^(?:credentials|pgpass\.conf|[._]netrc)$|^client_secret.*\.json$|service[-_]?account.*\.json$/,
-  /^\.(?:npmrc|pypirc|pgpass|my\.cnf|mylogin\.cnf|htpasswd|dockercfg|s3cfg|boto|git-credentials|vault[-_].*)$/,
+  /^\.(?:npmrc|pypirc|pgpass|my\.cnf|mylogin\.cnf|htpasswd|dockercfg|s3cfg|boto|authinfo|clasprc\.json|dev\.vars|git-credentials|vault[-_].*)$/,
   /firebase-adminsdk.*\.json$|\.tfvars(?:\.json)?$|\.tfstate(?:\.backup)?$/,
 ];
 
@@ -35,8 +35,9 @@ const LOGINS: readonly RegExp[] = [
 const SECRET_PLACES =
   /(?:^|\/)(?:\.env|\.ssh|\.gnupg|\.kube)(?:\/|$)|(?:^|\/)secrets\/[^/.]+$|(?:^|\/)\.docker\/config\.json$/;
 
-/** What systems put behind the name of a second copy: `credentials (1).json`, `.env copy`. */
-const COPY = /(?: \(\d+\)| copy(?: \d+)?| - (?:copy|kopie)(?: \(\d+\))?)(?=\.[^./]*$|$)/;
+/** What systems, editors and people put behind the name of a second copy: `credentials (1).json`, `server.key.bak`, `.netrc~`. */
+const COPY =
+  /(?: \(\d+\)| copy(?: \d+)?| - (?:copy|kopie)(?: \(\d+\))?|[._-](?:bak|backup|old|orig|save|\d{8,})|~)(?=\.[^./]*$|$)/;
 
 /** In lower case, with "/" between the parts and without the ":line:column" that diagnostics put after it. */
 const comparable = (path: string): string =>
