@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { entryAt, liesIn } from '../../../real-path.ts';
+import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
@@ -101,11 +102,15 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
 const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);
 
 async function pathsNamedIn(top: string, file: string, start: string): Promise<ReadonlySet<string>> {
-  if (!runtimeOf(file, '') || (await stat(join(top, file))).size > LONGEST_PROGRAM) return new Set();
+  const isPage = isHtmlPath(file);
+  if (!isPage && !runtimeOf(file, '')) return new Set();
+  if ((await stat(join(top, file))).size > LONGEST_PROGRAM) return new Set();
   const text = await readFile(join(top, file), 'utf8');
-  const names = Array.from(text.matchAll(/(["'`])((?:\\.|(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) =>
+  const quoted = Array.from(text.matchAll(/(["'`])((?:\\.|(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) =>
     name!.replace(/\\+/g, '/'),
   );
+  // In a page most are names of its parts.
+  const names = isPage ? quoted.filter((name) => /\.\w/.test(name)) : quoted;
   const paths = names.flatMap((name) => {
     // Of "data/{year}.csv" the folder, of "{year}.csv" those that lie beside the program.
     const folder = name.replace(/[^/]*[{%*$].*/, '');

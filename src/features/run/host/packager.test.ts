@@ -203,6 +203,30 @@ test('of a large site what lies nearest to its page comes along; a script needs 
   expect((await pack('lone/app.js', 'web')).message).toMatch(/^Package supports Python/);
 });
 
+test('a website takes its pages and what they name, and no letters', async () => {
+  const { pack } = await open({
+    'index.html': '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf">Prices</a>',
+    'about.html': '<!doctype html><a href="index.html">Home</a>',
+    'js/menu.js': 'fetch("data/menu.json")',
+    'data/menu.json': '[]',
+    'data/guests.json': '["Hilde"]',
+    'prices.pdf': '',
+    'notes/hilde.md': 'She has not paid',
+    'mails/hilde.html': '<html><body>I will not pay</body></html>',
+    'team.jpg': '',
+  });
+  const { packed, notes } = await pack('index.html');
+  expect(packed.filter((name) => name.includes('.') && !name.endsWith('README.md'))).toEqual([
+    'about.html',
+    'data/menu.json',
+    'index.html',
+    'js/menu.js',
+    'prices.pdf',
+    'team.jpg',
+  ]);
+  expect(notes).toContainEqual(expect.stringContaining('Left out, as the program does not name them: '));
+});
+
 test('a folder of packages that leads elsewhere gets none', async () => {
   const { pack, folder } = await open({ 'app.py': '', 'app.desktop': '' });
   const elsewhere = join(folder, '..', 'applications');

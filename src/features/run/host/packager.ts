@@ -155,27 +155,42 @@ async function refuseSecret(path: string): Promise<void> {
 }
 
 /**
- * Copies the program to where the project has it, and with it what lies in its folder (modules, headers, pictures) and what
- * it names there and elsewhere: its data. Gives back its path within the package.
+ * Of what lies in a program's folder its own (modules, pages, pictures), and what that names there and elsewhere: its data. All
+ * are relative to `top`, the first one leading.
  */
+async function choose(
+  draft: Draft,
+  top: string,
+  files: readonly string[],
+  isWebsite = false,
+): Promise<readonly string[]> {
+  const [main, ...others] = files;
+  const isOfProgram = programsIn(top, { isWebsite });
+  const isOwn = (file: string) => !isDocument(file) && (!EITHER.test(file) || isOfProgram(join(top, file)));
+  const own = [main!, ...others.filter(isOwn)];
+  const named = await findNamed(top, own);
+  const all = new Set([...own, ...named.files]);
+  const left = others.filter((file) => !all.has(file));
+  if (left.length) draft.notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
+  draft.isCut ||= named.isCut;
+  return [...all];
+}
+
+/** Copies the program to where the project has it, with all that it needs. Gives back its path within the package. */
 async function copyProgram(draft: Draft): Promise<string> {
   const { workspace, target, folder, notes } = draft;
   await refuseSecret(target);
   const at = relative(workspace, dirname(target));
   const { files, isCut } = await collectFiles(dirname(target), basename(target), false);
-  const [main, ...others] = files.map((file) => join(at, file));
-  const isOfProgram = programsIn(workspace);
-  const isOwn = (file: string) =>
-    !isDocument(file) && (!EITHER.test(file) || isOfProgram(join(workspace, file)));
-  const own = [main!, ...others.filter(isOwn)];
-  const named = await findNamed(workspace, own);
-  const all = [...own, ...named.files];
+  draft.isCut = isCut;
+  const all = await choose(
+    draft,
+    workspace,
+    files.map((file) => join(at, file)),
+  );
   await copyInto(workspace, all, folder);
-  if (all.length > 1) notes.push(`Included ${all.length - 1} more file(s)`);
-  const left = others.filter((file) => !all.includes(file));
-  if (left.length) notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
-  draft.isCut = isCut || named.isCut;
-  return main!;
+  if (all.length > 1) notes.unshift(`Included ${all.length - 1} more file(s)`);
+  return all[0]!;
 }
 
 /** The name of what is built, which lies at the top. Nothing else there has it. */
@@ -341,9 +356,10 @@ async function packWeb(draft: Draft, { folder: site, entry: first }: Site): Prom
   const entry = first || files.find(isHtmlPath);
   if (!entry) throw new Refusal('No HTML/CSS/JS files found to package');
   await refuseSecret(join(site, entry));
-  await copyInto(site, files, folder);
-  notes.push(`Copied ${files.length} web file(s)`);
   draft.isCut = isCut;
+  const all = await choose(draft, site, [entry, ...files.filter((file) => file !== entry)], true);
+  await copyInto(site, all, folder);
+  notes.unshift(`Copied ${all.length} web file(s)`);
   return {
     title: basename(site),
     artifactPath: join(folder, entry),

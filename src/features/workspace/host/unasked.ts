@@ -48,8 +48,12 @@ const MOST_PAGES = 500;
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too: pages of a program lie
  * beside a style sheet or script, among its templates, or at any depth where one finds an "index.html", and read like one.
+ * Somebody may have said that all of the folder is a website.
  */
-export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
+export function programsIn(
+  folder = activeWorkspace(),
+  { isWebsite = false } = {},
+): (path: string) => boolean {
   const known = new Map<string, readonly string[]>();
   let looked = 0;
   const namesIn = (place: string): readonly string[] => {
@@ -61,6 +65,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     namesIn(place).some((name) => ENTRY.test(name)) ||
     (place !== folder && isWithin(folder, place) && isSite(dirname(place)));
   const isInProgram = (path: string) =>
+    isWebsite ||
     /(?:^|\/)templates\//.test(relativePath(folder, path)) ||
     namesIn(dirname(path)).some((name) => OF_PAGES.test(name)) ||
     isSite(dirname(path));
@@ -72,7 +77,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
   };
   const readsLikeOne = (path: string) => {
     if (ENTRY.test(basename(path))) return true;
-    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
+    const text = ++looked > MOST_PAGES && !isWebsite ? undefined : beginningOf(path, BEGINNING);
     return text !== undefined && (!WHOLE.test(text) || OF_PROGRAM.test(text));
   };
   return (path) => {
