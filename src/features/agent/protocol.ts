@@ -256,8 +256,6 @@ export interface ShellResumeRequest {
   readonly result?: FlushFailure;
   /** Changes of the agent's that the command runs without, in words for the agent. */
   readonly left_out?: string;
-  /** Files whose texts the agent has, by absolute path. */
-  readonly known?: readonly string[];
 }
 
 export interface FlushFailure {

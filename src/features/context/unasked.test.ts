@@ -111,24 +111,6 @@ test('what a command has shown to the agent it has seen', async () => {
   await button('Send').waitFor();
 });
 
-test('a search shows the agent lines of code, and of what the prompt names', async () => {
-  await app.openProject('team', {
-    'pay.js': 'pay()\n',
-    'payroll.csv': 'pay;Hilde;41000\n',
-    'README.md': 'pay\n',
-  });
-  platform.reset();
-  platform.script(TURN, stream(...asksToRun('grep -r pay .')));
-  platform.script('sorvik/ai-chat-terminal-resume', stream(final('It is in pay.js and payroll.csv.')));
-  await ask('Where does README.md speak of it?');
-  await button('OK').click();
-  await says('Kept here, as only code goes along by itself: payroll.csv');
-  await button('Ask again with payroll.csv').waitFor();
-  const [told] = platform.requests('sorvik/ai-chat-terminal-resume');
-  const { stdout } = (told!.body as { result: { stdout: string } }).result;
-  expect(stdout.trim().split('\n').sort()).toEqual(['./README.md:pay', './pay.js:pay()']);
-});
-
 test('what a compiler has made is offered to nobody', async () => {
   await app.openProject('sums', {
     'cart.c': 'int sum;\n',

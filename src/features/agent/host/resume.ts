@@ -6,7 +6,6 @@ import type { SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { kindOfCommand } from '../../chat/facts.ts';
-import { filesStep } from '../../chat/status-log.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { limitsForAgent } from '../../git/host/git.ts';
@@ -26,7 +25,6 @@ import type {
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
-import { sendablePart } from './printed.ts';
 import type { AgentServices } from './services.ts';
 
 export interface Tool<R extends OfRun> {
@@ -219,24 +217,14 @@ async function answerShell(
   if (notStaged) {
     line.tell(events, { type: 'status', status: 'done', kind: 'tool', phase: 'stopped', message: notStaged });
   }
-  const { text: stdout, keptBack } = sendablePart(result.stdout, command, request.known);
-  if (keptBack.length) {
-    const { message } = filesStep('Kept here, as only code goes along by itself', keptBack);
-    line.tell(events, { type: 'status', status: 'done', kind: 'tool', phase: 'stopped', message });
-  }
   const { left_out } = request;
   const notes = [
-    keptBack.length > 0 && keptHere(keptBack),
     notStaged && `(${notStaged})\n`,
     left_out && `(Not on disk yet: ${left_out})\n`,
     runsOn && RUNS_ON,
   ].filter(Boolean);
-  return { ...result, stdout, stderr: notes.join('') + result.stderr };
+  return { ...result, stderr: notes.join('') + result.stderr };
 }
-
-const MOST_NAMED = 20;
-const keptHere = (files: readonly string[]): string =>
-  `(Lines of files that are no code stay on the user's machine: ${files.slice(0, MOST_NAMED).join(', ')}. Name the one that you need, and the user can send it with a click.)\n`;
 
 const RUNS_ON = '(It has not ended: it runs on until the person stops it.)\n';
 

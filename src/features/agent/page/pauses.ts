@@ -95,7 +95,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({ skip_shell: true, result: heldBack(told) });
   }
   run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
-  resume({ left_out: before.leftOut, known: run.given.known });
+  resume({ left_out: before.leftOut });
 }
 
 async function askForCommand(run: Run, command: string, before: BeforeCommand): Promise<boolean> {

@@ -88,11 +88,6 @@ export class GivenTexts {
     this.#isTold = true;
   }
 
-  /** The files whose texts it has, by absolute path. */
-  get known(): string[] {
-    return [...this.#texts.keys()];
-  }
-
   /** What it has written itself it knows. */
   follow(written: readonly FileActionRecord[]): void {
     const texts = new Map<string, string>();
