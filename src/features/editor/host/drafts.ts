@@ -159,12 +159,13 @@ function followFiles(store: DraftStore, { pageOf, isHeld, keyOf }: Holding): voi
   const drop = (isOver: (draft: Draft) => boolean) =>
     store.tryWriting(store.drafts.filter((draft) => !isOver(draft)));
 
-  // What the window that saved had sent before is older than the file now; of the others, the same text ends.
+  // What the window that saved had sent before is older than the file now. Others that are open still show their text, and end its
+  // draft themselves: the file may lose it again.
   onFileSaved(({ path, content, by }) => {
     const key = keyOf(path);
     const isInFile = (draft: Draft) =>
       wholeDraft(draft).every(({ value, encoding }) => (encoding ? '\uFEFF' : '') + value === content);
-    drop((draft) => draft.key === key && (pageOf(draft) === by || isInFile(draft)));
+    drop((draft) => draft.key === key && (pageOf(draft) === by || (!isHeld(draft) && isInFile(draft))));
   });
 
   onEntryMoved((from, to) =>

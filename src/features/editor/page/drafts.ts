@@ -10,7 +10,7 @@ import { FIELD } from '../../../ui/typing.ts';
 import { isIn, isKeyboardLed } from '../../workbench/page/focus.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
-import { dirname, movedPath } from '../../workspace/paths.ts';
+import { movedPath } from '../../workspace/paths.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath, LONG_TEXT } from '../drafts.ts';
 import { askAbout } from './closing.ts';
 import type { OpenDocument } from './document.ts';
@@ -91,12 +91,6 @@ export function installDrafts(): void {
   hostIsThere.subscribe((isThere) => {
     if (!isThere) void sendDrafts();
   });
-  desktopIDE.onFilesChanged(({ folders }) => {
-    for (const document of documents.peek()) {
-      const isThere = !document.isUntitled && folders.includes(dirname(document.path));
-      if (isThere && document.isDirty) void sendAgain(document).catch(() => {});
-    }
-  });
   effect(keepOpenTabs);
   handedOver = handOver()
     .then(takeUntitled)
@@ -107,20 +101,6 @@ export function installDrafts(): void {
     handedOver = handedOver.then(handOver).catch(() => {});
     void handedOver.then(() => takeUpInTurn(() => takeUp(opened))).catch(() => {});
   });
-}
-
-/** When the file of each unsaved text was last changed, as far as that was looked at. */
-const fileTimes = new WeakMap<OpenDocument, number>();
-
-/** The host lets a draft go once its text stands in the file, whoever wrote it there; the file may lose it again. */
-async function sendAgain(document: OpenDocument): Promise<void> {
-  const time = await desktopIDE.getFileTime(document.path);
-  const changed = time.ok ? time.mtimeMs : 0;
-  if (changed === (fileTimes.get(document) ?? document.mtimeMs)) return;
-  fileTimes.set(document, changed);
-  document.takeChanges({ isKnown: false });
-  unsent.add(document);
-  schedule(soonMs);
 }
 
 function schedule(waitMs: number): void {
