@@ -7,7 +7,7 @@
  */
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
-import type { FileActionRange, FileActionRecord } from './actions.ts';
+import { type FileActionRange, type FileActionRecord, writesWhole } from './actions.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
@@ -57,7 +57,7 @@ export function newTextIfItFits(current: string, action: FileActionRecord): stri
 }
 
 /** The new content of a file on disk, whose byte-order mark stays. An edit that changes nothing is a failure. */
-export function changedTextOf(content: string, action: FileActionRecord): string {
+function changedTextOf(content: string, action: FileActionRecord): string {
   const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
   const current = content.slice(mark.length);
   const text = newTextOf(current, action);
@@ -73,8 +73,18 @@ const TAKES_OUT = 'it would take out what was written since';
 const SAME_PLACE = 'the same place has changed since';
 export const isOfSince = (why: string): boolean => why === TAKES_OUT || why === SAME_PLACE;
 
-/** The new content of a file in which a person may have written since the agent saw it, and what speaks against it. */
-export function mergedTextOf(content: string, action: FileActionRecord): { text: string; doubt: string } {
+/**
+ * The new content of a file in which a person may have written since the agent saw it, and what speaks against it. Undefined where
+ * there is none, or none any more: what the person has deleted since comes back whole.
+ */
+export function mergedTextOf(
+  content: string | undefined,
+  action: FileActionRecord,
+): { text: string; doubt: string } {
+  if (content === undefined) {
+    if (!writesWhole(action)) throw new Error('There is no such file.');
+    return { text: changedTextOf('', action), doubt: '' };
+  }
   const { text, takesOut } = merged(content, action);
   const goes = () => lineChanges(content.split('\n'), text.split('\n')).some(({ from, to }) => to > from);
   return { text, doubt: takesOut ? (goes() ? TAKES_OUT : SAME_PLACE) : '' };

@@ -181,7 +181,7 @@ describe('a batch', () => {
     expect(result.changedPaths).toEqual([at('b.txt')]);
     expect(result.notDone).toMatchObject([
       { action: { path: 'index.html' }, how: 'needless' },
-      { action: { path: 'gone.txt' }, how: 'failed', why: '"gone.txt" no longer exists.' },
+      { action: { path: 'gone.txt' }, how: 'failed', why: 'There is no such file.' },
     ]);
     expect(read('index.html')).toBe('mine');
   });

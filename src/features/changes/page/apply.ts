@@ -35,13 +35,13 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines, firstChangedLine } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { changedTextOf, formatAiApplyError, isOfSince, mergedTextOf } from '../new-text.ts';
+import { formatAiApplyError, isOfSince, mergedTextOf } from '../new-text.ts';
 import {
   type Batch,
+  type Content,
   changeFile,
   deleteEntry,
   type FileChange,
-  type FileNow,
   readNow,
   saveUnsaved,
 } from './safe-change.ts';
@@ -125,13 +125,13 @@ async function applyBatch(
         notDone.push({ action, how: 'needless', why: `${action.path} exists already and stays as it is.` });
         continue;
       }
-      const mayTakeOut = agreed?.has(action);
-      remember(
-        changes,
-        action.type === 'delete_file'
-          ? await deleteEntry(path, (content) => textAfter(action, { content }, mayTakeOut), batch)
-          : await changeFile(path, (now) => textAfter(action, now, mayTakeOut), batch),
-      );
+      const textAfter = (before: Content) => {
+        const { text, doubt } = mergedTextOf(before, action);
+        if (doubt && !agreed?.has(action)) throw new Error(doubt);
+        return text;
+      };
+      const change = action.type === 'delete_file' ? deleteEntry : changeFile;
+      remember(changes, await change(path, textAfter, batch));
     } catch (failure) {
       const why = formatAiApplyError(failure);
       notDone.push({ action, how: isOfSince(why) ? 'doubted' : 'failed', why });
@@ -197,20 +197,6 @@ export function joined(changes: readonly ChangedFile[]): ChangedFile {
     return toldOf({ ...steps.at(-1)!, before: steps[0]!.before });
   const sum = (side: 'plus' | 'minus') => changes.reduce((lines, change) => lines + change[side], 0);
   return { ...last, plus: sum('plus'), minus: sum('minus') };
-}
-
-function textAfter(
-  action: FileActionRecord,
-  { content, message }: Pick<FileNow, 'content'> & Partial<FileNow>,
-  mayTakeOut = false,
-): string {
-  if (content === undefined) {
-    if (action.type === 'apply_edit') throw new Error(message);
-    return changedTextOf('', action);
-  }
-  const { text, doubt } = mergedTextOf(content, action);
-  if (doubt && !mayTakeOut) throw new Error(doubt);
-  return text;
 }
 
 /** Several changes of one file become one, from the first text to the last. */

@@ -5,7 +5,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, relativePath } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
-import { changedTextOf, formatAiApplyError, mergedTextOf } from '../new-text.ts';
+import { formatAiApplyError, mergedTextOf } from '../new-text.ts';
 import { type Content, NotText, readNow, unsavedTextAt } from './safe-change.ts';
 
 export interface PreviewedChange {
@@ -111,15 +111,10 @@ function attempt(
   action: FileActionRecord,
   { content, failure }: File,
 ): { content?: string; problem: string; doubt?: string } {
-  const isDeletion = action.type === 'delete_file';
   try {
     // a picture or a folder has no lines to show, and comes back with Undo all the same
-    if (isDeletion && failure instanceof NotText) return { problem: '' };
+    if (action.type === 'delete_file' && failure instanceof NotText) return { problem: '' };
     if (failure) throw failure;
-    if (content === undefined && (isDeletion || action.type === 'apply_edit'))
-      throw new Error('There is no such file.');
-    // What the person has deleted since comes back whole.
-    if (content === undefined) return { content: changedTextOf('', action), problem: '' };
     const { text, doubt } = mergedTextOf(content, action);
     return { content: text, problem: '', doubt };
   } catch (reason) {

@@ -28,8 +28,6 @@ export interface FileNow {
   readonly content: Content;
   /** Empty where there is no file. */
   readonly hash: string;
-  /** The host's words where there is no file. */
-  readonly message: string;
 }
 
 export interface FileChange {
@@ -46,11 +44,11 @@ export async function readNow(path: string): Promise<FileNow> {
   if (answer.ok) {
     const isInFolder = isWithin(folder.peek(), answer.resolvedPath);
     const { content, hash } = answer;
-    return { path: isInFolder ? answer.resolvedPath : path, content, hash, message: '' };
+    return { path: isInFolder ? answer.resolvedPath : path, content, hash };
   }
-  const message = answer.message || 'Unable to read target file';
   // Any other failure may hide a file that is there.
-  if (answer.missing) return { path, content: undefined, hash: '', message };
+  if (answer.missing) return { path, content: undefined, hash: '' };
+  const message = answer.message || 'Unable to read target file';
   throw answer.notText ? new NotText(message) : new Error(message);
 }
 
@@ -75,16 +73,16 @@ const MOST_ATTEMPTS = 5;
 /** Gives a file the text that is made of its present one, what is typed and not yet saved included. */
 export async function changeFile(
   asked: string,
-  next: (now: FileNow) => string,
+  next: (before: Content) => string,
   batch: Batch,
 ): Promise<FileChange> {
   // What then comes to a question, or to nothing, saves nothing either.
   const typed = await unsavedTextAt(asked);
-  if (typed !== undefined) next({ ...(await readNow(asked)), content: typed });
+  if (typed !== undefined) next(typed);
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await saveUnsaved(asked);
     const now = await readNow(asked);
-    const change = await withoutSaving(now.path, () => changeUnderHands(now, next(now), batch));
+    const change = await withoutSaving(now.path, () => changeUnderHands(now, next(now.content), batch));
     if (change) return change;
   }
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
