@@ -152,6 +152,20 @@ it('quick open lists the files used last first, by their paths', () => {
   ]);
 });
 
+it('quick open names what people wrote before what was built of it, also where a package of theirs is named "cache"', () => {
+  const files = flattenFileTree(
+    treeOf(
+      'target/classes/shop/cache/PriceCache.class',
+      'target/classes/texts.properties',
+      'src/main/java/shop/cache/PriceCache.java',
+      'src/main/resources/texts.properties',
+    ),
+  );
+  for (const query of ['PriceC', 'PriceCache', 'texts', 'texts.properties']) {
+    expect(getQuickOpenCandidates(files, { root: ROOT, query })[0]?.fullPath).toContain('/src/main/');
+  }
+});
+
 it('finds a name whose "ü" has two characters', () => {
   const files = flattenFileTree(treeOf('Müller/Übersicht.txt'.normalize('NFD'), 'a.txt'));
   expect(getQuickOpenCandidates(files, { root: ROOT, query: 'müller/üb' })).toHaveLength(1);

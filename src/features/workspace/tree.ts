@@ -32,6 +32,7 @@ export const BUILT: ReadonlySet<string> = new Set([
   'temp',
   'cache',
   'out',
+  'target',
 ]);
 
 const MAX_CANDIDATES = 80;
@@ -47,6 +48,12 @@ export interface FileSearch {
 
 /** Files from some systems have an "ü" of two characters in their names. */
 const toFind = (text: string) => text.normalize().toLowerCase();
+
+/** Of the folders that lead to a file. Below "src" such a name is a package of the person's own. */
+function isBuiltIn(folders: readonly string[]): boolean {
+  const first = folders.find((name) => name === 'src' || BUILT.has(name));
+  return first !== undefined && first !== 'src';
+}
 
 /** The files that quick open and the composer offer. */
 export function getQuickOpenCandidates(
@@ -118,7 +125,7 @@ function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
   if (known) return known;
   const paths = files.map(({ fullPath }) => toFind(fullPath));
   const folders = paths.map((path) => path.slice(root.length).split(/[\\/]/).slice(0, -1));
-  const isBuilt = folders.map((names) => names.some((name) => BUILT.has(name)));
+  const isBuilt = folders.map(isBuiltIn);
   const builtLast = (all: readonly number[]) => [
     ...all.filter((at) => !isBuilt[at]),
     ...all.filter((at) => isBuilt[at]),

@@ -8,10 +8,10 @@ import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
-import { collectFilesForSearch } from '../../workspace/host/text-files.ts';
 import { type ProjectSearchHit, searchChannels } from '../channels.ts';
 import { MOST_HITS } from '../matching.ts';
 import { keepTexts, replaceIn, restore } from './replace.ts';
+import { collectFilesForSearch } from './text-files.ts';
 import { findReplacementsBeside, searchBeside } from './threads.ts';
 
 interface SearchHost {

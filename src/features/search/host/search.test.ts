@@ -9,8 +9,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
+import { gitAt } from '../../../../test/git.ts';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 import type { DesktopIDE } from '../../../bridge/table.ts';
 
@@ -55,6 +56,32 @@ describe('a search', () => {
       [at('a.txt'), 2, 'foo'],
     ]);
     expect(told).toEqual(['7: 4']);
+  });
+
+  test('leaves out what is built, but no code in a folder of such a name', async () => {
+    write('src/shop/cache/Prices.java', 'bar');
+    write('src/shop/build/old.log', 'bar');
+    write('target/classes/made.lst', 'bar');
+    write('out/made.txt', 'bar');
+    write('out/kept.txt', 'bar');
+    write('packages/one/cache/own.js', 'bar');
+    write('packages/one/target/made.js', 'bar');
+    write('.gitignore', 'target/\nout/made.*\n*.log\n');
+    write('packages/one/.gitignore', 'target\n');
+    const found = async () => {
+      const { results } = await desktopIDE.searchInFiles({ folderPath, query: 'bar', search: 1 });
+      return results?.map(({ filePath }) => relative(folderPath, filePath)).sort();
+    };
+    await open();
+    // Where git says nothing, the names do.
+    expect(await found()).toEqual([]);
+    gitAt(folderPath)('init', '-q');
+    gitAt(at('packages/one'))('init', '-q');
+    expect(await found()).toEqual([
+      'out/kept.txt',
+      'packages/one/cache/own.js',
+      'src/shop/cache/Prices.java',
+    ]);
   });
 
   test('stops at 200 lines, and finds words of other scripts', async () => {

@@ -18,7 +18,7 @@ export interface FolderFiles {
   /** All that the list holds below a folder. */
   tree(folder: string): Promise<Omit<FileTree, 'isPersonal'>>;
   /** The ordinary files below a folder, in the list's order, without what `isWanted` leaves out with all below it. */
-  files(folder: string, isWanted: (name: string, isDirectory: boolean) => boolean): Promise<FilePaths>;
+  files(folder: string, isWanted: IsWanted): Promise<FilePaths>;
   /** Something has changed, at this path if one is given: told with whatever else happens now. */
   touch(path?: string): void;
   /** Reads everything again. */
@@ -27,6 +27,8 @@ export interface FolderFiles {
   readUnheard(): boolean;
   close(): void;
 }
+
+type IsWanted = (name: string, isDirectory: boolean, path: string) => boolean;
 
 export interface FilePaths {
   readonly paths: readonly string[];
@@ -258,9 +260,10 @@ export function followFolder(
         const start = from.endsWith(sep) ? from : from + sep;
         const { entries = [], isListed } = known.get(from) ?? {};
         for (const { name, isDirectory, isFile, isLink } of isListed ? entries : []) {
-          if (isLink || !isWanted(name, isDirectory)) continue;
-          if (isDirectory) addFrom(start + name);
-          else if (isFile) paths.push(start + name);
+          const path = start + name;
+          if (isLink || !isWanted(name, isDirectory, path)) continue;
+          if (isDirectory) addFrom(path);
+          else if (isFile) paths.push(path);
         }
       };
       addFrom(folder);

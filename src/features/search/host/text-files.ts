@@ -1,0 +1,63 @@
+/** Which files of the open folder are looked through for text: by search and replace, and for the agent. */
+import { extname } from 'node:path';
+import { leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
+import { activePlace } from '../../workspace/host/active.ts';
+import { type FilePaths, PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
+
+/** Folders that programs fill. */
+const FILLED: ReadonlySet<string> = new Set([
+  PACKAGES_FOLDER,
+  'node_modules',
+  'vendor',
+  '.git',
+  'dist',
+  'coverage',
+  '.svn',
+  'bower_components',
+  '__pycache__',
+  '.cache',
+  '.next',
+  '.kuv_ide',
+]);
+/** These too, but code has packages of such names as well. Git knows which is which: it leaves out what is built. */
+const IN_DOUBT: ReadonlySet<string> = new Set(['build', 'tmp', 'temp', 'cache', 'out', 'target']);
+export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([...FILLED, ...IN_DOUBT]);
+
+const NO_TEXT = new Set(
+  '.png .jpg .jpeg .gif .webp .ico .pdf .zip .gz .tar .mp4 .mov .avi .webm .woff .woff2 .ttf .eot .exe .dll .so'.split(
+    ' ',
+  ),
+);
+
+/** By its name alone. */
+const mayHoldText = (name: string, isDirectory: boolean): boolean =>
+  !name.startsWith('.') && (isDirectory ? !FILLED.has(name) : !NO_TEXT.has(extname(name).toLowerCase()));
+
+/**
+ * The files below a folder that may hold text. Hidden names, environment files among them, are left out; so are links:
+ * what they lead to is there by itself.
+ */
+export async function collectFilesForSearch(folder: string): Promise<FilePaths> {
+  activePlace();
+  const { files } = openFiles();
+  const inDoubt: string[] = [];
+  const found = await files(folder, (name, isDirectory, path) => {
+    const isInDoubt = isDirectory && IN_DOUBT.has(name);
+    if (isInDoubt) inDoubt.push(path);
+    return !isInDoubt && mayHoldText(name, isDirectory);
+  });
+  if (!inDoubt.length) return found;
+  const leftOut = new Set(await leftOutBelow(folder, inDoubt));
+  return files(folder, (name, isDirectory, path) => mayHoldText(name, isDirectory) && !leftOut.has(path));
+}
+
+/** Where git cannot tell, all of them. */
+async function leftOutBelow(folder: string, inDoubt: readonly string[]): Promise<readonly string[]> {
+  const repositoryOf = repositoriesIn(folder);
+  const answers = [...new Set(inDoubt.map(repositoryOf))].map((root) => {
+    const folders = inDoubt.filter((path) => repositoryOf(path) === root);
+    return leftOutOf(root, folders).catch(() => folders);
+  });
+  return (await Promise.all(answers)).flat();
+}
