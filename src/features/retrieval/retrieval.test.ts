@@ -122,7 +122,8 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'site/index.html': '<p>Ward</p>',
     'site/pages/about.html': '<!doctype html><link rel="stylesheet" href="../site.css"><p>About</p>',
     'site/pages/foot.html': '<p>Foot</p>',
-    'site/invoices/may.html': '<!doctype html><a href="https://bank.example/pay.html">Hilde, 480 EUR</a>',
+    'site/invoices/may.html':
+      '<?xml version="1.0"?><html><a href="https://bank.example/pay.html">Hilde, 480 EUR</a>',
     'site/beds.htm': '<html><script>tabs()</script>Hilde',
     'site/beds_files/sheet001.htm': '<html><link rel=Stylesheet href=stylesheet.css><td>Hilde',
     'site/beds_files/stylesheet.css': '.hilde {}',

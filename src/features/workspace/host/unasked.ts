@@ -40,7 +40,7 @@ const IS_BESIDE = new RegExp(`^${OF_SAVED}$`, 'i');
 /** Letters, invoices and reports are whole pages. Those of a program have a script or form, lead to others, or are to be filled in. */
 const WHOLE = /<(?:!doctype|html|body)\b/i;
 const OF_PROGRAM =
-  /<(?:script|form)\b|<(?:a|link)\b[^>]*?\shref=["']?(?!\w+:|\/\/)[^"'\s>]*\.(?:css|html?|php)\b|\{[{%]|<[%?]/i;
+  /<(?:script|form)\b|<(?:a|link)\b[^>]*?\shref=["']?(?!\w+:|\/\/)[^"'\s>]*\.(?:css|html?|php)\b|\{[{%]|<(?:%|\?(?:php|=))/i;
 /** How it reads its beginning tells, in bytes. The host stands still meanwhile: of very many pages some are not looked into. */
 const BEGINNING = 8_192;
 const MOST_PAGES = 500;
