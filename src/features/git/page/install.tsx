@@ -2,9 +2,9 @@
 import { GitBranch, RefreshCw } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onceDrawn } from '../../../ui/drawn.ts';
-import { holdKeys } from '../../../ui/early-keys.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
+import { holdKeysForText, play } from '../../editor/page/early-moves.ts';
 import { onShown } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { askBeforeShells } from '../../terminal/page/session.ts';
@@ -64,22 +64,14 @@ export function installGit(): void {
 async function goToMessage(): Promise<void> {
   showSection('git');
   const before = document.activeElement as HTMLElement;
-  const release = holdKeys('Commit message', (event) => ('key' in event && isCommit(event) ? COMMIT : ''));
+  const release = holdKeysForText('Commit message');
   const place = await placeOfMessage();
-  const { text: held, isInUse } = release();
-  const now = isInUse ? (place ?? before) : (document.activeElement as HTMLElement);
+  const held = release();
+  const now = held.isInUse ? (place ?? before) : (document.activeElement as HTMLElement);
   place?.focus();
-  for (const [at, text] of place?.matches('textarea') ? held.split(COMMIT).entries() : []) {
-    if (at)
-      place?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey: true, bubbles: true }));
-    if (text) document.execCommand('insertText', false, text);
-  }
+  if (place?.matches('textarea')) await play(held);
   now.focus();
 }
-
-/** Stands for the chord that commits. */
-const COMMIT = '\x04';
-const isCommit = ({ key, ctrlKey, metaKey }: KeyboardEvent) => key === 'Enter' && (ctrlKey || metaKey);
 
 /**
  * The field. Where there is no repository yet, the section itself: a message that one types all the same would land in the
