@@ -122,6 +122,22 @@ test('no shell starts before the person knows what its prompt would start in a f
   rmSync(prompt);
 });
 
+test('no shell finds a program of a folder from elsewhere in the place of a usual one before the person knows', async () => {
+  home.write('gift/mise.toml', '[tools]\npython = "path:./own"');
+  await page.evaluate(
+    (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
+    join(home.folder, 'gift'),
+  );
+  await page.getByRole('treeitem', { name: 'mise.toml' }).waitFor();
+  await page.keyboard.press('Control+`');
+  await page.getByText('programs of this folder would run in the place of yours').waitFor();
+  await page.getByRole('button', { name: "Don't start" }).click();
+  await shows('No shell has started in this folder');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Start', exact: true }).click();
+  await shows('$ ');
+});
+
 test('text that was copied shows as selected no more in a terminal of another width', async () => {
   await openPanel();
   await enter('echo one word');

@@ -1,15 +1,22 @@
 /**
- * What a folder has start along with a file that somebody runs, though the file says nothing of it. They have agreed to the
- * file: about the rest they are asked once.
+ * What a folder has start along with a file that somebody runs, or with a shell, though neither says anything of it. They have agreed
+ * to the file: about the rest they are asked once.
  */
 import { existsSync } from 'node:fs';
 import { delimiter, dirname, join, relative } from 'node:path';
 import { readText, realPath } from '../../../real-path.ts';
 import { readAny } from '../../git/host/git.ts';
+import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { above, ownPython } from './launch.ts';
+
+/** Where version managers read which programs a folder wants, in it and in these folders. */
+const VERSIONS = /(?:^|\/)\.?(?:mise|tool-versions)\b/i;
+const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
+/** A path leads to the folder's own, of whatever name: a "git" among them runs in the place of the person's. */
+const OWN = /path:|\\[xu\s]/i;
 
 /** In the folder where the program runs. */
 const READ_THERE: Readonly<Record<string, readonly string[]>> = {
@@ -35,6 +42,9 @@ export function openAlong(userData: UserData) {
       const folder = activeWorkspace();
       const python = runtime === 'python' && ownPython(path);
       const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
+      const settings = PLACES.flatMap((at) => entriesOf(join(folder, at)).map((name) => at + name));
+      const versions = settings.filter((name) => VERSIONS.test(name)).map((name) => join(folder, name));
+      found.push(...versions.filter((one) => OWN.test(readText(one))));
       if (python && !(await isMadeHere(python))) found.push(python);
       // Where a program has parts in C, a linker starts there and takes this for its own library.
       const library = join(dirname(path), 'libgcc_s.so.1');

@@ -1,4 +1,4 @@
-/** Folders from elsewhere that have something start along with a file that one runs. */
+/** Folders from elsewhere that have something start along with a file that one runs, or with a shell. */
 import { chmodSync, existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -67,6 +67,20 @@ test.each([
     ['deno.json'],
   ],
   ['go', 'app/a.go', { 'app/libgcc_s.so.1': '' }, ['app/libgcc_s.so.1']],
+  ['node', 'a.js', { 'mise.toml': '[tools]\nnode = "path:./own"' }, ['mise.toml']],
+  ['shell', 'a.txt', { '.tool-versions': 'python path:./own' }, ['.tool-versions']],
+  [
+    'shell',
+    'a.txt',
+    { '.config/mise/conf.d/a.toml': 'go = "\\x70ath:./own"' },
+    ['.config/mise/conf.d/a.toml'],
+  ],
+  [
+    'shell',
+    'a.txt',
+    { 'mise.toml': '[tools]\nnode = "22"', 'book.toml': 'path: "a"', '.venv/pyvenv.cfg': '' },
+    [],
+  ],
   // Nobody can read it.
   ['python', 'a.py', { ...ENVIRONMENT, '.venv/bin/activate/a': '' }, ['.venv/bin/python']],
   ['node', 'a.js', { ...ENVIRONMENT, '.Rprofile': '' }, []],

@@ -5,6 +5,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
+import { askBeforeShells } from '../../terminal/page/session.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -35,6 +36,7 @@ export function installRun(): void {
       },
     },
   );
+  askBeforeShells(async () => (await import('./along.ts')).mayShellStart());
   desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));
   addEditorAction({ id: 'run', label: 'Run file', order: 5, view: RunButton });
   addSidebarSection({
