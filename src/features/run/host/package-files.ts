@@ -1,6 +1,6 @@
 /** Which files of a folder go into a package, and the archive of it. */
 import { constants } from 'node:fs';
-import { copyFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative } from 'node:path';
 import { entryAt, liesIn } from '../../../real-path.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
@@ -10,6 +10,7 @@ import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
+import { beginningOf } from '../../workspace/host/reading.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const NEVER_ENTERED = [
@@ -62,7 +63,8 @@ const isOfSite = (file: string) =>
   basename(file) === '.htaccess' || (isShown(file) && WEB_ENDINGS.includes(extname(file).toLowerCase()));
 
 const MOST_NAMES = 20_000;
-const LONGEST_PROGRAM = 1_000_000;
+/** Of a program, in bytes. */
+const MOST_READ = 1_000_000;
 
 /**
  * Other files in the project that a program's texts name, from the project's top, the program's folder or their own: its data,
@@ -87,7 +89,7 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   };
   for (const file of others) if (/^readme(\.\w+)?$/i.test(file)) await take(file);
   for (const file of all) {
-    for (const path of await pathsNamedIn(top, file, dirname(own[0]!))) {
+    for (const path of pathsNamedIn(top, file, dirname(own[0]!))) {
       await take(path);
       if (path.includes('*')) for (const other of others) if (alike(other) === path) await take(other);
       // One around the program holds other programs too.
@@ -101,11 +103,10 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
 /** As in "data/*.csv". */
 const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);
 
-async function pathsNamedIn(top: string, file: string, start: string): Promise<ReadonlySet<string>> {
+function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<string> {
   const isPage = isHtmlPath(file);
   if (!isPage && !runtimeOf(file, '')) return new Set();
-  if ((await stat(join(top, file))).size > LONGEST_PROGRAM) return new Set();
-  const text = await readFile(join(top, file), 'utf8');
+  const text = beginningOf(join(top, file), MOST_READ) ?? '';
   const quoted = Array.from(text.matchAll(/(["'`])((?:\\.|(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) =>
     name!.replace(/\\+/g, '/'),
   );
