@@ -3,6 +3,7 @@ import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
+import { makeHome } from '../../../../test/home.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import { compileElsewhere } from '../../../../test/python.ts';
 import type { RunEnd } from '../channels.ts';
@@ -360,6 +361,26 @@ test('python: a program runs as its files read, not as they have come compiled, 
   await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
   await expect.poll(() => said, { timeout: 20_000 }).toContain('done');
   expect(said).not.toContain('another program');
+});
+
+test('python: what was compiled once is there at the next start, and last month’s is gone', async () => {
+  const source =
+    'import os, importlib.util as u\nprint(os.path.exists(u.cache_from_source(os.path.abspath("near.py"))))\nimport near';
+  const home = makeHome({ 'w/main.py': source, 'w/near.py': '' });
+  const old = home.write('config/Quorvia/python/2001-01/a.pyc', '');
+  const said: string[] = [];
+  for (let start = 0; start < 2; start++) {
+    const host = await openHost({ home });
+    const { desktopIDE } = await host.openWindow(async () => ({}));
+    const ended = new Promise((resolve) => desktopIDE.onRunExit(resolve));
+    desktopIDE.onRunData((text) => void said.push(text.trim()));
+    await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
+    await desktopIDE.runStart({ runtime: 'python', targetPath: join(home.folder, 'w/main.py') });
+    await ended;
+    host.kill();
+  }
+  expect(said.join(' ')).toBe('False True');
+  expect(existsSync(old)).toBe(false);
 });
 
 test('a program is asked for its version where others can leave it no settings', async () => {
