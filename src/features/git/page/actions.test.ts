@@ -69,12 +69,15 @@ test('steps that are pressed while git works follow one another, each once, and 
 
   let arrive = () => {};
   const server = new Promise<void>((resolve) => (arrive = resolve));
-  const fetching = { doing: 'Fetching…', done: '', failed: '' };
+  const fetching = { only: 'server', doing: 'Fetching…', done: '', failed: '' } as const;
   const fetch = act(fetching, () => server.then(() => ({ ok: true })));
-  const next = commit();
+  await commit();
+  expect(git('log', '-1', '--format=%s'), 'without the server').toBe('the next\n');
+  const merge = act({ done: 'Merged', failed: '' }, async () => ({ ok: true }));
   await vi.waitFor(() => expect(status.statusText.peek()).toBe('Fetching… Your next step waits for that.'));
   arrive();
-  await Promise.all([fetch, next]);
+  await Promise.all([fetch, merge]);
+  expect(status.statusText.peek()).toBe('Merged');
 });
 
 test('a step that waits for its turn does nothing in the folder that somebody opens meanwhile', async () => {

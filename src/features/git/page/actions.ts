@@ -33,6 +33,8 @@ interface Answer extends MayAsk {
 }
 
 interface Step<A> {
+  /** All that it has to do with. What only needs the files here goes on beside what only talks with a server. */
+  readonly only?: 'files' | 'server';
   /** Says what goes on, for what may take a while. */
   readonly doing?: string;
   readonly done: string | ((answer: Extract<A, { readonly ok: true }>) => string);
@@ -53,15 +55,19 @@ export function followPresses({ target }: Event): void {
   wherePressed = (target as Element).closest<HTMLElement>('[data-steps]')?.dataset.steps ?? wherePressed;
 }
 
-/** Steps that are under way or wait for their turn, by their words. */
-const pressed = new Set<string>();
+interface Pressed extends Pick<Step<never>, 'only' | 'doing'> {
+  /** Whether it went well. */
+  readonly end: Promise<boolean>;
+}
+
+/** Steps that are under way or wait for their turn, by their words, the first one first. */
+const pressed = new Map<string, Pressed>();
 const AT_WORK = 'Git is still at work…';
-/** What the one under way does. */
-let atWork = AT_WORK;
-/** Whether the last of them went well. */
-let last = Promise.resolve(true);
+
+const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
+  (await Promise.all(steps.map(({ end }) => end))).every(Boolean);
 /** Resolves once what was pressed before is done. */
-export const untilDone = (): Promise<unknown> => last;
+export const untilDone = (): Promise<unknown> => endOf([...pressed.values()]);
 
 /**
  * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
@@ -69,22 +75,22 @@ export const untilDone = (): Promise<unknown> => last;
  */
 export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
   const press = { at: wherePressed, in: folder.peek() };
-  const { doing, done, failed } = step;
+  const { doing, done, failed, only } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();
   if (pressed.has(words)) return void showStatus(doing ?? AT_WORK);
-  // It may wait for a server that does not answer.
-  if (pressed.size) showStatus(`${atWork} Your next step waits for that.`, 0);
-  const mayBegin = pressed.size ? last : Promise.resolve(true);
-  pressed.add(words);
-  const run = mayBegin
+  // In a tunnel a server does not answer for minutes, and a commit must not take what one writes by then.
+  const before = [...pressed.values()].filter((one) => only !== 'files' || one.only !== 'server');
+  if (before[0]) showStatus(`${before[0].doing ?? AT_WORK} Your next step waits for that.`, 0);
+  const run = endOf(before)
     .then((isWell) =>
       isWell ? take(step, ask, press) : void showStatus(`${failed}, as the step before it did`),
     )
     .finally(() => pressed.delete(words));
-  last = run.then(
+  const end = run.then(
     (answer) => answer?.ok === true,
     () => false,
   );
+  pressed.set(words, { only, doing, end });
   return run;
 }
 
@@ -94,7 +100,6 @@ async function take<A extends Answer>(
   press: Press,
 ): Promise<A | undefined> {
   problem.value = undefined;
-  atWork = step.doing ?? AT_WORK;
   if (step.doing) showStatus(step.doing, 0);
   // The host knows it first. There the same step would commit or publish what nobody has shown.
   if ((await desktopIDE.getActiveWorkspace()).workspace !== press.in) {
@@ -177,6 +182,7 @@ export async function stageAll(): Promise<void> {
   if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
   await act(
     {
+      only: 'files',
       done: ({ left }) => (left ? 'Staged all other changes' : 'Staged all changes'),
       failed: 'Git stage failed',
     },
@@ -185,16 +191,21 @@ export async function stageAll(): Promise<void> {
 }
 
 export async function unstageAll(): Promise<void> {
-  await act({ done: 'Unstaged all changes', failed: 'Git unstage failed' }, desktopIDE.gitUnstageAll);
+  await act(
+    { only: 'files', done: 'Unstaged all changes', failed: 'Git unstage failed' },
+    desktopIDE.gitUnstageAll,
+  );
 }
 
 export async function stage(file: GitChangedFile): Promise<void> {
   if (!(await saveTyped([file.filePath]))) return;
-  await act({ done: `Staged ${file.filePath}`, failed: 'Stage failed' }, () => desktopIDE.gitStageFile(file));
+  await act({ only: 'files', done: `Staged ${file.filePath}`, failed: 'Stage failed' }, () =>
+    desktopIDE.gitStageFile(file),
+  );
 }
 
 export async function unstage(file: GitChangedFile): Promise<void> {
-  await act({ done: `Unstaged ${file.filePath}`, failed: 'Unstage failed' }, () =>
+  await act({ only: 'files', done: `Unstaged ${file.filePath}`, failed: 'Unstage failed' }, () =>
     desktopIDE.gitUnstageFile(file),
   );
 }
@@ -221,7 +232,7 @@ export async function commit(): Promise<void> {
   const staged = changedFiles.peek().filter(({ status }) => !/^[ ?]/.test(status));
   if (!(await saveTyped(staged.map(({ filePath }) => filePath)))) return;
   const answer = await act(
-    { doing: 'Committing…', done: 'Commit created', failed: 'Git commit failed' },
+    { only: 'files', doing: 'Committing…', done: 'Commit created', failed: 'Git commit failed' },
     () => desktopIDE.gitCommit({ message }),
   );
   const now = commitMessage.peek().trimStart();

@@ -76,7 +76,12 @@ function choose(name: string): void {
 async function fetchRemote(): Promise<void> {
   const remote = selectedRemote();
   await act(
-    { doing: `Fetching from ${remote}…`, done: `Fetch complete (${remote})`, failed: 'Fetch failed' },
+    {
+      only: 'server',
+      doing: `Fetching from ${remote}…`,
+      done: `Fetch complete (${remote})`,
+      failed: 'Fetch failed',
+    },
     () => desktopIDE.gitFetch({ remote }),
   );
 }
@@ -110,6 +115,7 @@ async function push(): Promise<void> {
   const remote = selectedRemote();
   await act(
     {
+      only: 'server',
       doing: `Pushing to ${remote}…`,
       done: ({ branch, output }) =>
         isNothing(output) ? `${remote} has all of ${branch} already` : `Pushed ${branch} to ${remote}`,
