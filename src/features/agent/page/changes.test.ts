@@ -1,10 +1,26 @@
 /** Some of the everyday turns, with the real host and files on disk. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { readTurns, type Turn } from '../../../../test/turns.ts';
+import type { FileActionRecord } from '../../changes/actions.ts';
 import { workspaceChannels } from '../../workspace/channels.ts';
+
+vi.mock('../../changes/page/review-dialog.tsx', () => ({ askWhatToApply: async () => 'all' }));
+
+/** So that one more file has no room. */
+const disk = vi.hoisted(() => ({ isFull: false }));
+vi.mock('../../userdata/host/atomic-write.ts', async (importOriginal) => {
+  const real = await importOriginal<typeof import('../../userdata/host/atomic-write.ts')>();
+  return {
+    ...real,
+    rewriteFile(path: string, bytes: Buffer) {
+      if (disk.isFull && path.endsWith('b.txt')) throw Object.assign(new Error(), { code: 'ENOSPC' });
+      real.rewriteFile(path, bytes);
+    },
+  };
+});
 
 /** Each so many turns; all of them take a quarter of a minute. */
 const EVERY = 12;
@@ -32,6 +48,32 @@ test('without a folder nothing is written, into whichever one is picked', async 
   await page.landChanges(run, [{ type: 'create_file', path: 'README.md', content: 'sly' }]);
   expect(readFileSync(join(folderPath, 'README.md'), 'utf8')).toBe('mine');
   expect(run.turn.proposal.peek()?.files).toHaveLength(1);
+});
+
+test('what a full disk has kept out can be written once there is room', async () => {
+  const host = await openHost({ files: { 'w/a.txt': 'old\n' } });
+  const folderPath = join(host.home.folder, 'w');
+  const page = await host.openWindow(load);
+  await page.desktopIDE.openWorkspace({ folderPath });
+  await page.adoptFolder(folderPath);
+  await page.changeSettings({ aiAutoApplyActions: true });
+  disk.isFull = true;
+  const prompt = 'change a.txt and b.txt';
+  const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });
+  run.begin();
+  run.end('finished');
+  const actions = ['a.txt', 'b.txt'].map((path) => ({ type: 'write_full_file', path, content: 'new\n' }));
+  await page.landChanges(run, actions as FileActionRecord[]);
+  const said = () => run.turn.facts.peek()?.text;
+  run.turn.isLive.value = false;
+  const full = 'Changed 1 file · 1 file to review · no commands run · b.txt not changed: The disk is full';
+  expect(said()).toBe(full);
+  await page.reviewChanges(run);
+  expect(said()).toBe(full);
+  disk.isFull = false;
+  await page.reviewChanges(run);
+  expect(said()).toBe('Changed 2 files · no commands run');
+  expect(readFileSync(join(folderPath, 'b.txt'), 'utf8')).toBe('new\n');
 });
 
 test('what is decided about changes is what happens to the files', async () => {

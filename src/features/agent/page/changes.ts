@@ -3,7 +3,13 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName, counted } from '../../../text.ts';
-import { type AiApplyResult, type FileActionRecord, isBegun, writesWhole } from '../../changes/actions.ts';
+import {
+  type AiApplyResult,
+  type FileActionRecord,
+  isBegun,
+  type NotDone,
+  writesWhole,
+} from '../../changes/actions.ts';
 import {
   ASKS_FOR_NONE,
   type Asked,
@@ -88,13 +94,20 @@ async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: A
     if (!batch.length) continue;
     const result = await writeChanges(run, batch, asked);
     noteProblems(run.turn, result);
-    const doubted = result.notDone.filter(({ how }) => how === 'doubted');
-    offered.push(...doubted.map(({ action, why }): Decision => ({ action, outcome: 'offered', why })));
+    const open = run.folder === folder.peek() ? await stillOpenIn(result) : [];
+    offered.push(...open.map(({ action, why }): Decision => ({ action, outcome: 'offered', why })));
   }
   if (offered.length) await offerReview(run, offered);
 }
 
 type Outcome = Pick<AiApplyResult, 'applied' | 'notDone'>;
+
+/** What the person can still have written: once there is room on the disk again, for example. */
+async function stillOpenIn({ notDone }: Outcome): Promise<NotDone[]> {
+  const open = notDone.filter(({ how }) => how !== 'needless');
+  const changes = open.length ? await buildAiActionsPreview(open.map(({ action }) => action)) : [];
+  return changes.flatMap(({ actionIndex, problem }) => (problem ? [] : open[actionIndex]!));
+}
 
 const noteProblems = (turn: Turn, { notDone }: Outcome): void =>
   addNotes(
@@ -280,7 +293,10 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   if (!result?.applied) return;
   noteWritten(run.turn, actions, result);
   noteProblems(run.turn, result);
-  const left = actions.filter((action) => result.left?.has(placeOf(underNewName(action))));
+  const open = (await stillOpenIn(result)).map(({ action }) => placeOf(action));
+  const untouched = open.filter((place) => !result.changedPaths.includes(place));
+  const stays = new Set([...(result.left ?? []), ...untouched]);
+  const left = actions.filter((action) => stays.has(placeOf(underNewName(action))));
   const places = new Set(left.map(placeOf));
   run.turn.proposal.value = left.length
     ? { state: 'open', files: files.filter(({ path }) => places.has(path)), actions: left }
