@@ -8,6 +8,7 @@ test.each([
   ['/w/My Shop/a.c:2:5: error: expected', '/w/My Shop/a.c', 2, 5],
   ['[error] /w/My Shop/Sheet 7 (C)/a.c:2:5: error', '/w/My Shop/Sheet 7 (C)/a.c', 2, 5],
   ['src/a.ts(3,15): error TS2322', 'src/a.ts', 3, 15],
+  ['[ERROR] /w/My Shop/src/Main.java:[6,32] cannot find symbol', '/w/My Shop/src/Main.java', 6, 32],
   ['\tat Main.main(Main.java:5)', 'Main.java', 5, 1],
   ['PHP Fatal error: no in /w/My Shop/a.php on line 7', '/w/My Shop/a.php', 7, 1],
   ["a.rb:3:in 'greet': no (RuntimeError)", 'a.rb', 3, 1],

@@ -17,8 +17,8 @@ export function placesIn(line: string, folder: string): NamedPlace[] {
   // Others begin with a word: to look from each of its letters on would keep the page in a line of thousands.
   const name = String.raw`(?:${escaped(folder)}[^"'\x60<>:]*?|[A-Za-z]:\\|(?<!${sign}))${sign}+\.[A-Za-z]\w{0,7}`;
   const forms = [
-    // a.js:3:5, a.ts(3,5)
-    String.raw`(?<path>${name})(?::(?<line>\d+)(?::(?<column>\d+))?|\((?<line2>\d+),(?<column2>\d+)\))`,
+    // a.js:3:5, a.ts(3,5), A.java:[3,5]
+    String.raw`(?<path>${name})(?::(?<line>\d+)(?::(?<column>\d+))?|(?:\(|:\[)(?<line2>\d+),(?<column2>\d+)[)\]])`,
     // Python, and what reads YAML there
     String.raw`(?:File|in) "(?<path3>[^"<>]+)", line (?<line3>\d+)(?:, column (?<column3>\d+))?`,
     // PHP, Perl and shells
