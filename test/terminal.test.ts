@@ -157,6 +157,22 @@ test('text that was copied shows as selected no more in a terminal of another wi
   expect(await selected()).toBe(0);
 });
 
+test('what a command says shows also where the terminal became wider after one had scrolled up', async () => {
+  await page.keyboard.press('Control+Shift+l');
+  await openPanel();
+  // Each takes two rows beside the AI panel, and one without it.
+  await enter(`for n in $(seq 40); do echo "$n ${'long '.repeat(16)}"; done`);
+  await shows(/\n40 long/);
+  await surface().hover();
+  await page.mouse.wheel(0, -100);
+  await expect.poll(() => screen().innerText()).not.toMatch(/\n40 long/);
+  await page.getByRole('button', { name: 'Close AI panel' }).click();
+  await shows(/\n40 long/);
+  await surface().click();
+  await enter('seq 100 | tail -3');
+  await shows(/99\s+100\s/);
+});
+
 test('what is typed at once goes into the terminal, not into the open file', async () => {
   await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
   await page.locator('#editorArea .view-lines').click();

@@ -58,6 +58,17 @@ export interface ScreenLink {
   readonly open: (isAsked: boolean) => unknown;
 }
 
+/** What the component's types leave out. */
+interface Core {
+  readonly _core: { readonly _bufferService: { isUserScrolling: boolean } };
+}
+
+/** In a wider terminal fewer rows may bring somebody back to the end who had scrolled up: the component does not notice. */
+function followAtEnd(terminal: Terminal): void {
+  const { viewportY, baseY } = terminal.buffer.active;
+  if (viewportY === baseY) (terminal as unknown as Core)._core._bufferService.isUserScrolling = false;
+}
+
 /** Its font must be there: the component measures it. */
 export function createScreen({
   onInput,
@@ -92,6 +103,7 @@ export function createScreen({
   terminal.onResize(({ cols, rows }) => {
     // Else other text shows as selected, also after a copy, where Ctrl+C ends the program again.
     terminal.clearSelection();
+    followAtEnd(terminal);
     onSize(cols, rows);
   });
   const paste = (text: string) => terminal.paste(text);
