@@ -22,6 +22,13 @@ export function registerBranches(bridge: Bridge): void {
     const wanted = name?.trim();
     if (!wanted) throw new Refusal('Branch name is required');
     if (!/^(?!-)[\p{L}\p{M}\d_./-]+$/u.test(wanted)) throw new Refusal(INVALID);
+    const there = await read([
+      'for-each-ref',
+      '--format=%(refname:lstrip=2)',
+      `refs/remotes/*/${wanted}`,
+    ]).catch(() => '');
+    // Who names a colleague's branch wants to see that, and would take the new one for it.
+    if (there) throw new Refusal(`There is "${there.split('\n')[0]}" already. "Switch" leads there.`);
     const noRepository = 'Not a Git repository. Click Init Repo first, then Create branch.';
     await git(['switch', '--create', wanted]).catch(refuseWithoutRepository(noRepository));
     return {};

@@ -59,6 +59,23 @@ test('files of every name, and outside the open folder, are listed, staged, comp
   expect(commits?.map(({ message }) => message)).toEqual(['Change "z"', 'Begin']);
 });
 
+test("a new branch does not take the name of a colleague's, which one can go to instead", async () => {
+  const { ide, git, root } = await openRepository({ 'a.txt': 'one\n' });
+  git('clone', '-q', root, '../theirs');
+  const theirs = gitAt(join(root, '../theirs'));
+  theirs('switch', '-qc', 'feature/prices');
+  theirs('commit', '-qm', 'Prices', '--allow-empty');
+  git('remote', 'add', 'origin', '../theirs');
+  git('fetch', '-q', 'origin');
+  expect(await ide.gitCreateBranch({ name: 'feature/prices' })).toMatchObject({
+    ok: false,
+    message: 'There is "origin/feature/prices" already. "Switch" leads there.',
+  });
+  expect(await ide.gitCreateBranch({ name: 'prices' })).toEqual({ ok: true });
+  expect(await ide.gitSwitchBranch({ name: 'feature/prices' })).toMatchObject({ ok: true });
+  expect(git('log', '-1', '--format=%s')).toBe('Prices\n');
+});
+
 test('a renamed file is one change, with both its names', async () => {
   const { ide, git } = await openRepository({ 'old name.txt': 'one\ntwo\nthree\n' });
   git('mv', 'old name.txt', 'new name.txt');
