@@ -535,6 +535,25 @@ test('what is pasted where Enter has indented is indented once', async () => {
   await expect.poll(lines).toEqual(['<ul>', item, '', '</ul>']);
 });
 
+test('a new file goes on in the steps of another that is open, and what is typed over all of it stands alone', async () => {
+  await start({ 'old.js': 'if (a) {\n    b();\n}\n', 'new.js': '' });
+  const { keyboard } = app.page;
+  const saved = (name: string) => {
+    const path = join(app.home.folder, 'shop', name);
+    return expect.poll(() => readFileSync(path, 'utf8'));
+  };
+  await open('old.js');
+  await app.page.locator('#editorArea .view-line', { hasText: 'b();' }).waitFor();
+  await open('new.js');
+  await click();
+  for (const chord of ['Tab', 'x', 'Control+s']) await keyboard.press(chord);
+  await saved('new.js').toBe('    x');
+  await open('old.js');
+  await click();
+  for (const chord of ['Control+a', 'x', 'Control+s']) await keyboard.press(chord);
+  await saved('old.js').toBe('x');
+});
+
 test('Tab writes in a new file what its language wants', async () => {
   await start({ Makefile: '', 'new.py': '', 'data.txt': 'temperature 1\n' });
   const { keyboard } = app.page;

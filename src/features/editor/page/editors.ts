@@ -185,7 +185,7 @@ function follow(
     const { language = 'plaintext' } = shown.value ?? {};
     const model = shown.value && modelOf(monaco, shown.value);
     if (model && model.getLanguageId() !== language) monaco.editor.setModelLanguage(model, language);
-    if (model) indentAs(language, model);
+    if (model) indentAs(language, model, monaco.editor.getModels());
     editor.updateOptions(optionsFor(language));
   });
   watchForLongLines(monaco, editor);

@@ -63,16 +63,22 @@ function showOneOf(lines: readonly number[], { editor: { getEditors } }: typeof 
 
 const INDENTED = /\n[\t ]+\S/;
 
+const BY_FOUR = { tabSize: 4, indentSize: 4 };
 /** How languages are indented, whatever else one prefers. */
 const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> = {
   makefile: { insertSpaces: false },
-  python: { tabSize: 4, indentSize: 4 },
+  python: BY_FOUR,
+  java: BY_FOUR,
 };
 
-/** A text that has steps of its own goes on in them. */
-export function indentAs(language: string, model: Model): void {
-  const customs = CUSTOMS[language];
-  if (customs && !INDENTED.test(model.getValue())) model.updateOptions(customs);
+/** A text that has steps of its own goes on in them, a new one in those of another that is open. */
+export function indentAs(language: string, model: Model, all: readonly Model[]): void {
+  const hasSteps = (one: Model) => INDENTED.test(one.getValue());
+  if (hasSteps(model)) return;
+  const like = all.find((other) => other.getLanguageId() === language && hasSteps(other))?.getOptions();
+  if (!like) return model.updateOptions(CUSTOMS[language] ?? {});
+  const { insertSpaces, tabSize, indentSize } = like;
+  model.updateOptions({ insertSpaces, tabSize, indentSize });
 }
 
 /** Whether the editor holds its text, and tells of each change. */

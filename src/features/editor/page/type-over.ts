@@ -1,6 +1,6 @@
 /**
  * What is typed over a selection. Whole lines, as a triple click selects them, leave their last line break: else the next line
- * would come up. And a quotation mark or a bracket stands around a word; but lines, a quotation and a tag are written anew, and
+ * would come up. Where all is selected there is none. And a quotation mark or a bracket stands around a word; but lines, a quotation and a tag are written anew, and
  * the second sign of the pair would stay behind. So it would where something else follows, as in "(page - 1)" over "page".
  */
 import type * as Monaco from 'monaco-editor/editor.js';
@@ -49,7 +49,8 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
     if (endLineNumber > startLineNumber && startColumn === 1 && endColumn === 1) {
       autoSurround = 'never';
       const last = endLineNumber - 1;
-      if (typed !== '\n' && !others.length) {
+      const isAll = startLineNumber === 1 && endLineNumber === model.getLineCount();
+      if (typed !== '\n' && !others.length && !isAll) {
         editor.setSelection({ ...start, endLineNumber: last, endColumn: model.getLineMaxColumn(last) });
       }
     } else if (/["'`]/.test(first)) autoSurround = 'brackets';
