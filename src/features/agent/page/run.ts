@@ -159,10 +159,6 @@ export class Run {
     return this.subject ? titleOf(this.subject) : this.prompt;
   }
 
-  get hadImages(): boolean {
-    return this.images.length > 0;
-  }
-
   /** Fires when the run is over; late steps go on without it. */
   get ended(): AbortSignal {
     return this.#end.signal;

@@ -109,10 +109,10 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
       }
     },
     askAhead(places) {
-      for (const place of places) answers.set(place, askSource(place, { prompt, order, run, context }));
+      for (const place of places) answers.set(place, askSource(place, { prompt, order, run }));
     },
     async ask(place) {
-      const answer = answers.get(place) ?? askSource(place, { prompt, order, run, context });
+      const answer = answers.get(place) ?? askSource(place, { prompt, order, run });
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);

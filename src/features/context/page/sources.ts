@@ -3,7 +3,7 @@
  * that is found twice the first stays, and the last files fall off when there are too many.
  */
 import { offerMention } from '../../composer/page/mentions.ts';
-import type { AiContextPayload, ContextRun } from './draft.ts';
+import type { ContextRun } from './draft.ts';
 
 /** In that order. Those with an "@" are asked when the prompt mentions them. */
 export type ContextPlace =
@@ -33,8 +33,6 @@ export interface ContextQuestion {
   /** The prompt as far as the person has said it. */
   readonly order: string;
   readonly run: ContextRun;
-  /** What was added so far. */
-  readonly context: Readonly<AiContextPayload>;
   /** Fires when nobody waits for the answer any more. */
   readonly signal: AbortSignal;
 }

@@ -17,8 +17,6 @@ export interface FolderChange {
   readonly from: string;
   /** Empty when the folder is closed and no other opened. */
   readonly to: string;
-  /** The folder was created just now, for a new project: nothing is kept for it yet. */
-  readonly isNewProject: boolean;
 }
 
 type Leaving = (change: FolderChange) => unknown;
@@ -32,9 +30,9 @@ export const beforeFolderChange = (run: Leaving): void => void leaving.push(run)
  * Makes a folder the open one on this page, whichever way it was chosen, once all that works in it is there. The host has
  * it open already. One change follows another; a page that already shows the folder changes nothing.
  */
-export function adoptFolder(path: string, { isNewProject = false } = {}): Promise<void> {
+export function adoptFolder(path: string): Promise<void> {
   return inTurn(async () => {
-    const change = { from: current.peek(), to: path, isNewProject };
+    const change = { from: current.peek(), to: path };
     if (change.from === path) return;
     await wholePage();
     for (const run of leaving)

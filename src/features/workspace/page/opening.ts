@@ -72,9 +72,9 @@ export async function closeFolder(stops: readonly string[] = []): Promise<void> 
 }
 
 // From the first moment: the host tells a new window its folder as soon as the page has connected.
-desktopIDE.onFolderOpened(async ({ folderPath, isNewProject, isElsewhere }) => {
+desktopIDE.onFolderOpened(async ({ folderPath, isElsewhere }) => {
   const before = folder.peek();
-  await adoptFolder(folderPath, { isNewProject });
+  await adoptFolder(folderPath);
   // Who comes back to this window finds their files closed.
   if (isElsewhere && before && before !== folderPath) {
     const way = `"Open Recent" leads back to ${basename(before)}.`;
