@@ -10,6 +10,7 @@ import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { resourcesFor } from './java.ts';
 import { above, ownPython } from './launch.ts';
 
 /** Where version managers read which programs a folder wants, in it and in these folders. */
@@ -18,12 +19,14 @@ const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mis
 /** A path leads to the folder's own, of whatever name: a "git" among them runs in the place of the person's. */
 const OWN = /path:|\\[xu\s]/i;
 
+/** Java's compiler and libraries look for parts of theirs there. */
+const SERVICES = 'META-INF/services';
+
 /** In the folder where the program runs. */
 const READ_THERE: Readonly<Record<string, readonly string[]>> = {
   // The name may end with that of a processor, which most systems leave empty.
   r: ['.Rprofile', '.Renviron', '.Renviron.', '.Renviron.x64'],
-  // Java's compiler and libraries look for parts of theirs there.
-  java: ['META-INF/services'],
+  java: [SERVICES],
 };
 
 const ALLOWED = 'run-allowed.json';
@@ -42,6 +45,13 @@ export function openAlong(userData: UserData) {
       const folder = activeWorkspace();
       const python = runtime === 'python' && ownPython(path);
       const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
+      if (runtime === 'java') {
+        found.push(
+          ...resourcesFor(path)
+            .map((resources) => join(resources, SERVICES))
+            .filter(existsSync),
+        );
+      }
       const settings = PLACES.flatMap((at) => entriesOf(join(folder, at)).map((name) => at + name));
       const versions = settings.filter((name) => VERSIONS.test(name)).map((name) => join(folder, name));
       found.push(...versions.filter((one) => OWN.test(readText(one))));

@@ -46,6 +46,12 @@ function usedBy(file: JavaFile, all: readonly JavaFile[]): JavaFile[] {
   return [...used].slice(1);
 }
 
+/** Where Maven and Gradle keep what a program reads: its code lies beside that, below "src/main/java". */
+export function resourcesFor(path: string): readonly string[] {
+  const [code] = /^.*[\\/]src[\\/][^\\/]+[\\/]java(?=[\\/])/.exec(path) ?? [];
+  return code ? [join(dirname(code), 'resources')].filter(existsSync) : [];
+}
+
 type Compile = (sources: readonly string[], sourcePath: string) => Promise<ProgramResult>;
 
 /**
@@ -65,7 +71,9 @@ export async function compileWithClasses(
   const names = (await readdir(folder)).filter((name) => name.endsWith('.java') && name !== basename(path));
   const used = usedBy(file, await Promise.all(names.map((name) => read(join(folder, name)))));
   const imports = Array.from(outer.matchAll(/\bimport\s+(?:static\s+)?([^\s.;]+)\./g), ([, first]) => first!);
-  if (!used.length && !imports.some((first) => existsSync(join(top, first)))) return undefined;
+  const resources = resourcesFor(path);
+  const isAlone = !used.length && !resources.length;
+  if (isAlone && !imports.some((first) => existsSync(join(top, first)))) return undefined;
 
   const stem = basename(path, '.java');
   const [, named = stem] = new RegExp(String.raw`\bpublic\b[^;]*?${NAME}`, 'u').exec(outer) ?? [];
@@ -83,7 +91,7 @@ export async function compileWithClasses(
     made: { ...made, stderr: made.stderr.replaceAll(source, path) },
     args: [
       '-cp',
-      [classes, process.env.CLASSPATH || '.'].join(delimiter),
+      [classes, ...resources, process.env.CLASSPATH || '.'].join(delimiter),
       inside ? `${inside}.${main}` : main,
     ],
   };

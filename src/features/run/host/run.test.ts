@@ -287,6 +287,8 @@ test('java: takes the classes that a file uses from others along, and no broken 
     'b/büro/shop/Main.java': `package büro.shop;\nimport büro.shop.data.Row;\n${main('Main', 'Row.TEXT')}`,
     'b/büro/shop/data/Row.java':
       'package büro.shop.data;\npublic class Row { public static String TEXT = "row"; }',
+    'c/src/main/java/App.java': `public ${main('App', 'App.class.getResource("/a/texts.properties") != null')}`,
+    'c/src/main/resources/a/texts.properties': 'a=b',
   });
   const said = async (name: string) => {
     const before = output().length;
@@ -298,6 +300,7 @@ test('java: takes the classes that a file uses from others along, and no broken 
   expect(await said('a/Shop.java')).toBe('Broken 8pen\n');
   expect(await said('a/Old.java')).toBe('[]\n');
   expect(await said('b/büro/shop/Main.java')).toBe('row\n');
+  expect(await said('c/src/main/java/App.java')).toBe('true\n');
   expect((await run('a/Wrong.java', 'java')).message).toMatch(/^.*a\/Wrong\.java:1: error.*\n.*nothing;/);
 }, 100_000);
 

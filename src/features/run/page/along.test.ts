@@ -61,6 +61,12 @@ test.each([
   ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
   ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
   [
+    'java',
+    'src/main/java/A.java',
+    { 'src/main/resources/META-INF/services/a.B': 'C' },
+    ['src/main/resources/META-INF/services'],
+  ],
+  [
     'deno',
     'app/a.ts',
     { 'deno.json': '{ "allowScripts": ["npm:x"] }', 'app/deno.json': '{}' },
