@@ -67,6 +67,12 @@ describe('a turn', { retry: 1 }, () => {
     await expect(app.page.getByText('+1').count(), 'lines, as git counts them').resolves.toBe(1);
     await button('Undo').click();
     await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
+    // It was pressed too soon.
+    await button('Review').click();
+    await button('Apply').click();
+    await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(true);
+    expect(read('check.mjs')).toContain('all three passed');
+    await says('Applied 1 file change');
   });
 
   test('tells the agent when the person declines, and reports a change that failed', async () => {

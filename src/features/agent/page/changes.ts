@@ -29,7 +29,14 @@ import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
 import { commandsIn } from '../../chat/facts.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import { addNotes, type Note, noteWritten, type Proposal, type Turn } from '../../chat/page/turn.ts';
+import {
+  addNotes,
+  type Note,
+  noteWritten,
+  type Proposal,
+  type Turn,
+  undoneIn,
+} from '../../chat/page/turn.ts';
 import { repository } from '../../git/page/state.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
@@ -279,7 +286,7 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
 
 /** Lets the person choose what is written, of changes that the reply only talks of as well. */
 export async function reviewChanges(run: Run): Promise<void> {
-  const offer = run.turn.proposal.peek();
+  const offer = undoneIn(run.turn) ?? run.turn.proposal.peek();
   if (offer) await reviewOffer(run, offer);
   else await reviewWhatWasSaid(run);
 }

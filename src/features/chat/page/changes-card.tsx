@@ -15,7 +15,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { latestTurn } from './chats.ts';
 import { isAsking } from './question.tsx';
-import type { Turn } from './turn.ts';
+import { type Turn, undoneIn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
@@ -56,6 +56,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
             Undo
           </button>
         )}
+        {undoneIn(turn) && turn.review.value && <ReviewButton turn={turn} />}
       </header>
       <Files
         files={files}
@@ -84,6 +85,14 @@ export async function undoTurn(turn: Turn, path?: string): Promise<boolean> {
   return isWhole;
 }
 
+const reviewOf = (turn: Turn) => void turn.review.peek()?.().catch(showFailure);
+
+const ReviewButton = ({ turn }: { turn: Turn }) => (
+  <button type="button" class="quiet" onClick={() => reviewOf(turn)}>
+    Review
+  </button>
+);
+
 function ProposalCard({ turn }: { turn: Turn }) {
   const proposal = turn.proposal.value;
   // What was applied stands on the other card.
@@ -91,7 +100,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
   const isOpen = proposal.state === 'open';
   const files = byFile(proposal.files);
   const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
-  const review = () => void turn.review.peek()?.().catch(showFailure);
+  const review = () => reviewOf(turn);
   const dismiss = () => {
     turn.proposal.value = { ...proposal, state: 'dismissed' };
     showStatus('Proposed changes dismissed');
@@ -101,11 +110,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
       <header>
         <FileDiff size={16} strokeWidth={1.75} aria-hidden="true" />
         <h3>{what}</h3>
-        {!isOpen && (
-          <button type="button" class="quiet" onClick={review}>
-            Review
-          </button>
-        )}
+        {!isOpen && <ReviewButton turn={turn} />}
       </header>
       <Files files={files} onOpen={review} />
       {isOpen && (

@@ -275,6 +275,16 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
   });
 }
 
+/** What was written and taken back, where nothing of it stands and nothing else waits: the person may want it after all. */
+export function undoneIn({ batches, proposal }: Turn): Proposal | undefined {
+  const isTakenBack = batches.value.every(({ isUndone }) => isUndone);
+  const actions = [...new Set(batches.value.flatMap((batch) => batch.actions))];
+  if (!isTakenBack || !actions.length || (proposal.value && proposal.value.state !== 'applied'))
+    return undefined;
+  const files = batches.value.flatMap((batch) => batch.files.map((file) => ({ ...file, note: '' })));
+  return { state: 'dismissed', files, actions };
+}
+
 /** What was written for it and still stands, by absolute path. */
 export const changedPathsOf = (turn: Turn): string[] => [
   ...new Set(
