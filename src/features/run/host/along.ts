@@ -17,7 +17,9 @@ import { above, ownPython } from './launch.ts';
 const VERSIONS = /(?:^|\/)\.?(?:mise|tool-versions)\b/i;
 const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
 /** A path leads to the folder's own, of whatever name: a "git" among them runs in the place of the person's. */
-const OWN = /path:|\\[xu\s]/i;
+const OWN = /path:|\\[xuU]/;
+/** There a backslash goes on in the next line. */
+const asOneLine = (text: string): string => text.replace(/\\\s+/g, '');
 
 /** Java's compiler and libraries look for parts of theirs there. */
 const SERVICES = 'META-INF/services';
@@ -54,7 +56,7 @@ export function openAlong(userData: UserData) {
       }
       const settings = PLACES.flatMap((at) => entriesOf(join(folder, at)).map((name) => at + name));
       const versions = settings.filter((name) => VERSIONS.test(name)).map((name) => join(folder, name));
-      found.push(...versions.filter((one) => OWN.test(readText(one))));
+      found.push(...versions.filter((one) => OWN.test(asOneLine(readText(one)))));
       if (python && !(await isMadeHere(python))) found.push(python);
       // Where a program has parts in C, a linker starts there and takes this for its own library.
       const library = join(dirname(path), 'libgcc_s.so.1');

@@ -81,10 +81,15 @@ test.each([
     { '.config/mise/conf.d/a.toml': 'go = "\\x70ath:./own"' },
     ['.config/mise/conf.d/a.toml'],
   ],
+  ['shell', 'a.txt', { '.mise.toml': 'go = """pa\\\n th:./own"""' }, ['.mise.toml']],
   [
     'shell',
     'a.txt',
-    { 'mise.toml': '[tools]\nnode = "22"', 'book.toml': 'path: "a"', '.venv/pyvenv.cfg': '' },
+    {
+      'mise.toml': '[tools]\nnode = "22"\n[tasks]\na = """ls \\\n src"""',
+      'book.toml': 'path: "a"',
+      '.venv/pyvenv.cfg': '',
+    },
     [],
   ],
   // Nobody can read it.
