@@ -395,10 +395,11 @@ test('a block that one ends by hand has one end, also one around what stood ther
     'a.php':
       '<?php\nfunction f($a) {\n  foreach ($a as $b) {\n    g($b);\n  }\n  $c = [\n    1\n  ];\n}\nh();',
     'a.sh': 'f() {\n  echo 1\n}\nf',
+    'a.rs': `fn f<'a>(a: &'a str) {\n    a.split('(');\n    a.find('"')\n}`,
     'a.js':
       "for (const a of b) {\n  a.on('x', function () {\n    c(a);\n  });\n  a.d(\n    1);\n}\nif (a) {\n  b();",
   };
-  await start({ 'a.php': '', 'a.sh': '', 'a.js': '' });
+  await start({ 'a.php': '', 'a.sh': '', 'a.rs': '', 'a.js': '' });
   const { keyboard } = app.page;
   const saved = async (name: string) => {
     await keyboard.press('Control+s');

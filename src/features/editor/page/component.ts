@@ -34,6 +34,8 @@ import 'monaco-editor/languages/definitions/python/register.js';
 import 'monaco-editor/languages/definitions/r/register.js';
 import 'monaco-editor/languages/definitions/ruby/register.js';
 import 'monaco-editor/languages/definitions/rust/register.js';
+// @ts-expect-error the component brings no types for its definitions
+import { conf as rust } from 'monaco-editor/languages/definitions/rust/rust.js';
 import 'monaco-editor/languages/definitions/scala/register.js';
 import 'monaco-editor/languages/definitions/scss/register.js';
 import 'monaco-editor/languages/definitions/shell/register.js';
@@ -88,6 +90,9 @@ for (const id of ['cmake', 'makefile']) {
   monaco.languages.register({ id });
   monaco.languages.setLanguageConfiguration(id, { comments: { lineComment: '#' } });
 }
+
+// Behind a single quote, which closes none there as names of lifetimes have one: of '(' the second bracket would stay.
+for (const sign of '([{"') rust.autoClosingPairs.push({ open: `'${sign}`, close: '' });
 
 for (const service of [javascriptDefaults, typescriptDefaults]) {
   service.setEagerModelSync(true);

@@ -66,9 +66,11 @@ const INDENTED = /\n[\t ]+\S/;
 const BY_FOUR = { tabSize: 4, indentSize: 4 };
 /** How languages are indented, whatever else one prefers. */
 const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> = {
+  go: { insertSpaces: false },
   makefile: { insertSpaces: false },
   python: BY_FOUR,
   java: BY_FOUR,
+  rust: BY_FOUR,
 };
 
 /** A text that has steps of its own goes on in them, a new one in those of another that is open. */
