@@ -185,6 +185,8 @@ it("lists the project's own file before those of that name from deep within", ()
   for (const query of ['total', 'cart/total']) {
     expect(getQuickOpenCandidates(built, { root: ROOT, query })[0]?.name).toBe('total.ts');
   }
+  const compiled = flattenFileTree(treeOf('src/relay/main.rs', 'target/debug/relay'));
+  expect(getQuickOpenCandidates(compiled, { root: ROOT, query: 'relay' })[0]?.name).toBe('main.rs');
 });
 
 it('finds a file also by several parts of its path, in any order, and first by its name', () => {

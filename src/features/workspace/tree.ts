@@ -75,19 +75,21 @@ export function getQuickOpenCandidates(
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const folder = toFind(root);
   const start = folder.includes(wanted) ? folder.length : 0;
-  const { paths, names, all, nearest } = lookupOf(files, folder);
+  const { paths, names, written, built } = lookupOf(files, folder);
   const found = new Set<WorkspaceTreeNode>();
   const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
-  // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
-  const begun = nearest.filter((index) => names[index]!.startsWith(wanted));
   const isWhole = (index: number) => names[index] === wanted;
   const isWholeButEnding = (index: number) => names[index]!.replace(/\.[^.]*$/, '') === wanted;
-  for (const index of [...begun.filter(isWhole), ...begun.filter(isWholeButEnding), ...begun]) {
-    if (!take(index)) break;
-  }
-  for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
   const words = wanted.split(/\s+/);
-  if (words.length > 1) {
+  // Whoever names "cart" means what they wrote, whatever has been built of it.
+  for (const { all, nearest } of [written, built]) {
+    // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
+    const begun = nearest.filter((index) => names[index]!.startsWith(wanted));
+    for (const index of [...begun.filter(isWhole), ...begun.filter(isWholeButEnding), ...begun]) {
+      if (!take(index)) break;
+    }
+    for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
+    if (words.length < 2) continue;
     const matches = all.filter((index) => words.every((word) => paths[index]!.includes(word, folder.length)));
     // One of them is mostly from its name.
     const named = matches.filter((index) => words.some((word) => names[index]!.includes(word)));
@@ -112,9 +114,14 @@ export function filesWithLetters(files: readonly WorkspaceTreeNode[], query: str
 interface Lookup {
   readonly paths: readonly string[];
   readonly names: readonly string[];
-  /** Places in the list, those of built files last: whoever names "cart" means what they wrote. */
+  readonly written: Places;
+  readonly built: Places;
+}
+
+/** Places in the list. */
+interface Places {
   readonly all: readonly number[];
-  /** The same, the outermost files first. */
+  /** The outermost files first. */
   readonly nearest: readonly number[];
 }
 const lookups = new WeakMap<readonly WorkspaceTreeNode[], Lookup>();
@@ -126,16 +133,16 @@ function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
   const paths = files.map(({ fullPath }) => toFind(fullPath));
   const folders = paths.map((path) => path.slice(root.length).split(/[\\/]/).slice(0, -1));
   const isBuilt = folders.map(isBuiltIn);
-  const builtLast = (all: readonly number[]) => [
-    ...all.filter((at) => !isBuilt[at]),
-    ...all.filter((at) => isBuilt[at]),
-  ];
+  const placesOf = (all: readonly number[]): Places => ({
+    all,
+    nearest: all.toSorted((a, b) => folders[a]!.length - folders[b]!.length),
+  });
   const places = [...files.keys()];
   const lookup = {
     paths,
     names: files.map(({ name }) => toFind(name)),
-    all: builtLast(places),
-    nearest: builtLast(places.toSorted((a, b) => folders[a]!.length - folders[b]!.length)),
+    written: placesOf(places.filter((at) => !isBuilt[at])),
+    built: placesOf(places.filter((at) => isBuilt[at])),
   };
   lookups.set(files, lookup);
   return lookup;
