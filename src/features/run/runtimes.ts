@@ -148,7 +148,7 @@ export const RUNTIMES: readonly Runtime[] = [
     endings: ['.rs'],
     build: (source, executable) => ['rustc', source, '-o', executable],
     check: ['rustc', '--version'],
-    packages: { any: 'rust', apt: 'rustc', winget: 'Rustlang.Rustup' },
+    packages: { any: 'rust', apt: 'cargo', winget: 'Rustlang.Rustup' },
   },
   {
     id: 'c',

@@ -11,7 +11,7 @@ import { personalEnvironment } from '../../processes/host/environment.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { resourcesFor } from './java.ts';
-import { above, ownPython } from './launch.ts';
+import { above, cargoPackage, ownPython } from './launch.ts';
 
 /** Where version managers read which programs a folder wants, in it and in these folders. */
 const VERSIONS = /(?:^|\/)\.?(?:mise|tool-versions)\b/i;
@@ -61,6 +61,8 @@ export function openAlong(userData: UserData) {
       // Where a program has parts in C, a linker starts there and takes this for its own library.
       const library = join(dirname(path), 'libgcc_s.so.1');
       if (runtime === 'go' && existsSync(library)) found.push(library);
+      // It names scripts that run while it is built, as the packages do that it names.
+      if (runtime === 'rust') found.push(...[cargoPackage(path) ?? []].flat());
       if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
       return notAllowed(found);
     },

@@ -4,7 +4,8 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, extname, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { foldersAbove } from '../../../real-path.ts';
+import { parseJson, recordOf } from '../../../json.ts';
+import { foldersAbove, readText, realPath } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
@@ -45,6 +46,8 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
   if (/\.h(pp)?$/i.test(path)) {
     throw new Refusal('A header holds no program. Run the file that includes it and has main().');
   }
+  const manifest = runtime.id === 'rust' && cargoPackage(path);
+  if (manifest) return { command: [...(await programOf(manifest, path, signal)), '--', ...args], folder };
   const { own, clean } = await folderFor(runtime);
   try {
     const executable = join(own, basename(path, extname(path)) + (isWindows ? '.exe' : ''));
@@ -134,6 +137,34 @@ export async function compileWithParts(
   const whole = await compile([...parts.map((name) => join(dirname(path), name)), '-lm']);
   // Either may tell what is wrong.
   return whole.code === 0 ? whole : { ...whole, stderr: `${alone.stderr}\n${whole.stderr}` };
+}
+
+/** Of the package that a file in Rust belongs to: its compiler alone knows none of the others that the file uses. */
+export const cargoPackage = (path: string): string | undefined =>
+  above(path)
+    .map((folder) => join(folder, 'Cargo.toml'))
+    .find((manifest) => /^\[package\]/m.test(readText(manifest)));
+
+/** Runs the program that begins in a file; for one that is a part of others, that of its package. */
+async function programOf(manifest: string, path: string, signal: AbortSignal): Promise<List> {
+  const where = ['--manifest-path', manifest];
+  const { stdout } = await runProgram(['cargo', 'metadata', '--no-deps', '--format-version=1', ...where], {
+    folder: dirname(manifest),
+    owner: signal,
+  });
+  const { packages = [] } = recordOf(parseJson(stdout)) as { packages?: readonly CargoPackage[] };
+  const targets = packages.flatMap(({ targets }) => targets);
+  const [own] = targets.filter(({ src_path }) => realPath(src_path) === realPath(path));
+  const kind = own?.kind.find((kind) => /^(?:bin|example)$/.test(kind));
+  return ['cargo', 'run', ...where, ...(own && kind ? [`--${kind}`, own.name] : [])];
+}
+
+interface CargoPackage {
+  readonly targets: readonly {
+    readonly name: string;
+    readonly kind: readonly string[];
+    readonly src_path: string;
+  }[];
 }
 
 const C_MAIN = /^[\w\s]*\bmain\s*\(/m;

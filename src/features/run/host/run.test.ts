@@ -1,8 +1,17 @@
 import { spawnSync } from 'node:child_process';
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { makeHome } from '../../../../test/home.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import { compileElsewhere } from '../../../../test/python.ts';
@@ -164,6 +173,28 @@ test('a compiler stops when it is told to, and its message is the answer when it
   expect(await starting).toMatchObject({ ok: false, message: 'Stopped' });
   expect([heard, ends]).toEqual([[], []]);
 });
+
+test('a file of a Rust package starts its own program, or where it has none that of the package', async () => {
+  const tools = mkdtempSync(join(tmpdir(), 'tools-'));
+  onTestFinished(() => rmSync(tools, { recursive: true }));
+  const known = `'{"packages":[{"targets":[{"name":"relay","kind":["bin"],"src_path":"'$PWD'/src/main.rs"}]}]}'`;
+  const cargo = `#!/bin/sh\n[ "$1" = metadata ] && echo ${known} || echo "$@"`;
+  writeFileSync(join(tools, 'rustc'), '#!/bin/sh', { mode: 0o755 });
+  writeFileSync(join(tools, 'cargo'), cargo, { mode: 0o755 });
+  vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
+  const { run, output, ends, folder } = await open({
+    'Cargo.toml': '[workspace]\nmembers = ["app"]',
+    'app/Cargo.toml': '[package]\nname = "app"',
+    'app/src/main.rs': '',
+    'app/src/lib.rs': '',
+  });
+  await run('app/src/main.rs', 'rust', '-v x');
+  await expect.poll(() => ends.length, { timeout: 10_000 }).toBe(1);
+  await run('app/src/lib.rs', 'rust');
+  await expect.poll(() => ends.length, { timeout: 10_000 }).toBe(2);
+  const start = `run --manifest-path ${join(folder, 'app/Cargo.toml')}`;
+  expect(output()).toBe(`${start} --bin relay -- -v x\n${start} --\n`);
+}, 30_000);
 
 test('a C program brings the sources beside it that it calls, and says what is wrong in them', async () => {
   const { run, output, ends, folder } = await open({

@@ -72,6 +72,12 @@ test.each([
     { 'deno.json': '{ "allowScripts": ["npm:x"] }', 'app/deno.json': '{}' },
     ['deno.json'],
   ],
+  [
+    'rust',
+    'app/src/a.rs',
+    { 'Cargo.toml': '[workspace]', 'app/Cargo.toml': '[package]\nname = "a"' },
+    ['app/Cargo.toml'],
+  ],
   ['go', 'app/a.go', { 'app/libgcc_s.so.1': '' }, ['app/libgcc_s.so.1']],
   ['node', 'a.js', { 'mise.toml': '[tools]\nnode = "path:./own"' }, ['mise.toml']],
   ['shell', 'a.txt', { '.tool-versions': 'python path:./own' }, ['.tool-versions']],
