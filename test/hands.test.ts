@@ -227,6 +227,14 @@ test('what one types right after the name under which a text is saved goes on in
   }
   await expect.poll(() => read('copy.txt')).toBe('one and more and more');
   expect(read('plan.txt')).toBe('one and more');
+
+  // What has no file yet becomes the new one, and does not stay beside it.
+  await press('Control+n');
+  await press('Control+Shift+s');
+  await app.page.getByLabel('Path').waitFor();
+  await typeAtOnce('empty.txt\n');
+  await shownTab('empty.txt').waitFor();
+  expect(await app.page.locator('.editor-tab', { hasText: 'Untitled' }).count()).toBe(0);
 });
 
 test('who calls a dialog off pastes on where they write', async () => {

@@ -194,13 +194,15 @@ async function pickTarget(document: OpenDocument): Promise<string> {
 const writePicked = (filePath: string, content: string) =>
   desktopIDE.saveFile({ filePath, content, allowOutsideWorkspace: true });
 
-/** Writes the active document into another file and opens that; the document it came from stays as it is. */
+/** Writes the active document into another file and opens that. The file it came from stays as it is. */
 export async function saveCurrentFileAs(): Promise<boolean> {
   const source = activeDocument.peek();
   if (!source) {
     showStatus('No active file');
     return false;
   }
+  // It has no file yet: beside the new one nobody would know what it is for.
+  if (source.isUntitled) return saveDocument(source);
   const path = await pickTarget(source);
   if (!path) return false;
   const snapshot = source.snapshot();
