@@ -256,6 +256,8 @@ test('its chord leads there from another tab of the panel, and the next command 
   await openPanel();
   await page.getByRole('tab', { name: 'Problems' }).click();
   await page.keyboard.press('Control+`');
+  // Nothing is debugged: its signs would stand before the command.
+  await page.keyboard.press('F11');
   await enter('echo "so $((40 + 2))"');
   await shows('so 42');
 });

@@ -21,7 +21,10 @@ function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
     return true;
   }
   const row = rows.find(({ command }) => canRun(command));
-  if (!row || isBehindDialog(row.command)) return false;
+  // One that has nothing to do now, as F11 while nothing is debugged, would write its signs at a shell's prompt.
+  const isIdle = !row && isFirst && rows.length > 0 && /^F\d/.test(event.key);
+  if (isIdle) event.preventDefault();
+  if (!row || isBehindDialog(row.command)) return isIdle;
   event.preventDefault();
   void runCommand(row.command);
   if (row.says) showStatus(row.says);
