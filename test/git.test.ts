@@ -72,6 +72,10 @@ test('the keyboard leads along the changed files, to their differences and to th
   await expect.poll(() => diffs.count()).toBe(0);
   await page.getByRole('option', { name: 'b.txt, Added, staged' }).click();
   await diffs.waitFor();
+  await keyboard.press('Escape');
+  await expect.poll(() => diffs.count()).toBe(0);
+  await keyboard.press('Enter');
+  await diffs.waitFor();
   await page.getByRole('tab', { name: 'a.txt' }).click();
   await expect.poll(() => diffs.count()).toBe(0);
 });

@@ -3,15 +3,19 @@ import '../../changes/page/diff.css';
 import './diff.css';
 import { FileDiff, UnfoldVertical } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
+import { onFreeEscape } from '../../../ui/escape.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../../changes/aligned-diff.ts';
 import { colouredLines } from '../../editor/page/colours.ts';
 import { editors } from '../../editor/page/editors.ts';
+import { isInEditors } from '../../editor/page/hands.ts';
 import { detectLanguage } from '../../workspace/language.ts';
 import type { GitTexts } from '../channels.ts';
 import { type Stretch, sideBySide } from '../side-by-side.ts';
-import { leaveDiff, shownDiff } from './diff.ts';
+import { closeDiff, leaveDiff, shownDiff } from './diff.ts';
 
 export function DiffPage() {
+  // Who writes in the other half has a use of their own for it.
+  useEffect(() => onFreeEscape(() => (isInEditors() ? false : closeDiff())), []);
   const diff = shownDiff.value;
   if (!diff) return null;
   const { file, unstaged, unstagedTexts, staged, stagedTexts } = diff;
