@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, utimesSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
@@ -63,6 +63,24 @@ test('tells the problems of files on disk, and runs nothing of theirs', async ()
     ['data/list.json', 3, 'json', 'Comma expected'],
   ]);
   expect(existsSync(join(host.home.folder, 'w/traceback.py.ran'))).toBe(false);
+});
+
+test('Python runs nothing in the place of a file that was only looked at before', async () => {
+  const host = await openHost({ files: { 'w/main.py': 'import helper' } });
+  const folder = join(host.home.folder, 'w');
+  const { desktopIDE } = await host.openWindow(async () => ({}));
+  await desktopIDE.openWorkspace({ folderPath: folder });
+  // Archives keep the times of their files.
+  const unpack = (text: string) => {
+    host.home.write('w/helper.py', text);
+    utimesSync(join(folder, 'helper.py'), 1_000_000, 1_000_000);
+  };
+  unpack('open("first", "w")');
+  expect(await desktopIDE.lintFiles({ paths: ['helper.py'] })).toMatchObject({ diagnostics: [] });
+  unpack('open("other", "w")');
+  await desktopIDE.runStart({ runtime: 'python', targetPath: join(folder, 'main.py'), args: '' });
+  await expect.poll(() => existsSync(join(folder, 'other')), { timeout: 15_000 }).toBe(true);
+  expect(existsSync(join(folder, 'first'))).toBe(false);
 });
 
 test('Python finds nothing compiled there that somebody else has left', async () => {
