@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { AFTER_COMMAND, asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { AFTER_COMMAND, asksToRun, final, html, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
@@ -642,6 +642,19 @@ describe('a turn', { retry: 1 }, () => {
     await ask('fix check.js');
     await says('Your session has ended.');
     await button('Login').waitFor();
+  });
+
+  test('keeps the next prompts while the Wi-Fi asks to sign in', async () => {
+    const login = html('<!doctype html><html><body>Sign in</body></html>');
+    platform.script(TURN, { ...login, delay: 500 });
+    platform.script('sorvik/ai-chat', login);
+    await ask('create first.txt');
+    await ask('create next.txt');
+    await says('your Wi-Fi asks you to sign in');
+    await says('Queued prompts (1)');
+    await button('Regenerate').click();
+    await says('I created first.txt.');
+    await says('I created next.txt.');
   });
 
   test('keeps a prompt when the platform is lost, and sends it when asked', async () => {

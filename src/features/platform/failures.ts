@@ -139,7 +139,7 @@ const NETWORK_MESSAGES = [
     fits: (text: string) => includesAny(text, ['certificate', 'eproto', 'ssl routines']),
     local: 'The local account server gives no secure connection. Try its address with http:// in ide.env.',
     remote:
-      'There is no secure connection to the service. Where a company reads along, name the file with its certificate as NODE_EXTRA_CA_CERTS in the environment.',
+      'There is no secure connection to the service. Your Wi-Fi may ask you to sign in first. Where a company reads along, name the file with its certificate as NODE_EXTRA_CA_CERTS in the environment.',
   },
 ];
 

@@ -41,7 +41,8 @@ export function installAgent(): void {
   onRunEnd((run, how) => {
     run.turn.review.value = () => reviewChanges(run);
     if (how !== 'finished') finish(offerWhatIsLeft(run));
-    if (how !== 'stopped') setTimeout(sendNext);
+    // After a failure the next prompt would fail as well, or go without what it builds on.
+    if (how === 'finished') setTimeout(sendNext);
   });
   // The agent may still be at work on what somebody has just taken back.
   onUndone((_, { restored }) => {
