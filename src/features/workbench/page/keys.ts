@@ -22,7 +22,8 @@ function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
   }
   const row = rows.find(({ command }) => canRun(command));
   // One that has nothing to do now, as F11 while nothing is debugged, would write its signs at a shell's prompt.
-  const isIdle = !row && isFirst && rows.length > 0 && /^F\d/.test(event.key);
+  const isAtPrompt = isFirst && rows.length > 0 && (event.target as Element).matches('.xterm *');
+  const isIdle = !row && isAtPrompt && /^F\d/.test(event.key);
   if (isIdle) event.preventDefault();
   if (!row || isBehindDialog(row.command)) return isIdle;
   event.preventDefault();
