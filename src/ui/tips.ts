@@ -34,7 +34,9 @@ function hide(): void {
 }
 
 function follow(target: EventTarget | null, wait: number): void {
-  const owner = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+  // The tip of a list that is open would lie over its choices.
+  const isTipped = target instanceof Element && !target.closest('option');
+  const owner = isTipped ? target.closest<HTMLElement>('[data-tip]') : null;
   if (owner === shown) return;
   const isNextToOne = tip.isConnected;
   hide();
