@@ -57,3 +57,13 @@ test.each([
   const others = addressesOf(['shop/old/tax.ts', 'shop/dues.ts']);
   expect(words.some((word) => namesOldPath(line, word, 'shop/bill.ts', others))).toBe(isMeant);
 });
+
+test.each([
+  ['import shop.Tax;', true],
+  ['        Tax tax = new Tax(19);', true],
+  ['class TaxTest {', false],
+])('%s', (line, isMeant) => {
+  const words = wordsFor('Tax.java', false);
+  const others = addressesOf(['src/shop/Dues.java']);
+  expect(words.some((word) => namesOldPath(line, word, 'src/shop/Bill.java', others))).toBe(isMeant);
+});

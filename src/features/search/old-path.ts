@@ -10,6 +10,8 @@ export const withoutEnding = (path: string): string => path.replace(/(?<=[^/])\.
 export function wordsFor(name: string, isFolder: boolean): readonly string[] {
   const stem = withoutEnding(name);
   if (isFolder) return [`${name}/`];
+  // A class goes by the name of its file.
+  if (/\.java$/.test(name)) return [name, stem];
   if (/\.pyw?$/.test(name)) return [name, `import ${stem}`, `from ${stem}`, `.${stem} import`];
   const built = builtName(name);
   return stem === name ? [name] : [name, `/${stem}`, ...(built === name ? [] : [`/${built}`])];
