@@ -151,6 +151,8 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect(git('ls-files', '--unmerged')).toContain('top.txt');
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByText('Marks of a conflict are left in top.txt.').first().waitFor();
 
   // Who has edited them all away need not mark the file as well.
   writeFileSync(join(root, 'top.txt'), 'both\n');

@@ -60,8 +60,20 @@ async function continueMerge(what: Underway): Promise<void> {
       done: `${nameOf(what)} completed`,
       failed: `Continue ${what} failed`,
     },
-    desktopIDE.gitMergeContinue,
+    async () => {
+      const answer = await desktopIDE.gitMergeContinue();
+      const marked = answer.ok ? [] : await withMarks(answer.conflicts ?? []);
+      if (answer.ok || !marked.length) return answer;
+      const names = new Intl.ListFormat('en').format(marked);
+      return { ...answer, message: `${answer.message}. Marks of a conflict are left in ${names}.` };
+    },
   );
+}
+
+/** Those of the files that nobody has settled to their ends. */
+async function withMarks(paths: readonly string[]): Promise<string[]> {
+  const texts = await Promise.all(paths.map((path) => savedTextOf(placeOf(path))));
+  return paths.filter((_, at) => holdsMarks(texts[at]!));
 }
 
 async function abortMerge(what: Underway): Promise<void> {
