@@ -80,6 +80,7 @@ export const runChannels = {
   taskResize: send<ScreenSize>('ide:task-resize', 'or empty'),
   onTaskData: push<string>('ide:task-data', 'as is'),
   onTaskExit: push<RunEnd>('ide:task-exit', 'as is'),
+  onTaskOutdated: push<string>('ide:task-outdated', 'as is'),
   /** A server that the agent has started runs on in the task's place. */
   onTaskTaken: push<RunningServer>('ide:task-taken', 'as is'),
 };

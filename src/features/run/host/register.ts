@@ -1,5 +1,5 @@
 /** Answers what the page asks about runs. */
-import { isAbsolute, sep } from 'node:path';
+import { isAbsolute, join, sep } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
@@ -12,9 +12,8 @@ import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
-import { findRuntime } from '../runtimes.ts';
+import { findRuntime, runtimeOf } from '../runtimes.ts';
 import { openAlong } from './along.ts';
-import { hearOfChange } from './changed-since.ts';
 import { canRun, howToInstall, resolveRunInvocation } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
@@ -38,6 +37,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     onIsReading: runChannels.runIsReading,
     tellData: runChannels.onRunData,
     tellExit: runChannels.onRunExit,
+    tellOutdated: runChannels.onRunOutdated,
     taken: 'A run process is already active',
     empty: 'No active run process',
   });
@@ -55,22 +55,13 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
       if (!targetAt(path)) throw new Refusal('Target file not found');
       const runtime = findRuntime(id);
       if (!runtime) throw new Refusal('Unsupported runtime');
-      const since = Date.now();
       const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
       // Where npm cannot bring it, the project's own does it.
       const [tool] = launch.command;
       const asks = runtime.isOfNpm && isWithin(folder, tool) ? along.notAllowed([tool]) : [];
       if (asks.length) throw new Refusal(`Not started: npm cannot bring ${runtime.run![0]} now.`, { asks });
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
-      const forget = hearOfChange(path, since, (file) =>
-        bridge.push(window, runChannels.onRunOutdated, file),
-      );
-      signal.addEventListener('abort', forget);
-      const clean = () => {
-        forget();
-        launch.clean?.();
-      };
-      return { ...launch, clean };
+      return { ...launch, file: path };
     });
   });
 
@@ -81,15 +72,24 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     onResize: runChannels.taskResize,
     tellData: runChannels.onTaskData,
     tellExit: runChannels.onTaskExit,
+    tellOutdated: runChannels.onTaskOutdated,
     taken: 'Task already running',
     empty: 'No active task process',
   });
+  /** The line of the agent's server that was last in that place, also where the person has started it anew. */
+  let server = '';
   handle(runChannels.taskStart, (request, window) => {
     const folder = openFolder();
     return tasks.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
-      return { command: inShell(line, folder), folder, env: await along.activated() };
+      if (line !== server) server = '';
+      return {
+        command: inShell(line, folder),
+        folder,
+        file: fileIn(line, folder),
+        env: await along.activated(),
+      };
     });
   });
 
@@ -138,21 +138,28 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
     return { targetPath };
   });
 
-  let server: { readonly command: string; end(): Promise<void> } | undefined;
   return {
     environment: async () => ({ ...withOwnCompiled(), ...(await along.activated()) }),
     take(window, command, program, said) {
-      const place = tasks.take(window, program);
-      if (!place) return undefined;
-      server = { command, end: place.end };
+      const say = tasks.take(window, program, fileIn(command, openFolder()));
+      if (!say) return undefined;
+      server = command;
       bridge.push(window, runChannels.onTaskTaken, { command, said });
-      return place.say;
+      return say;
     },
     async end(command) {
-      if (server?.command === command) await server.end();
+      if (server === command) await tasks.end();
     },
   };
 }
+
+/** The file that a line like "node server.js" runs. */
+const fileIn = (line: string, folder: string): string | undefined =>
+  line
+    .split(/[\s'"]+/)
+    .filter((word) => runtimeOf(word, ''))
+    .map((word) => join(folder, word))
+    .find((path) => targetAt(path)?.isFile());
 
 const inShell = (line: string, folder: string): Launch['command'] =>
   process.platform === 'win32'

@@ -9,6 +9,7 @@ import { hearServers } from '../../preview/host/own-servers.ts';
 import type { Program } from '../../processes/host/life.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
+import { hearOfChange } from './changed-since.ts';
 
 interface SlotOptions {
   readonly bridge: Bridge;
@@ -17,6 +18,8 @@ interface SlotOptions {
   readonly onResize: SendChannel<ScreenSize>;
   readonly tellData: PushChannel<string>;
   readonly tellExit: PushChannel<RunEnd>;
+  /** The path of a file that was changed since the program began: what runs is the old text. */
+  readonly tellOutdated: PushChannel<string>;
   readonly onIsReading?: RequestChannel<void, { isReading: boolean }>;
   /** What is said when it is taken already, and when nothing is there to stop. */
   readonly taken: string;
@@ -26,6 +29,8 @@ interface SlotOptions {
 export interface Launch {
   readonly command: readonly [program: string, ...args: string[]];
   readonly folder: string;
+  /** The file that runs, where it is known. */
+  readonly file?: string | undefined;
   /** Beyond the person's own environment. */
   readonly env?: Readonly<Record<string, string>>;
   /** Why it cannot be started after all: told in its output. */
@@ -37,6 +42,8 @@ export interface Launch {
 interface Held {
   readonly window: PageWindow;
   readonly life: AbortController;
+  /** In ms since the epoch. */
+  readonly since: number;
   isPrepared?: true;
   program?: Program & Partial<TerminalProgram>;
 }
@@ -49,7 +56,15 @@ const STOPPED = 128 + 15;
  * Gives back what starts a program there. `prepare` may take long, as a compiler does: its signal fires when that is stopped.
  * `take` is for a program without a terminal that runs already.
  */
-export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels }: SlotOptions) {
+export function openSlot({
+  bridge,
+  taken,
+  empty,
+  tellData,
+  tellExit,
+  tellOutdated,
+  ...channels
+}: SlotOptions) {
   let held: Held | undefined;
   let last: Program | undefined;
   const inTurn = oneByOne();
@@ -67,6 +82,7 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
       if (signal.aborted) launch.clean?.();
       signal.throwIfAborted();
       own.isPrepared = true;
+      follow(own, launch.file);
       // The answer goes out first.
       setImmediate(() => void run(own, launch));
       return {};
@@ -109,7 +125,7 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
   }
 
   function hold(window: PageWindow): Held {
-    const own: Held = { window, life: new AbortController() };
+    const own: Held = { window, life: new AbortController(), since: Date.now() };
     held = own;
     own.life.signal.addEventListener('abort', () => leave(own));
     window.onClosed(() => own.life.abort());
@@ -117,7 +133,14 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
   }
 
   function leave(own: Held): void {
-    if (held === own) held = undefined;
+    if (held !== own) return;
+    held = undefined;
+    forget();
+  }
+
+  let forget = () => {};
+  function follow({ window, since }: Held, file: string | undefined): void {
+    if (file) forget = hearOfChange(file, since, (path) => bridge.push(window, tellOutdated, path));
   }
 
   function stop({ window, life, isPrepared }: Held, by?: PageWindow): void {
@@ -146,27 +169,27 @@ export function openSlot({ bridge, taken, empty, tellData, tellExit, ...channels
     }));
   }
 
-  /** Gives back what takes its output, and what ends it if it still runs; nothing where the place is taken. */
-  function take(window: PageWindow, program: Program) {
+  /** Gives back what takes its output; nothing where the place is taken. */
+  function take(window: PageWindow, program: Program, file?: string) {
     if (held) return undefined;
     const own = Object.assign(hold(window), { isPrepared: true, program } as const);
+    last = program;
+    follow(own, file);
     own.life.signal.addEventListener('abort', program.end);
     void program.ended.then(({ code }) => {
       if (held !== own) return;
       leave(own);
       bridge.push(window, tellExit, { code: code ?? STOPPED });
     });
-    return {
-      say: (text: string) => bridge.deliver(window, tellData, text.replace(/\r?\n/g, '\r\n')),
-      async end(): Promise<void> {
-        if (held === own) stop(own);
-        await program.ended;
-      },
-    };
+    return (text: string) => bridge.deliver(window, tellData, text.replace(/\r?\n/g, '\r\n'));
   }
 
   return {
     take,
+    async end(): Promise<void> {
+      if (held) stop(held);
+      await last?.ended;
+    },
     // One start follows another: who comes while a compiler works is told afterwards.
     start: (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
       inTurn(() => begin(window, prepare)),

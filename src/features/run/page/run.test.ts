@@ -81,7 +81,7 @@ test('a program that waits for an answer ends for what was changed since, or for
 });
 
 test('says that what runs is older than its files, whoever has changed them, and starts it anew', async () => {
-  const { run, documents, folder, sessions } = await open({
+  const { run, documents, folder, sessions, tasks } = await open({
     'lib/part.sh': 'echo old',
     'serve.sh': 'bash lib/part.sh; echo x >log.txt; sleep 60',
   });
@@ -99,6 +99,16 @@ test('says that what runs is older than its files, whoever has changed them, and
   await expect.poll(() => run.output.text()).toBe(`[run] bash ${folder}/serve.sh one\nnew\n`);
   expect(program!.outdated!.value).toBe('');
   await program!.stop();
+
+  tasks.form.edit({ name: 'serve', command: 'bash serve.sh' });
+  await tasks.runTask();
+  const task = tasks.task.program;
+  await expect.poll(() => tasks.task.output.text()).toContain('new');
+  await writeFile(join(folder, 'serve.sh'), 'echo newest; sleep 60');
+  await expect.poll(() => task.outdated.value).toBe(join(folder, 'serve.sh'));
+  await task.restart();
+  await expect.poll(() => tasks.task.output.text()).toBe('[task] bash serve.sh\nnewest\n');
+  await task.stop();
 });
 
 test('runs the file that was in view when it was asked for, also where one has gone on to another', async () => {

@@ -19,6 +19,8 @@ export const form = openSavedForm({
 });
 
 const isActive = signal(false);
+/** A file of what runs that was changed since it began; else empty. */
+const outdated = signal('');
 const badge = signal<Badge>({ tone: 'muted', label: 'Ready' });
 const output = createConsole({
   onInput: (text) => isActive.peek() && desktopIDE.taskInput({ text }),
@@ -29,7 +31,7 @@ export const task = addSession({
   name: 'Task',
   output,
   badge,
-  program: { isActive, stop: stopTask, title: () => lastCommand },
+  program: { isActive, stop: stopTask, outdated, restart, title: () => lastCommand },
 });
 
 export async function runTask(): Promise<void> {
@@ -37,13 +39,20 @@ export async function runTask(): Promise<void> {
   const saved = form.keep();
   // What one types next is the command that is missing.
   if (!saved) return openTasks();
+  if (await saveForProgram(folder.peek())) await start(saved.command);
+}
+
+/** The same command again, for what its files hold now. */
+async function restart(): Promise<void> {
   if (!(await saveForProgram(folder.peek()))) return;
-  isActive.value = true;
-  lastCommand = saved.command;
-  output.begin(`[task] ${saved.command}`);
-  chooseOutput(task);
+  await stopTask();
+  await start(lastCommand);
+}
+
+async function start(command: string): Promise<void> {
+  begin(`[task] ${command}`, command);
   badge.value = { tone: 'ok', label: 'Starting…' };
-  const answer = await desktopIDE.taskStart({ command: saved.command });
+  const answer = await desktopIDE.taskStart({ command });
   if (answer.ok) {
     badge.value = { tone: 'ok', label: 'Running' };
     return showStatus('Task started');
@@ -54,13 +63,18 @@ export async function runTask(): Promise<void> {
   showFailure(answer.message, 'Task start failed');
 }
 
+function begin(line: string, command: string): void {
+  isActive.value = true;
+  outdated.value = '';
+  lastCommand = command;
+  output.begin(line);
+  chooseOutput(task);
+}
+
 /** The agent has started it, and has nothing more to wait for. */
 export function showServer({ command, said }: RunningServer): void {
-  isActive.value = true;
-  lastCommand = command;
-  output.begin(`[agent] ${command}`);
+  begin(`[agent] ${command}`, command);
   void output.write(said.replace(/\r?\n/g, '\r\n'));
-  chooseOutput(task);
   badge.value = { tone: 'ok', label: 'Running' };
 }
 
@@ -80,6 +94,7 @@ function showStopped(): void {
 }
 
 desktopIDE.onTaskData((text) => (isActive.peek() ? output.write(text) : undefined));
+desktopIDE.onTaskOutdated((path) => void (outdated.value = path));
 desktopIDE.onTaskExit(({ code, stopped }) => {
   if (!isActive.peek()) return;
   if (stopped) return showStopped();
