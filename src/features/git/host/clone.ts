@@ -92,6 +92,10 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 const explain = reword((said) => {
   const known = REASONS.find(([sign]) => sign.test(said))?.[1];
   // Of the rest only the last lines say why; the others count what went well.
-  const reason = said.split(/[\r\n]+/).filter((line) => /^(fatal|error|remote):/i.test(line));
+  const reason = said
+    .split(/[\r\n]+/)
+    .filter((line) =>
+      /^(?:fatal|error|remote):(?! (?:Enumerating|Counting|Compressing|Total)\b)/i.test(line),
+    );
   return known ?? (reason.join('\n') || said);
 });
