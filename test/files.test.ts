@@ -188,10 +188,12 @@ test('one key leads to the agent, one to the files, and F6 from part to part', a
   await app.page.locator('#settingsBtn').click();
   await app.page.getByRole('dialog').getByRole('button', { name: 'Close' }).first().click();
   await expect.poll(focused).toBe(text);
-  await keyboard.press('Control+`');
-  await expect.poll(focused).toBe('Terminal input');
-  await keyboard.press('Control+`');
-  expect(await focused(), 'with the next key').toBe(text);
+  for (const chord of ['Control+`', 'Control+j']) {
+    await keyboard.press(chord);
+    await expect.poll(focused).toBe('Terminal input');
+    await keyboard.press(chord);
+    expect(await focused(), 'with the next key').toBe(text);
+  }
   // What takes the text's place takes its keyboard, too, and gives it back.
   await keyboard.press('Control+Shift+M');
   await expect.poll(focused).toBe('Markdown preview');

@@ -88,7 +88,9 @@ function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
   // With Shift many keyboards report the character above the backtick.
   if (token === SHORTCUT_BACKTICK_KEY)
     return key === '`' || key === '~' || event.code === 'Backquote' || isShiftedBacktick(event);
-  if (token.length < 2) return token !== '' && key === token;
+  // In France digits are typed with Shift, which nobody holds for a chord.
+  const isDigit = !event.shiftKey && event.code === `Digit${token}`;
+  if (token.length < 2) return token !== '' && (key === token || isDigit);
   return key === token || event.code.toLowerCase() === token;
 }
 

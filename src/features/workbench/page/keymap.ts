@@ -66,6 +66,9 @@ const isMarkdownAlone: Where = (event) =>
 /** On a Mac these move by words. */
 const mayLeadBack: Where = (event) => inside('.panes')(event) && !/mac/i.test(navigator.platform);
 
+/** Not where the keyboard has only come by itself. */
+const isAtWorkInTerminal: Where = (event) => inside(TERMINAL)(event) && !isKeyboardLed();
+
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
 
@@ -149,10 +152,13 @@ const KEYMAP: readonly KeyRow[] = [
   // What somebody types after these, as they do in other editors, would land in the text.
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
+  // What one types next is meant for the text that one has come from.
+  { command: 'toggle-terminal', binding: 'terminal', where: isAtWorkInTerminal },
   {
     command: 'toggle-terminal',
-    binding: 'terminal',
-    where: (event) => inside(TERMINAL)(event) && !isKeyboardLed(),
+    binding: 'showTerminal',
+    isFirst: true,
+    where: (event) => isAtWorkInTerminal(event) && outside(PAGED)(event),
   },
   { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
   {
