@@ -1,5 +1,9 @@
 /** What many places do with texts. */
 
+/** In small letters without accents. Files from some systems have an "ü" of two characters in their names. */
+export const plainLetters = (text: string): string =>
+  text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
 /** "1 step", "2 steps". */
 export const counted = (count: number | string, thing: string): string =>
   `${count} ${thing}${String(count) === '1' ? '' : 's'}`;

@@ -1,4 +1,5 @@
 /** What the menu behind an "@" offers while a prompt is written. */
+import { plainLetters } from '../../text.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
 import { basename, relativePath } from '../workspace/paths.ts';
 
@@ -120,7 +121,7 @@ export function getMentionCandidates(query: string, sources: MentionSources): Me
   ].slice(0, MAX_ENTRIES);
 }
 
-const holds = (text: string, wanted: string) => text.normalize().toLowerCase().includes(wanted);
+const holds = (text: string, wanted: string) => plainLetters(text).includes(plainLetters(wanted));
 
 /** Folders that programs fill. */
 const isNoise = (path: string) =>

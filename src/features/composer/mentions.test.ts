@@ -166,9 +166,9 @@ it('quick open names what people wrote before what was built of it, also where a
   }
 });
 
-it('finds a name whose "ü" has two characters', () => {
+it.each(['müller/üb', 'muller/ub'])('finds a name whose "ü" has two characters: %s', (query) => {
   const files = flattenFileTree(treeOf('Müller/Übersicht.txt'.normalize('NFD'), 'a.txt'));
-  expect(getQuickOpenCandidates(files, { root: ROOT, query: 'müller/üb' })).toHaveLength(1);
+  expect(getQuickOpenCandidates(files, { root: ROOT, query })).toHaveLength(1);
 });
 
 it("lists the project's own file before those of that name from deep within", () => {

@@ -1,4 +1,5 @@
 /** What a name says of its value, and a value of itself: whether somebody keeps it secret. */
+import { plainLetters } from '../../text.ts';
 import { isRandom } from './forms.ts';
 
 // ── Names
@@ -26,13 +27,10 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
 /** `STRIPE_KEY`; a `cacheKey` is no secret. */
 export const SETTING = /^[A-Z][A-Z\d]*(?:_[A-Z\d]+)*$/;
 
-/** In small letters without accents. */
-const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
-
 export function weightOf(name: string): Weight | undefined {
   // A mark is no name.
   if (name.startsWith('REDACTED')) return undefined;
-  const words = plain(name.replace(/([a-z\d])([A-Z])/g, '$1 $2'))
+  const words = plainLetters(name.replace(/([a-z\d])([A-Z])/g, '$1 $2'))
     .replace(/[^\p{L}\d]+/gu, ' ')
     .replace(/([a-z])(\d+)$/, '$1 $2')
     .trim()
@@ -73,7 +71,7 @@ function isPlaceholder(value: string): boolean {
   if (value.length > LONGEST_LABEL || /\d{2}/.test(value)) return false;
   // `gcp.vertex.api_key` is where a value is found.
   if (/^\w+(?:\.\w+)+$/.test(value) && isSecretName(value)) return true;
-  const words = plain(value.replace(/([a-z])([A-Z])/g, '$1 $2')).split(/[^a-z]+/);
+  const words = plainLetters(value.replace(/([a-z])([A-Z])/g, '$1 $2')).split(/[^a-z]+/);
   return words.every((word) => SAYS_NOTHING.has(word) || word === '');
 }
 

@@ -1,4 +1,5 @@
 /** A folder's tree as plain lists, depth-first and in the tree's own order. */
+import { plainLetters } from '../../text.ts';
 import type { WorkspaceTreeNode } from './channels.ts';
 
 export type Tree = readonly WorkspaceTreeNode[];
@@ -46,9 +47,6 @@ export interface FileSearch {
   readonly recent?: readonly string[];
 }
 
-/** Files from some systems have an "ü" of two characters in their names. */
-const toFind = (text: string) => text.normalize().toLowerCase();
-
 /** Of the folders that lead to a file. Below "src" such a name is a package of the person's own. */
 function isBuiltIn(folders: readonly string[]): boolean {
   const first = folders.find((name) => name === 'src' || BUILT.has(name));
@@ -60,7 +58,7 @@ export function getQuickOpenCandidates(
   files: readonly WorkspaceTreeNode[],
   { root, query, recent = [] }: FileSearch,
 ): WorkspaceTreeNode[] {
-  const wanted = toFind(query.trim());
+  const wanted = plainLetters(query.trim());
   if (!wanted) {
     const isRecent = new Set(recent);
     const known = new Map(
@@ -73,7 +71,7 @@ export function getQuickOpenCandidates(
     return [...first, ...others].slice(0, MAX_CANDIDATES);
   }
   // What stands in the folder's own path stands in every path: it tells no file from another.
-  const folder = toFind(root);
+  const folder = plainLetters(root);
   const start = folder.includes(wanted) ? folder.length : 0;
   const { paths, names, written, built } = lookupOf(files, folder);
   const found = new Set<WorkspaceTreeNode>();
@@ -100,13 +98,13 @@ export function getQuickOpenCandidates(
 
 /** For whoever leaves letters out: "explist" is "ExpenseList.tsx". The names that have the fewest others stand first. */
 export function filesWithLetters(files: readonly WorkspaceTreeNode[], query: string): WorkspaceTreeNode[] {
-  const letters = [...toFind(query.replace(/\s/g, ''))];
+  const letters = [...plainLetters(query.replace(/\s/g, ''))];
   const hasAll = (name: string) => {
     let at = 0;
     return letters.every((letter) => (at = name.indexOf(letter, at) + 1));
   };
   return files
-    .filter(({ name }) => hasAll(toFind(name)))
+    .filter(({ name }) => hasAll(plainLetters(name)))
     .sort((one, other) => one.name.length - other.name.length)
     .slice(0, MAX_CANDIDATES);
 }
@@ -130,7 +128,7 @@ const lookups = new WeakMap<readonly WorkspaceTreeNode[], Lookup>();
 function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
   const known = lookups.get(files);
   if (known) return known;
-  const paths = files.map(({ fullPath }) => toFind(fullPath));
+  const paths = files.map(({ fullPath }) => plainLetters(fullPath));
   const folders = paths.map((path) => path.slice(root.length).split(/[\\/]/).slice(0, -1));
   const isBuilt = folders.map(isBuiltIn);
   const placesOf = (all: readonly number[]): Places => ({
@@ -140,7 +138,7 @@ function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
   const places = [...files.keys()];
   const lookup = {
     paths,
-    names: files.map(({ name }) => toFind(name)),
+    names: files.map(({ name }) => plainLetters(name)),
     written: placesOf(places.filter((at) => !isBuilt[at])),
     built: placesOf(places.filter((at) => isBuilt[at])),
   };
