@@ -33,8 +33,11 @@ export interface List<Row> {
   measure(height: number): void;
   /** Makes the row at a place the current one, or the last when there are not so many; -1 leaves none. */
   go(to: number): void;
-  /** The same by key; a row that is not there yet becomes the current one once it is. */
-  goTo(key: string): void;
+  /**
+   * The same by key; a row that is not there yet becomes the current one once it is. What it gives back tells whether nobody has
+   * gone to another row since.
+   */
+  goTo(key: string): () => boolean;
   /** Moves with the arrow keys and the like; tells whether the key does that. */
   press(event: KeyboardEvent): boolean;
 }
@@ -89,8 +92,10 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     go,
     goTo(key) {
       const index = rows.peek().findIndex((row) => keyOf(row) === key);
-      wanted.value = { key, index };
+      const place = { key, index };
+      wanted.value = place;
       show(index);
+      return () => wanted.peek() === place;
     },
     press({ key, ctrlKey, metaKey, altKey }) {
       if (ctrlKey || metaKey || altKey) return false;

@@ -1,7 +1,8 @@
-import { existsSync, symlinkSync } from 'node:fs';
+import { existsSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, openWorkbench, says } from '../../../../test/workbench.ts';
+import { fileChannels } from '../../workspace/channels.ts';
 
 test("one's own file behind a link that came with a project is deleted only by who knows where it lies", async () => {
   const app = await openWorkbench({ files: { 'Pictures/ada.txt': 'Ada' } });
@@ -26,4 +27,32 @@ test("one's own file behind a link that came with a project is deleted only by w
   await remove('photos');
   expect([existsSync(join(project, 'photos')), existsSync(own)]).toEqual([false, true]);
   app.close();
+});
+
+test('who gives new names to many files is at the next one before the host is done', async () => {
+  const { page, bridge, openProject, close } = await openWorkbench();
+  const folder = await openProject('pages', { 'a.md': '', 'b.md': '' });
+  await page.getByText('b.md').waitFor();
+  let answer = () => {};
+  const isDue = new Promise<void>((resolve) => (answer = resolve));
+  bridge.handle(fileChannels.renameEntry, async ({ targetPath, newName }) => {
+    const fullPath = join(folder, newName);
+    renameSync(targetPath, fullPath);
+    await isDue;
+    return { fullPath };
+  });
+
+  const tree = page.getByRole('tree');
+  const name = page.getByLabel('Enter a new name.');
+  await tree.press('Home');
+  await tree.press('F2');
+  await name.fill('z.md');
+  await button('Rename').click();
+  await expect.poll(() => existsSync(join(folder, 'z.md'))).toBe(true);
+  await tree.press('ArrowDown');
+  answer();
+  await says('Renamed');
+  await tree.press('F2');
+  expect(await name.inputValue()).toBe('b.md');
+  close();
 });

@@ -4,6 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { copyText } from '../../../ui/clipboard.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { deleteWithTexts } from '../../editor/page/closing.ts';
@@ -18,7 +19,7 @@ import { tellOfMoved } from '../../search/page/old-name.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
-import { basename, dirname, isSamePath, isWithin } from '../../workspace/paths.ts';
+import { basename, dirname, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type NewName, newNameOf, stemLength, validateEntryNameValue } from '../names.ts';
 import { chosenPlace, folderOf, followRename, isListed, listAround, reveal, rows } from './tree.ts';
 
@@ -69,6 +70,8 @@ async function moveEntry(
   what: 'Rename' | 'Move',
 ): Promise<void> {
   const from = entry.fullPath;
+  // Who gives new names to many files is at the next one before the host is done.
+  const isStillThere = rows.goTo(rows.current.peek()?.fullPath ?? from);
   const answer = await withoutSaving(from, async () => {
     const moved = await desktopIDE.renameEntry({ targetPath: from, ...to });
     if (moved.ok) repointOpenTabsAfterRename(from, moved.fullPath);
@@ -76,7 +79,7 @@ async function moveEntry(
   });
   if (!answer.ok) return showFailure(answer.message, `${what} failed`);
   await followRename(from, answer.fullPath);
-  await reveal(answer.fullPath);
+  if (isStillThere()) await reveal(answer.fullPath);
   showStatus(`${what}d`);
   const rowOf = () => document.querySelector(`#${rows.id} [data-row="${rows.at.peek()}"]`);
   void tellOfMoved(from, { ...entry, fullPath: answer.fullPath }, rowOf).catch(() => {});
@@ -92,6 +95,8 @@ export const isCut = (path: string): boolean =>
 
 export function hold(entry: FolderEntry, isCut: boolean): void {
   held.value = { entry, isCut };
+  // In a text it stands for its path.
+  void copyText(relativePath(folder.peek(), entry.fullPath));
   showStatus(`${isCut ? 'Cut' : 'Copied'}: ${entry.name}`);
 }
 
