@@ -54,9 +54,15 @@ async function tellOf(old: string, editor: CodeEditor): Promise<void> {
   const version = model.getVersionId();
   if (!folder.peek() || model.getLanguageId() === 'html') return;
   if (await askAboutScript('isWithinFunction', model, editor.getPosition()!)) return;
-  const files = await filesWith(old, documentOf(model)?.path);
-  if (files.length && editor.getModel() === model && model.getVersionId() === version)
-    show(old, files, editor);
+  const named = await filesWith(old, documentOf(model)?.path);
+  if (named.files.length && editor.getModel() === model && model.getVersionId() === version)
+    show(old, named, editor);
+}
+
+interface Named {
+  readonly files: readonly string[];
+  /** Else there may be more. */
+  readonly isAll: boolean;
 }
 
 /** Of an open file its text counts, not what is saved of it. */
@@ -64,9 +70,9 @@ async function filesWith(
   query: string,
   except = '',
   { isName = true, isMeant = (_path: string, _line: string): boolean => true } = {},
-): Promise<string[]> {
+): Promise<Named> {
   const request = { folderPath: folder.peek(), query, isName, search: 0 };
-  const { results = [] } = await desktopIDE.searchInFiles(request);
+  const { results = [], isFull = false } = await desktopIDE.searchInFiles(request);
   const onDisk = results
     .filter(({ filePath, preview }) => !documentAt(filePath) && isMeant(filePath, preview))
     .map(({ filePath }) => filePath);
@@ -78,7 +84,7 @@ async function filesWith(
         isMeant(document.path, text),
       ),
     );
-  return [...open.map(({ path }) => path), ...new Set(onDisk)];
+  return { files: [...open.map(({ path }) => path), ...new Set(onDisk)], isAll: !isFull };
 }
 
 /** The person has renamed or moved a file or folder; `rowOf` finds its row in the tree. */
@@ -109,18 +115,20 @@ export async function tellOfMoved(
     .filter(({ fullPath: path }) => path.includes(stem) && !isWithin(from, path));
   // What leads to its new place is right again.
   const addresses = addressesOf([fullPath, ...others.map((file) => file.fullPath)].map(inFolder));
-  const found = new Map<string, readonly string[]>();
+  const found = new Map<string, Named>();
   for (const word of wordsFor(basename(from), isDirectory)) {
     const isMeant = (path: string, line: string) =>
       path !== fullPath && namesOldPath(line, word, inFolder(path), addresses);
-    const files = await filesWith(word, fullPath, { isName: false, isMeant });
-    if (files.length) found.set(word, files);
+    const named = await filesWith(word, fullPath, { isName: false, isMeant });
+    if (named.files.length || !named.isAll) found.set(word, named);
   }
   const row = rowOf();
   if (hasGoneOn.signal.aborted) return;
   if (!found.size || !row) return hasGoneOn.abort();
   const [word = ''] = found.size === 1 ? found.keys() : [stem];
-  const files = [...new Set([...found.values()].flat())];
+  const all = [...found.values()];
+  const files = [...new Set(all.flatMap((one) => one.files))];
+  const isAll = all.every((one) => one.isAll);
   element.className = 'old-name';
   element.popover = 'manual';
   document.body.append(element);
@@ -128,7 +136,7 @@ export async function tellOfMoved(
     render(null, element);
     element.remove();
   });
-  render(<Notice old={word} files={files} onSearch={() => hasGoneOn.abort()} />, element);
+  render(<Notice old={word} files={files} isAll={isAll} onSearch={() => hasGoneOn.abort()} />, element);
   element.showPopover();
   placeElement(element, row.getBoundingClientRect(), 'beside', 4);
 }
@@ -136,7 +144,7 @@ export async function tellOfMoved(
 /** So many files are named. */
 const MOST_NAMED = 3;
 
-function show(old: string, files: readonly string[], editor: CodeEditor): void {
+function show(old: string, named: Named, editor: CodeEditor): void {
   const element = document.createElement('div');
   element.className = 'old-name';
   const position = editor.getPosition();
@@ -157,19 +165,22 @@ function show(old: string, files: readonly string[], editor: CodeEditor): void {
       (listener) => () => listener.dispose(),
     ),
   ];
-  render(<Notice old={old} files={files} onSearch={close} />, element);
+  render(<Notice old={old} {...named} onSearch={close} />, element);
   editor.addContentWidget(widget);
 }
 
-interface NoticeProps {
+interface NoticeProps extends Named {
   readonly old: string;
-  readonly files: readonly string[];
   readonly onSearch: () => void;
 }
 
-function Notice({ old, files, onSearch }: NoticeProps) {
+function Notice({ old, files, isAll, onSearch }: NoticeProps) {
   const named = files.slice(0, MOST_NAMED).map((path) => relativePath(folder.peek(), path));
   const more = files.length - named.length;
+  const others = isAll ? (more > 0 ? ` and ${more} more` : '') : ' and others';
+  const places = named.length
+    ? `still stands in ${named.join(', ')}${others}`
+    : 'may still stand in other files';
   const search = () => {
     onSearch();
     showSection('search');
@@ -177,8 +188,7 @@ function Notice({ old, files, onSearch }: NoticeProps) {
   };
   return (
     <button type="button" class="old-name-button" onClick={search}>
-      <strong>{old}</strong> still stands in {named.join(', ')}
-      {more > 0 && ` and ${more} more`}. <span>Search for it</span>
+      <strong>{old}</strong> {places}. <span>Search for it</span>
     </button>
   );
 }
