@@ -53,12 +53,13 @@ export function stopBrowserHabits(): void {
     'beforeinput',
     ({ inputType, target }) => !/^history/.test(inputType) || target === document.activeElement,
   );
-  // From a file in the tree, a copy would take along what the agent has said.
-  on(
-    'keydown',
-    (event) =>
-      !(event.ctrlKey || event.metaKey) || event.key !== 'a' || isIn(event, `${TEXT}, .document-view`),
-  );
+  // A copy would take along what the agent has said: all of it is what one reads there, and nothing from a file in the tree.
+  on('keydown', (event) => {
+    if (!(event.ctrlKey || event.metaKey) || event.key !== 'a' || isIn(event, TEXT)) return true;
+    const read = event.target instanceof Element && event.target.closest('.document-view');
+    if (read) getSelection()?.selectAllChildren(read);
+    return false;
+  });
   // Over a number that one has just set, it would count on.
   on('wheel', (event) => !event.ctrlKey && !isIn(event, '[type="number"]:focus'));
   // Fields and selected text keep the menu that copies and pastes.

@@ -32,6 +32,11 @@ test.each([
   ['- a\n  - [x] b\n1. c\n2. d', '<ul><li>a</li><li>[x] b</li></ul>\n<ol><li>c</li><li>d</li></ol>'],
   ['- - -\n\n---', '<ul><li>- -</li></ul>\n<hr>'],
   [
+    '---\ntitle: a\n---\nb',
+    '<div class="md-code-block"><div class="md-code-head">yaml</div><pre><code>title: a</code></pre></div>\n<p>b</p>',
+  ],
+  ['---\nb\n\n---', '<hr>\n<p>b</p>\n<hr>'],
+  [
     '* [x] a\n* [ ] b',
     '<ul class="md-task-list"><li class="md-task md-task--done"><span class="md-task-box">✓</span><span>a</span></li>' +
       '<li class="md-task"><span class="md-task-box"></span><span>b</span></li></ul>',

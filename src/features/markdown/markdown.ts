@@ -6,12 +6,16 @@ import { escapeMarkup, finder } from '../../text.ts';
 
 export const isMarkdownPath = (path: string): boolean => /\.(md|markdown|mdx)$/i.test(path);
 
+/** What a site's generator reads of a page stands before its text. */
+const FRONT_MATTER = /^---\n([\w-]+:.*?)\n---(?=\n|$)/s;
+
 /** Quotes in quotes, beyond which their marks stay text. */
 const DEEPEST_QUOTE = 24;
 
 export function renderMarkdownToHtml(text: string, depth = 0): string {
   if (!text.trim()) return depth ? '' : '<p class="md-empty">Nothing to preview</p>';
-  const lines = text.replaceAll('\r\n', '\n').replaceAll('\0', '\uFFFD').split('\n');
+  const plain = text.replaceAll('\r\n', '\n').replaceAll('\0', '\uFFFD');
+  const lines = (depth ? plain : plain.replace(FRONT_MATTER, '```yaml\n$1\n```')).split('\n');
   const blocks: string[] = [];
   for (let at = 0; at < lines.length; ) {
     const block = readBlock(lines, at, depth);

@@ -18,7 +18,7 @@ import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
 import { colourTags } from './script-tags.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
-import { typeOverSelection } from './type-over.ts';
+import { markWords, typeOverSelection } from './type-over.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
@@ -118,6 +118,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
   bindKeys(monaco);
   keepLongTexts(monaco, both.primary);
   indentPages(monaco);
+  markWords(monaco);
   colourTags(monaco);
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);
@@ -139,6 +140,7 @@ export const showBeside = (
 ): CodeEditor =>
   monaco.editor.create(place, {
     ...usualOptions(),
+    ...optionsFor(model.getLanguageId()),
     model,
     readOnly: true,
     domReadOnly: true,
@@ -172,14 +174,15 @@ function follow(
       leavePlace(before.path, place);
     }
     before = document;
+    // Where lines wrap they do so before the file's place is looked for. Once completion is on again the component looks anew
+    // whether a word ends at the cursor: else Tab would complete one of the file before.
+    editor.updateOptions({ ...optionsFor(document?.language ?? 'plaintext'), tabCompletion: 'off' });
     editor.setModel(document ? modelOf(monaco, document) : null);
     if (!document) return;
     spareLongLines(editor);
     const place = places.get(document) ?? lastPlace(document.path);
     if (place) editor.restoreViewState(place);
     editor.setScrollLeft(0);
-    // Once it is on again the component looks anew whether a word ends at the cursor: else Tab would complete one of the file before.
-    editor.updateOptions({ tabCompletion: 'off' });
   });
   effect(() => {
     const { language = 'plaintext' } = shown.value ?? {};

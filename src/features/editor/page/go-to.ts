@@ -145,8 +145,15 @@ export const revealLine = (
 /** Leads back to where one was, or on again. */
 export async function goThroughPlaces(isOn: boolean): Promise<void> {
   const place = returnFrom(isOn);
-  if (place)
-    await revealPlace(place.document.path, place, openToType, isSplit.peek() ? place.pane : 'primary');
+  if (!place) return;
+  const pane = isSplit.peek() ? place.pane : 'primary';
+  await openToType(pane, async () => {
+    const document = await openFileByPath(place.document.path, pane);
+    // Who has read there reads on.
+    const isRead = place.view !== undefined && viewInPlace()?.id === place.view;
+    if (document && document === shownIn[pane].peek() && !isRead) await showPlace(place, pane);
+    return document;
+  });
 }
 
 const revealPlace = (

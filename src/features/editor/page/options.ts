@@ -27,11 +27,6 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
-  // Signs of ordinary sentences, which no name in a program can hold, and a letter of Turkish names that one sees to be no "i":
-  // they hide nothing.
-  unicodeHighlight: {
-    allowedCharacters: Object.fromEntries([...'–‘’‚‛‹›´×‐‑‒−′ı'].map((sign) => [sign, true])),
-  },
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
@@ -75,11 +70,21 @@ export const WITH_SERVICES: ReadonlySet<string> = new Set([
   'less',
 ]);
 
+/**
+ * Signs of ordinary sentences, which no name in a program can hold, and a letter of Turkish names that one sees to be no "i":
+ * they hide nothing.
+ */
+const PLAIN_SIGNS = '–‘’‚‛‹›´×‐‑‒−′ı';
+/** Blanks at which no line ends: French has one before each colon. A program would stumble over them. */
+const FIXED_BLANKS = '\u00a0\u202f\u2009';
+
 export function optionsFor(language: string): Monaco.editor.IEditorOptions {
   // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
   const hasServices = WITH_SERVICES.has(language);
   const isProse = /^(markdown|latex|plaintext)$/.test(language);
+  const allowed = isProse ? PLAIN_SIGNS + FIXED_BLANKS : PLAIN_SIGNS;
   return {
+    unicodeHighlight: { allowedCharacters: Object.fromEntries([...allowed].map((sign) => [sign, true])) },
     // Paragraphs are one line each there. In others a line that wraps hides its columns.
     wordWrapOverride1: /^(markdown|latex)$/.test(language) ? 'on' : 'inherit',
     suggest: { selectionMode: hasServices ? 'always' : 'never' },

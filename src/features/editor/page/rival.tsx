@@ -69,7 +69,8 @@ function show(editors: Editors, place: HTMLElement, document: OpenDocument, text
       })),
     );
   const marks = [mark(mine, onlyMine), mark(theirs, onlyTheirs)];
-  if (onlyTheirs[0]) theirs.revealLineInCenter(onlyTheirs[0]);
+  const first = onlyTheirs[0] ?? onlyMine[0];
+  if (first) theirs.revealLineInCenter(first);
   return () => {
     for (const each of marks) each.clear();
     theirs.dispose();

@@ -12,23 +12,26 @@ interface Typed extends Monaco.editor.IStandaloneCodeEditor {
 }
 
 export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): void {
-  /** The first of the signs that the last key has put around what is still selected: only that leaves a selection. */
+  /** What the last keys have put before what is still selected, and the like behind it: only that leaves a selection. */
   let surrounded = '';
+  let repeated = '';
   let isWrittenAnew = false;
-  (editor as Typed).onDidType((sign) => (surrounded = editor.getSelection()?.isEmpty() ? '' : sign));
+  (editor as Typed).onDidType(
+    (sign) => (surrounded = editor.getSelection()?.isEmpty() ? '' : repeated + sign),
+  );
   editor.onDidChangeCursorSelection(() => (surrounded = ''));
 
-  /** Types the first sign again, over all of it: the second one then gives way to the person's own. */
-  function writeAnew(sign: string): void {
+  /** Types the first signs again, over all of it: those behind then give way to the person's own. */
+  function writeAnew(signs: string): void {
     const { startLineNumber, startColumn, endLineNumber, endColumn } = editor.getSelection()!;
     editor.setSelection({
       startLineNumber,
-      startColumn: startColumn - 1,
+      startColumn: startColumn - signs.length,
       endLineNumber,
-      endColumn: endColumn + 1,
+      endColumn: endColumn + signs.length,
     });
     isWrittenAnew = true;
-    editor.trigger('keyboard', 'type', { text: sign });
+    for (const sign of signs) editor.trigger('keyboard', 'type', { text: sign });
     isWrittenAnew = false;
   }
 
@@ -37,7 +40,9 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
     const [selection, ...others] = editor.getSelections() ?? [];
     if (!model || !selection || selection.isEmpty()) return;
     if (isWrittenAnew) return editor.updateOptions({ autoSurround: 'never' });
-    if (surrounded && !others.length && !/^["'`([{<]$/.test(typed)) return writeAnew(surrounded);
+    repeated = typed === surrounded[0] ? surrounded : '';
+    const isNextSign = repeated !== '' || /^["'`([{<]$/.test(typed);
+    if (surrounded && !others.length && !isNextSign) return writeAnew(surrounded);
     const { startLineNumber, startColumn, endLineNumber, endColumn } = selection;
     const start = { startLineNumber, startColumn };
     const first = model.getValueInRange({
@@ -55,5 +60,16 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
       }
     } else if (/["'`]/.test(first)) autoSurround = 'brackets';
     editor.updateOptions({ autoSurround });
+  });
+}
+
+const AROUND_WORDS = ['()', '[]', '{}', '<>', '""', "''", '``', '**', '__', '~~'];
+
+/** Who types a star over words in Markdown wants them bold. The component's own list comes with the language, and has no such marks. */
+export function markWords({ editor, languages }: typeof Monaco): void {
+  languages.onLanguage('markdown', async () => {
+    await editor.colorize('', 'markdown', {});
+    const surroundingPairs = AROUND_WORDS.map(([open = '', close = '']) => ({ open, close }));
+    languages.setLanguageConfiguration('markdown', { surroundingPairs });
   });
 }

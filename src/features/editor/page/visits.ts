@@ -1,4 +1,5 @@
 /** Where somebody was in the texts before something led them elsewhere, as F12 does: Alt and the arrows lead back and on. */
+import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { focusedPane, type OpenDocument, type Pane, shownIn } from './documents.ts';
 import { editors } from './editors.ts';
@@ -9,6 +10,8 @@ interface Visit {
   readonly lineNumber: number;
   readonly column: number;
   readonly pane: Pane;
+  /** What stood in the text's place, as a preview does. */
+  readonly view: string | undefined;
 }
 
 /** The latest last. */
@@ -22,9 +25,11 @@ folder.subscribe(() => {
 
 function here(pane: Pane): Visit | undefined {
   const document = shownIn[pane].peek();
-  const position = editors.peek()?.[pane].getPosition();
+  const view = pane === 'primary' ? openOne(documentViews.peek())?.id : undefined;
+  // Who only reads has no editor yet.
+  const position = editors.peek()?.[pane].getPosition() ?? (view && { lineNumber: 1, column: 1 });
   if (!document || document.isUntitled || !position) return undefined;
-  return { document, lineNumber: position.lineNumber, column: position.column, pane };
+  return { document, lineNumber: position.lineNumber, column: position.column, pane, view };
 }
 
 const isSameLine = (a: Visit, b?: Visit) =>
@@ -33,7 +38,9 @@ const isSameLine = (a: Visit, b?: Visit) =>
 export function leavePlace(): void {
   const left = here(focusedPane());
   after.length = 0;
-  if (left && !isSameLine(left, before.at(-1))) before.push(left);
+  if (!left) return;
+  if (isSameLine(left, before.at(-1))) before.pop();
+  before.push(left);
 }
 
 /** The place to go to; undefined where there is none. */

@@ -7,9 +7,11 @@ import { focusEditor } from '../../editor/page/go-to.ts';
 import { addCommands, chordText } from '../../workbench/page/commands.ts';
 import { addDocumentView, addEditorAction } from '../../workbench/page/places.ts';
 import { isMarkdownPath } from '../markdown.ts';
+import { leadFromText } from './links.ts';
 import { activeMarkdown, activeMode, isPreviewOpen, type Mode, setMode, toggle } from './mode.ts';
 
 export function installMarkdown(): void {
+  leadFromText();
   addCommands(
     { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview', run: toggle },
     { id: 'open-markdown-preview', label: 'Open Markdown Preview', run: openPreview },

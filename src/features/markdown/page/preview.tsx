@@ -7,10 +7,13 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { type OpenDocument, openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/go-to.ts';
+import { leavePlace } from '../../editor/page/visits.ts';
 import { openOutside } from '../../preview/page/preview.ts';
+import { showStatus } from '../../status/page/status.ts';
+import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
 import { isMarkdownPath, renderMarkdownToHtml } from '../markdown.ts';
+import { addressIn, FOLDER, pathOf } from './links.ts';
 import { activeMarkdown, setMode } from './mode.ts';
 
 /** How long after the last key the preview follows, in ms. */
@@ -55,6 +58,7 @@ function Article({ document }: { document: OpenDocument }) {
 
     const remember = () => places.set(document, scroller.scrollTop);
     scroller.addEventListener('scroll', remember);
+    scroller.addEventListener('keydown', tellWhoWrites);
     let shown = document.edits.peek();
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = effect(() => {
@@ -68,12 +72,19 @@ function Article({ document }: { document: OpenDocument }) {
       stopFollowing();
       clearTimeout(timer);
       scroller.removeEventListener('scroll', remember);
+      scroller.removeEventListener('keydown', tellWhoWrites);
     };
   }, [document]);
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links in it take the keyboard themselves
     <article ref={article} class="markdown" onClick={(event) => follow(event, document)} />
   );
+}
+
+/** What is typed here goes nowhere: the cursor stands elsewhere in the text than what one reads. */
+function tellWhoWrites({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  if (!/^\S$/u.test(key) || ctrlKey || metaKey || altKey) return;
+  showStatus(`This is the preview. To write, choose "Markdown" (${chordText('toggle-markdown-preview')})`);
 }
 
 /** Puts new blocks in place of those that differ: the others keep their pictures and what is selected in them. */
@@ -133,17 +144,13 @@ function follow(event: TargetedMouseEvent<HTMLElement>, document: OpenDocument):
   else void openOutside(target.href);
 }
 
-const FOLDER = 'folder';
-/** The path of a file in the open folder as that of an address, so that others can be read relative to it. */
-const addressIn = (root: string, path: string) =>
-  `http://${FOLDER}/${relativePath(root, path).split('/').map(encodeURIComponent).join('/')}`;
-
 /** Whoever reads goes on reading: another Markdown file shows as a preview too. */
-async function openLinked({ pathname, hash }: URL): Promise<void> {
-  const opened = await openFileByPath(`${folder.peek()}${decodeURI(pathname)}`);
+async function openLinked(target: URL): Promise<void> {
+  leavePlace();
+  const opened = await openFileByPath(pathOf(target));
   if (!opened) return;
   if (isMarkdownPath(opened.path)) {
-    if (hash) places.set(opened, hash);
+    if (target.hash) places.set(opened, target.hash);
     setMode('preview', opened);
   }
   focusEditor('primary');

@@ -1,0 +1,83 @@
+/** Pages of text: lines as long as their paragraphs, signs that no program has, and links from one page to the next. */
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './app.ts';
+
+const PARAGRAPH = 'Le bateau part à 8\u00a0h\u202f; la grue travaille jusqu’à midi. '.repeat(12);
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({
+    files: {
+      'docs/quai.md': `---\ntitle: Quai\n---\n\n${`${PARAGRAPH}\n\n`.repeat(12)}Voir [la grue](grue.md).\n\nBon vent`,
+      'docs/grue.md': 'Dix tonnes\n',
+      'docs/mots.csv': 'quai;quay',
+    },
+  });
+  const folderPath = join(app.home.folder, 'docs');
+  await app.page.evaluate((path) => window.desktopIDE.openWorkspace({ folderPath: path }), folderPath);
+});
+afterAll(() => app.close());
+
+const text = () => app.page.locator('#editorArea .view-lines');
+const press = async (...chords: string[]) => {
+  for (const chord of chords) await app.page.keyboard.press(chord);
+};
+const open = async (name: string) => {
+  await app.page.getByRole('treeitem', { name }).dblclick();
+  await app.page.locator('[role="tab"][aria-selected="true"]').getByText(name).waitFor();
+  await app.page.locator('.monaco-editor.focused').waitFor();
+};
+
+test('a page shows again where it was left, also after a file whose lines do not wrap', async () => {
+  await open('quai.md');
+  await press('Control+End');
+  await text().getByText('Bon vent').waitFor();
+  await open('mots.csv');
+  await text().getByText('quai;quay').waitFor();
+  await open('quai.md');
+  await text().getByText('Voir').waitFor();
+  expect(await text().innerText()).toContain('vent');
+  expect(await app.page.locator('.unicode-highlight').count(), 'French blanks are no secret signs').toBe(0);
+});
+
+test('marks that are typed over words stand around them', async () => {
+  await press('Control+End', 'Control+Shift+ArrowLeft');
+  await app.page.keyboard.type('**');
+  await expect.poll(() => text().innerText()).toMatch(/Bon.\*\*vent\*\*$/);
+  // Who writes a phrase anew ends it as they have begun it.
+  await app.page.keyboard.type('retour**', { delay: 20 });
+  await expect.poll(() => text().innerText()).toMatch(/Bon.\*\*retour\*\*$/);
+});
+
+test('Ctrl and a click lead from a link to its page, and Alt with the arrow back', async () => {
+  const link = text().getByText('grue.md');
+  // The component looks for links once the text has come to rest.
+  const isDrawn = async () => {
+    await app.page.keyboard.down('Control');
+    await link.click();
+    await app.page.keyboard.up('Control');
+    return (await app.page.title()).startsWith('grue.md');
+  };
+  await expect.poll(isDrawn, { timeout: 20_000 }).toBe(true);
+  await app.page.locator('.monaco-editor.focused').waitFor();
+  await press('Alt+ArrowLeft');
+  await text().getByText('Voir').waitFor();
+});
+
+test('who reads comes back to the page from which a link has led', async () => {
+  const { page } = app;
+  const preview = page.getByLabel('Markdown preview').and(page.locator(':focus'));
+  await press('Control+Shift+M');
+  await preview.getByRole('link', { name: 'la grue' }).click();
+  await preview.getByText('Dix tonnes').waitFor();
+  await press('Alt+ArrowLeft');
+  await preview.getByText('Bon retour').waitFor();
+  await press('Alt+ArrowRight');
+  await preview.getByText('Dix tonnes').waitFor();
+
+  await press('Control+a');
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Dix tonnes');
+  await page.keyboard.type('x');
+  await page.getByText('This is the preview. To write, choose "Markdown" (Ctrl+Shift+M)').waitFor();
+});
