@@ -99,7 +99,10 @@ function join(document: OpenDocument, now: FileOnDisk): boolean {
   document.joinAgain();
   const both = document.rival ? undefined : textOfBoth(document, now.text);
   if (both === undefined) return false;
-  if (both !== document.read()) document.joinWith(both);
+  if (both !== document.read()) {
+    document.joinWith(both);
+    merged.add(document);
+  }
   document.takeUnder(now, both);
   return true;
 }
@@ -124,15 +127,12 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
   if (!answer.ok && answer.changed) {
     const now = await readFromDisk(document.path);
     if ('hash' in now) {
-      const isSameText = now.text === document.savedText && !document.rival;
-      if (isSameText) answer = await write(now.hash);
-      else if (!document.isDirty) {
+      if (!document.isDirty) {
         document.takeFromDisk(now);
         return true;
-      } else if (join(document, now)) {
-        answer = await write(now.hash);
-        merged.add(document);
-      } else {
+      }
+      if (join(document, now)) answer = await write(now.hash);
+      else {
         // What they have changed elsewhere is in no question, and comes in once.
         const mine = document.read();
         const { text } = mergeTexts(document.rival?.text ?? document.savedText, now.text, mine);
