@@ -60,7 +60,7 @@ async function readClosed(path: string, limit: number, shown: ReadonlySet<string
   const file = await desktopIDE.readForAgent({ path, most, isUnasked: isUnasked(path, shown) });
   return {
     why: whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack),
-    text: draft?.value ?? (file.ok ? fileText(file.content).text : undefined),
+    text: file.ok ? (draft?.value ?? fileText(file.content).text) : undefined,
   };
 }
 
