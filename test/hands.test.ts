@@ -180,7 +180,7 @@ test('what one types right after the name of a new file goes into that file, fro
   await app.page.keyboard.type('class Lesson {\nint number;');
   await shownTab('Lesson.java').waitFor();
   await press('Control+s');
-  await expect.poll(() => read('Lesson.java')).toBe('class Lesson {\n  int number;\n}');
+  await expect.poll(() => read('Lesson.java')).toBe('class Lesson {\n    int number;\n}');
 });
 
 test('a name that one types before the dialog for it is there is the name, and Escape calls that off once', async () => {
