@@ -225,8 +225,9 @@ test('the arrows move through sentences whatever their words begin with, and Ctr
 });
 
 test('the arrows lead on from a whole word of code, also where it stands elsewhere in other letters', async () => {
-  await start({ 'a.sql': 'SELECT raum, Raum\n', 'b.php': '<?php\n$Raum = $raum;\n' });
-  for (const name of ['a.sql', 'b.php']) {
+  const words = { 'a.sql': 'SELECT raum, Raum\n', 'b.php': '<?php\n$Raum = $raum;\n' };
+  await start({ ...words, 'c.rs': 'let n = name;\n' });
+  for (const name of Object.keys(words)) {
     await open(name);
     await click();
     await app.page.keyboard.type('one\nra', { delay: 50 });
@@ -237,6 +238,14 @@ test('the arrows lead on from a whole word of code, also where it stands elsewhe
     await app.page.keyboard.type('!');
     await expect.poll(async () => (await lines()).slice(-2)).toEqual(['one!', 'raum']);
   }
+  // Longer ones are offered still.
+  await open('c.rs');
+  await click();
+  await app.page.keyboard.type('o\nn', { delay: 50 });
+  await list().first().waitFor();
+  await app.page.keyboard.press('ArrowUp');
+  await app.page.keyboard.type('!');
+  await expect.poll(async () => (await lines()).slice(-2)).toEqual(['o!', 'n']);
 });
 
 test('a key in the first line that shows moves no text from under the pointer', async () => {

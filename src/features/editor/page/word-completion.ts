@@ -4,7 +4,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
-import { whenEditorsExist } from './editors.ts';
+import { type CodeEditor, whenEditorsExist } from './editors.ts';
 import { WITH_SERVICES } from './options.ts';
 import { textKindAt } from './scripts.ts';
 
@@ -19,7 +19,8 @@ const MOST_OFFERED = 80;
 const LONG_TEXT = 200_000;
 
 export function installWordCompletion(): void {
-  whenEditorsExist(({ monaco }) => {
+  whenEditorsExist(({ monaco, primary, secondary }) => {
+    for (const editor of [primary, secondary]) leadOnFromWords(monaco, editor);
     monaco.languages.registerCompletionItemProvider(LANGUAGES, {
       async provideCompletionItems(model, position, _, token) {
         const { lineNumber, column } = position;
@@ -48,6 +49,25 @@ export function installWordCompletion(): void {
       },
     });
     hearOthers(monaco.languages);
+  });
+}
+
+/**
+ * Behind a word that is whole the arrows move in the text, though longer ones are offered: who ends a block with "n" goes on
+ * behind its brace. Until one of them has been chosen, or the list was asked for.
+ */
+function leadOnFromWords({ KeyCode }: typeof Monaco, editor: CodeEditor): void {
+  let isAsked = false;
+  editor.onKeyDown(({ keyCode, ctrlKey }) => {
+    const isArrow = keyCode === KeyCode.UpArrow || keyCode === KeyCode.DownArrow;
+    if (!isArrow) isAsked = ctrlKey && keyCode === KeyCode.Space;
+    const list = document.querySelector('.suggest-widget.visible');
+    if (!isArrow || isAsked || !list || list.querySelector('.monaco-list-row.focused')) return;
+    const model = editor.getModel()!;
+    const word = model.getWordAtPosition(editor.getPosition()!)?.word;
+    const { wordSeparators = null } = editor.getRawOptions();
+    const isWhole = word && model.findMatches(word, false, false, true, wordSeparators, false, 2).length > 1;
+    if (isWhole) editor.trigger('keyboard', 'hideSuggestWidget', {});
   });
 }
 
