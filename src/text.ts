@@ -4,6 +4,9 @@
 export const plainLetters = (text: string): string =>
   text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
+/** Blanks at which no line ends look like any other, and nobody types one into a search: "24 h" is found whichever stands there. */
+export const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f\u2009]/g, ' ');
+
 /** "1 step", "2 steps". */
 export const counted = (count: number | string, thing: string): string =>
   `${count} ${thing}${String(count) === '1' ? '' : 's'}`;

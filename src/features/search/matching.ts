@@ -1,4 +1,5 @@
 /** Finds words in the lines of a text: for files on disk, and for what was typed and not saved yet. */
+import { withPlainBlanks } from '../../text.ts';
 
 /** Hits of a search, in all files. */
 export const MOST_HITS = 200;
@@ -34,7 +35,7 @@ export function linesWith(
   query: string,
   { isName = false, isExact = isName, most }: Look,
 ): FoundLine[] {
-  const fold = (line: string) => (isExact ? line : line.toLowerCase());
+  const fold = (line: string) => (isExact ? line : withPlainBlanks(line).toLowerCase());
   const name = isName && new RegExp(`(?<!${IN_NAME})${escapePattern(query)}(?!${IN_NAME})`, 'u');
   const wanted = fold(query);
   const found: FoundLine[] = [];

@@ -1,6 +1,7 @@
 /** The ways to a text: to a file that somebody has picked, to a line of it, and back to where they type. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { oneByOne } from '../../../in-turn.ts';
+import { withPlainBlanks } from '../../../text.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import {
@@ -191,7 +192,8 @@ function rangeOf(
 ): Monaco.IRange {
   const start = { startLineNumber: line, startColumn: column, endLineNumber: line };
   const range = { ...start, endColumn: column + text.length };
-  const isThere = model.getValueInRange(range).toLowerCase() === text.toLowerCase();
+  const isThere =
+    withPlainBlanks(model.getValueInRange(range)).toLowerCase() === withPlainBlanks(text).toLowerCase();
   return isThere ? range : { ...start, endColumn: column };
 }
 

@@ -39,10 +39,13 @@ function search({ paths, query, isName }: Job): Looked {
   return { hits, left };
 }
 
+/** A blank of any kind in UTF-8, or in the letters of older programs. */
+const BLANK = '(?:\\xc2?[ \\xa0]|\\xe2\\x80[\\x89\\xaf])';
+
 /** Most files do not hold the words, and reading them as text takes twice as long as this. */
 function quickTest(query: string): (bytes: Buffer) => boolean {
   if (!/^[\0-\x7f]*$/.test(query)) return () => true;
-  const words = new RegExp(escapePattern(query), 'i');
+  const words = new RegExp(escapePattern(query).replaceAll(' ', BLANK), 'i');
   return (bytes) => words.test(bytes.toString('latin1'));
 }
 

@@ -33,6 +33,18 @@ beforeEach(async () => {
 const open = () => desktopIDE.openWorkspace({ folderPath });
 
 describe('a search', () => {
+  test('finds words whatever blanks stand between them', async () => {
+    write('fr.md', 'à 24\u00a0h\n24\u202fH\n24h\n');
+    writeFileSync(at('ancien.txt'), 'de 24\u00a0h à 25\u00a0h', 'latin1');
+    await open();
+    const { results } = await desktopIDE.searchInFiles({ folderPath, query: '24 h', search: 1 });
+    expect(results?.map(({ lineNumber, column }) => [lineNumber, column])).toEqual([
+      [1, 4],
+      [1, 3],
+      [2, 1],
+    ]);
+  });
+
   test('finds lines in any letter case, in what people wrote alone', async () => {
     write('src/deep/er/still/b.js', `x\n  FOO(bar); foo\n${'x'.repeat(400)}foo\n`);
     write('node_modules/m/index.js', 'foo');

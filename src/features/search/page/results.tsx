@@ -1,5 +1,6 @@
 /** The lines that were found, file by file; for a replacement, what each would become. */
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { withPlainBlanks } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { Matched } from '../../../ui/matched.tsx';
 import { folder } from '../../workspace/page/folder.ts';
@@ -104,6 +105,7 @@ interface LineProps {
 
 function Line({ path, line, place, shown: { query, replaceWith } }: LineProps) {
   const isCurrent = resultRows.at.value === place;
+  const text = withPlainBlanks(line.text);
   const open = () => {
     resultRows.go(place);
     void openResult({ path, ...line });
@@ -122,10 +124,7 @@ function Line({ path, line, place, shown: { query, replaceWith } }: LineProps) {
       <span class="search-number">Line {line.lineNumber}</span>
       {replaceWith === undefined ? (
         <code>
-          <Matched
-            text={aroundMatch(line.text, query.toLowerCase(), line.text.toLowerCase())}
-            query={query}
-          />
+          <Matched text={aroundMatch(text, query.toLowerCase(), text.toLowerCase())} query={query} />
         </code>
       ) : (
         <Change text={aroundMatch(line.text, query)} query={query} replaceWith={replaceWith} />
