@@ -61,14 +61,20 @@ function leadOnFromWords({ KeyCode }: typeof Monaco, editor: CodeEditor): void {
   editor.onKeyDown(({ keyCode, ctrlKey }) => {
     const isArrow = keyCode === KeyCode.UpArrow || keyCode === KeyCode.DownArrow;
     if (!isArrow) isAsked = ctrlKey && keyCode === KeyCode.Space;
-    const list = document.querySelector('.suggest-widget.visible');
-    if (!isArrow || isAsked || !list || list.querySelector('.monaco-list-row.focused')) return;
-    const model = editor.getModel()!;
-    const word = model.getWordAtPosition(editor.getPosition()!)?.word;
-    const { wordSeparators = null } = editor.getRawOptions();
-    const isWhole = word && model.findMatches(word, false, false, true, wordSeparators, false, 2).length > 1;
-    if (isWhole) editor.trigger('keyboard', 'hideSuggestWidget', {});
+    if (!isArrow || isAsked) return;
+    // The component has it take the keys a moment before anybody sees it.
+    const shown = document.querySelector('.suggest-widget.visible');
+    const isChosen = shown?.querySelector('.monaco-list-row.focused');
+    if (!shown || (!isChosen && isWhole(editor))) editor.trigger('keyboard', 'hideSuggestWidget', {});
   });
+}
+
+/** Whether the word at the cursor stands elsewhere in the text, too. */
+function isWhole(editor: CodeEditor): boolean {
+  const model = editor.getModel()!;
+  const word = model.getWordAtPosition(editor.getPosition()!)?.word;
+  const { wordSeparators = null } = editor.getRawOptions();
+  return !!word && model.findMatches(word, false, false, true, wordSeparators, false, 2).length > 1;
 }
 
 /** What the others answer, by the token that all get who are asked at once. */
