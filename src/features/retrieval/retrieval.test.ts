@@ -128,12 +128,19 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'site/beds_files/sheet001.htm': '<html><link rel=Stylesheet href=stylesheet.css><td>Hilde',
     'site/beds_files/stylesheet.css': '.hilde {}',
     'templates/bed.html': '<p>Bed</p>',
+    'views/menu.html': '<p>Menu</p>',
+    'web/base.html': '<!doctype html><p>Base</p>{{template "main"}}',
+    'web/plot.html': '<!doctype html><script>label = "{{name}}"</script>Hilde',
+    'lib/list.component.html': '<p>List</p>',
+    'lib/list.component.ts': 'list()',
+    'site/dog.html': '<!doctype html><p>Dog</p><img src="dog.jpg">',
     'ward.py': 'ward()',
   });
   await desktopIDE.ragRebuild();
   const { text = '' } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), text]) {
-    const ofProgram = ['"ward"', '<p>Ward</p>', '<p>About</p>', '<p>Foot</p>', '<p>Bed</p>', 'ward()'];
+    const pages = ['Ward', 'About', 'Foot', 'Bed', 'Menu', 'Base', 'List', 'Dog'];
+    const ofProgram = ['"ward"', 'ward()', ...pages.map((name) => `<p>${name}</p>`)];
     expect(ofProgram.filter((each) => !sent.includes(each))).toEqual([]);
     expect(sent).not.toContain('Hilde');
   }

@@ -30,25 +30,29 @@ export const sendsAllTexts = (): boolean =>
 
 const PAGE = /\.html?$/i;
 const ENTRY = /^index\.(?:html?|php)$/i;
-const OF_PAGES = /\.(?:css|m?js)$/i;
+const OF_PAGES = /\.(?:css|s[ac]ss|less|[cm]?[jt]sx?)$/i;
+/** Where frameworks look for pages and their parts. */
+const OF_FRAMEWORK = /(?:^|\/)_?(?:templates|layouts|includes|partials|views)\//;
 
 /** What browsers and office programs save as a page comes with a folder of its name: "Bank_files", "Konto-Dateien". */
 const OF_SAVED = '[-_.](?:files?|filer|dateien|fichiers|archivos|arquivos|ficheiros|bestanden|pliki|soubory)';
 const BESIDE_PAGE = new RegExp(`^(.+)${OF_SAVED}[\\\\/]`, 'i');
 const IS_BESIDE = new RegExp(`^${OF_SAVED}$`, 'i');
 
-/** Letters, invoices and reports are whole pages. Those of a program have a script or form, lead to others, or are to be filled in. */
+/** Letters, invoices and reports are whole pages that stand alone: those of a site have a script or form, or name something near. */
 const WHOLE = /<(?:!doctype|html|body)\b/i;
-const OF_PROGRAM =
-  /<(?:script|form)\b|<(?:a|link)\b[^>]*?\shref=["']?(?!\w+:|\/\/)[^"'\s>]*\.(?:css|html?|php)\b|\{[{%]|<(?:%|\?(?:php|=))/i;
+const OF_SITE = /<(?:script|form)\b|\s(?:href|src)=["']?(?!\w+:|\/\/|#)[^"'\s>]/i;
+/** What a program is to fill in; libraries that a report brings along have such marks, too. */
+const TO_FILL = /\{[{%]|<(?:%|\?(?:php|=))/i;
+const SCRIPTS = /<script\b.*?(?:<\/script>|$)/gis;
 /** How it reads its beginning tells, in bytes. The host stands still meanwhile: of very many pages some are not looked into. */
-const BEGINNING = 8_192;
+const BEGINNING = 32_768;
 const MOST_PAGES = 500;
 
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too: pages of a program lie
- * beside a style sheet or script, among its templates, or at any depth where one finds an "index.html", and read like one.
- * Somebody may have said that all of the folder is a website.
+ * where a framework wants them, are to be filled in, or read like a site's and lie beside a style sheet or script, or at any depth
+ * where one finds an "index.html". Somebody may have said that all of the folder is a website.
  */
 export function programsIn(
   folder = activeWorkspace(),
@@ -64,27 +68,26 @@ export function programsIn(
   const isSite = (place: string): boolean =>
     namesIn(place).some((name) => ENTRY.test(name)) ||
     (place !== folder && isWithin(folder, place) && isSite(dirname(place)));
-  const isInProgram = (path: string) =>
-    isWebsite ||
-    /(?:^|\/)templates\//.test(relativePath(folder, path)) ||
-    namesIn(dirname(path)).some((name) => OF_PAGES.test(name)) ||
-    isSite(dirname(path));
+  const isOnSite = (path: string) =>
+    isWebsite || namesIn(dirname(path)).some((name) => OF_PAGES.test(name)) || isSite(dirname(path));
   const isSaved = (path: string) => {
     const name = basename(path).replace(PAGE, '');
     return namesIn(dirname(path)).some(
       (other) => other.startsWith(name) && IS_BESIDE.test(other.slice(name.length)),
     );
   };
-  const readsLikeOne = (path: string) => {
-    if (ENTRY.test(basename(path))) return true;
+  const isPage = (path: string) => {
+    if (ENTRY.test(basename(path)) || OF_FRAMEWORK.test(relativePath(folder, path))) return true;
     const text = ++looked > MOST_PAGES && !isWebsite ? undefined : beginningOf(path, BEGINNING);
-    return text !== undefined && (!WHOLE.test(text) || OF_PROGRAM.test(text));
+    if (text === undefined) return false;
+    if (TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
+    return isOnSite(path) && (!WHOLE.test(text) || OF_SITE.test(text));
   };
   return (path) => {
     if (!isCode(path)) return false;
     const [, page] = BESIDE_PAGE.exec(path) ?? [];
     if (page && [`${page}.html`, `${page}.htm`].some((each) => existsSync(each))) return false;
-    return !PAGE.test(path) || (isInProgram(path) && !isSaved(path) && readsLikeOne(path));
+    return !PAGE.test(path) || (!isSaved(path) && isPage(path));
   };
 }
 
