@@ -2,23 +2,27 @@
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { isBuiltIn } from '../../workspace/tree.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 /**
  * Tells once of a file in the open folder that was written after `since`, whoever has written it: the program's own one, or another
- * of its language. Gives back how to hear no more.
+ * of its language that was not built. Gives back how to hear no more.
  */
 export function hearOfChange(path: string, since: number, tell: (path: string) => void): () => void {
   const kind = runtimeOf(path, '');
-  const isOfProgram = (file: string) => file === path || (kind !== undefined && runtimeOf(file, '') === kind);
   let isOver = false;
-  const leave = onFilesChange(async ({ folders }) => {
+  const leave = onFilesChange(async ({ root, folders }) => {
     for (const folder of folders) {
+      const mayBePart = kind !== undefined && !isBuiltIn(relativePath(root, folder).split(/[\\/]/));
       const names = await readdir(folder).catch(() => []);
-      for (const file of names.map((name) => join(folder, name)).filter(isOfProgram)) {
-        const time = await stat(file).catch(() => undefined);
+      for (const file of names.map((name) => join(folder, name))) {
+        if (file !== path && !(mayBePart && runtimeOf(file, '') === kind)) continue;
+        const state = await stat(file).catch(() => undefined);
         if (isOver) return;
-        if (!time || time.mtimeMs <= since) continue;
+        // The system's own time: archives and copies bring another one along, which may lie ahead.
+        if (!state || state.ctimeMs <= since) continue;
         forget();
         return tell(file);
       }

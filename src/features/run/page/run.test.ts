@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises';
+import { rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
@@ -83,14 +83,20 @@ test('a program that waits for an answer ends for what was changed since, or for
 test('says that what runs is older than its files, whoever has changed them, and starts it anew', async () => {
   const { run, documents, folder, sessions, tasks } = await open({
     'lib/part.sh': 'echo old',
+    'dist/all.sh': '',
+    'other.sh': '',
     'serve.sh': 'bash lib/part.sh; echo x >log.txt; sleep 60',
   });
+  // Out of an archive from further east.
+  const ahead = new Date(Date.now() + 3_600_000);
+  await utimes(join(folder, 'other.sh'), ahead, ahead);
   await documents.openFileByPath(join(folder, 'serve.sh'));
   run.config.edit({ args: 'one' });
   await run.runCurrentFileNow();
   const { program } = sessions.shownSession.value!;
   await expect.poll(() => run.output.text()).toContain('old');
   await writeFile(join(folder, 'notes.txt'), 'for nobody');
+  await writeFile(join(folder, 'dist/all.sh'), 'built by what runs');
   await sleep(300);
   expect(program!.outdated!.value).toBe('');
   await writeFile(join(folder, 'lib/part.sh'), 'echo new');
