@@ -3,7 +3,7 @@
  * to the file: about the rest they are asked once.
  */
 import { existsSync } from 'node:fs';
-import { delimiter, dirname, join, relative } from 'node:path';
+import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { readText, realPath } from '../../../real-path.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
@@ -35,10 +35,12 @@ const ALLOWED = 'run-allowed.json';
 
 export function openAlong(userData: UserData) {
   const allowed = () => userData.trustIn(activeWorkspace()).readJson<readonly string[]>(ALLOWED, []);
-  /** Relative to the open folder. */
+  /** Relative to the open folder. A yes counts for all of that name: many a project has one in each of its packages. */
   const notAllowed = (files: readonly string[]): string[] => {
-    const known = allowed();
-    return files.map((one) => relative(activeWorkspace(), one)).filter((name) => !known.includes(name));
+    const known = new Set(allowed().map((name) => basename(name)));
+    return files
+      .map((one) => relative(activeWorkspace(), one))
+      .filter((name) => !known.has(basename(name)));
   };
   const along = {
     notAllowed,
