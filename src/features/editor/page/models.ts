@@ -73,9 +73,12 @@ const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> =
   rust: BY_FOUR,
 };
 
+/** To look through a long log would hold up whoever goes from one file to the next. */
+const BEGINNING = { startLineNumber: 1, startColumn: 1, endLineNumber: 1_000, endColumn: 1 };
+
 /** A text that has steps of its own goes on in them, a new one in those of another that is open. */
 export function indentAs(language: string, model: Model, all: readonly Model[]): void {
-  const hasSteps = (one: Model) => INDENTED.test(one.getValue());
+  const hasSteps = (one: Model) => INDENTED.test(one.getValueInRange(BEGINNING));
   if (hasSteps(model)) return;
   const like = all.find((other) => other.getLanguageId() === language && hasSteps(other))?.getOptions();
   if (!like) return model.updateOptions(CUSTOMS[language] ?? {});
