@@ -38,9 +38,7 @@ export function openAlong(userData: UserData) {
   /** Relative to the open folder. A yes counts for all of that name: many a project has one in each of its packages. */
   const notAllowed = (files: readonly string[]): string[] => {
     const known = new Set(allowed().map((name) => basename(name)));
-    return files
-      .map((one) => relative(activeWorkspace(), one))
-      .filter((name) => !known.has(basename(name)));
+    return files.map((one) => relative(activeWorkspace(), one)).filter((name) => !known.has(basename(name)));
   };
   const along = {
     notAllowed,

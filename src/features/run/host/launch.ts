@@ -148,10 +148,9 @@ export const cargoPackage = (path: string): string | undefined =>
 /** Runs the program that begins in a file; for one that is a part of others, that of its package. */
 async function programOf(manifest: string, path: string, signal: AbortSignal): Promise<List> {
   const where = ['--manifest-path', manifest];
-  const { stdout } = await runProgram(['cargo', 'metadata', '--no-deps', '--format-version=1', ...where], {
-    folder: dirname(manifest),
-    owner: signal,
-  });
+  const look: List = ['cargo', 'metadata', '--no-deps', '--format-version=1', ...where];
+  const { stdout, failure } = await runProgram(look, { folder: dirname(manifest), owner: signal });
+  if (failure) throw new Refusal(missing('cargo', findRuntime('rust')!));
   const { packages = [] } = recordOf(parseJson(stdout)) as { packages?: readonly CargoPackage[] };
   const targets = packages.flatMap(({ targets }) => targets);
   const [own] = targets.filter(({ src_path }) => realPath(src_path) === realPath(path));

@@ -116,7 +116,10 @@ let projects = 0;
 
 test('a project is asked about once, however many packages it has', async () => {
   const manifest = '[package]\nname = "a"';
-  const folder = await app.openProject('packages', { 'one/Cargo.toml': manifest, 'two/Cargo.toml': manifest });
+  const folder = await app.openProject('packages', {
+    'one/Cargo.toml': manifest,
+    'two/Cargo.toml': manifest,
+  });
   const find = (targetPath: string) => app.desktopIDE.runFindAlong({ runtime: 'rust', targetPath });
   const targetPath = join(folder, 'one/src/a.rs');
   expect(await find(targetPath)).toMatchObject({ files: ['one/Cargo.toml'] });
