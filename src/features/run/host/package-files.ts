@@ -91,7 +91,8 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   for (const file of all) {
     for (const path of pathsNamedIn(top, file, dirname(own[0]!))) {
       await take(path);
-      if (path.includes('*')) for (const other of others) if (alike(other) === path) await take(other);
+      const isPattern = path.endsWith('*') ? folders.has(dirname(path)) : path.includes('*');
+      if (isPattern) for (const other of others) if (fits(other, path)) await take(other);
       // One around the program holds other programs too.
       if (!folders.delete(path) || liesIn(path, own[0]!)) continue;
       for (const other of others) if (liesIn(path, other)) await take(other);
@@ -103,6 +104,10 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
 /** As in "data/*.csv". */
 const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);
 
+/** Whether a path is meant by "data/*.csv" or "levels/level-*". */
+const fits = (file: string, pattern: string): boolean =>
+  pattern.endsWith('*') ? file.startsWith(pattern.slice(0, -1)) : alike(file) === pattern;
+
 function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<string> {
   const isPage = isHtmlPath(file);
   if (!isPage && !runtimeOf(file, '')) return new Set();
@@ -111,11 +116,17 @@ function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<str
     name!.replace(/\\+/g, '/'),
   );
   // In a page most are names of its parts.
-  const names = isPage ? quoted.filter((name) => /\.\w/.test(name)) : quoted;
-  const paths = names.flatMap((name) => {
+  const inPage = () => [...quoted, ...(text.match(/(?<=(?:href|src)=)[^\s"'<>]+/gi) ?? [])];
+  const written = isPage ? inPage().filter((name) => /\.\w/.test(name)) : quoted;
+  // "prices.json?v=2", "guide.pdf#page=2"
+  const names = new Set(written.flatMap((name) => [name, name.replace(/[?#].*/, '')]));
+  const paths = [...names].flatMap((name) => {
     // Of "data/{year}.csv" the folder, of "{year}.csv" those that lie beside the program.
     const folder = name.replace(/[^/]*[{%*$].*/, '');
-    if (folder) return ['', start, dirname(file)].map((at) => join(at, folder, '.'));
+    // Of "levels/level-" + number those that begin so.
+    const ends = /\/[^/.]+$/.test(folder) ? ['', '*'] : [''];
+    const places = ['', start, dirname(file)];
+    if (folder) return places.flatMap((at) => ends.map((end) => join(at, folder + end, '.')));
     return /^\S+\.\w+$/.test(name) ? [start, dirname(file)].map((at) => alike(join(at, name))) : [];
   });
   return new Set(paths);

@@ -205,10 +205,14 @@ test('of a large site what lies nearest to its page comes along; a script needs 
 
 test('a website takes its pages and what they name, and no letters', async () => {
   const { pack } = await open({
-    'index.html': '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf">Prices</a>',
+    'index.html':
+      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html>',
     'about.html': '<!doctype html><a href="index.html">Home</a>',
-    'js/menu.js': 'fetch("data/menu.json")',
+    'plain.html': '<!doctype html><p>Plain</p>',
+    'js/menu.js': 'fetch("data/menu.json?v=2"); fetch("levels/level-" + level + ".json")',
     'data/menu.json': '[]',
+    'levels/level-1.json': '[]',
+    'levels/guests.json': '["Hilde"]',
     'data/guests.json': '["Hilde"]',
     'prices.pdf': '',
     'notes/hilde.md': 'She has not paid',
@@ -221,6 +225,8 @@ test('a website takes its pages and what they name, and no letters', async () =>
     'data/menu.json',
     'index.html',
     'js/menu.js',
+    'levels/level-1.json',
+    'plain.html',
     'prices.pdf',
     'team.jpg',
   ]);

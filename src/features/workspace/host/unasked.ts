@@ -29,7 +29,7 @@ export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
 
 const PAGE = /\.html?$/i;
-const ENTRY = /^index\.(?:html?|php)$/i;
+const ENTRY = /^(?:index|404)\.(?:html?|php)$/i;
 const OF_PAGES = /\.(?:css|s[ac]ss|less|[cm]?[jt]sx?)$/i;
 /** Where frameworks look for pages and their parts. */
 const OF_FRAMEWORK = /(?:^|\/)_?(?:templates|layouts|includes|partials|views)\//;
