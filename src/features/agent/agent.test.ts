@@ -671,6 +671,19 @@ describe('a turn', { retry: 1 }, () => {
     await says('I created after.txt.');
   });
 
+  test('keeps what the agent has ready while a command waits for an answer', async () => {
+    const change = { type: 'create_file', path: 'new.js', content: 'new\n' };
+    platform.script(TURN, stream(...asksToRun('node new.js', change)));
+    platform.script(AFTER_COMMAND, stream(final('It runs.')));
+    await ask('create new.js and run it');
+    await says('The coding agent wants to run this');
+    const kept = () => app.desktopIDE.readWorkspaceChatTabs({});
+    await expect.poll(async () => JSON.stringify(await kept())).toContain('state&quot;:&quot;open');
+    await isSilentOn('1 proposed file change');
+    await button('OK').click();
+    await says('Changed 1 file');
+  });
+
   test('keeps what the agent has ready when the window closes', async () => {
     const change = { type: 'create_file', path: 'new.js', content: 'new\n' };
     platform.script(TURN, stream(...asksToRun('node check.js', change)));

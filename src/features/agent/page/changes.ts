@@ -34,6 +34,7 @@ import {
   type Note,
   noteWritten,
   type Proposal,
+  type ProposedFile,
   type Turn,
   undoneIn,
 } from '../../chat/page/turn.ts';
@@ -142,6 +143,8 @@ export interface BeforeCommand {
   readonly look: () => Promise<unknown>;
   /** Writes just these files and nothing else. Says why it could not. */
   readonly write: () => Promise<string>;
+  /** Keeps all that is ready with the chat, to be reviewed there should the program end before somebody has answered. */
+  readonly keep: () => Promise<void>;
   /** The person wants neither: then only they bring these changes to the disk. */
   readonly decline: () => void;
 }
@@ -162,6 +165,12 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
     leftOut: toldOfLeft(decisions.filter(isLeft)),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
     write: () => writeBeforeCommand(run, actions, asked),
+    async keep() {
+      const open = decisions.filter(({ outcome }) => outcome !== 'refused');
+      const files = proposedIn(await filesOf(open));
+      if (!files.length || !run.isActive) return;
+      run.turn.proposal.value = { state: 'open', files, actions: open.map(({ action }) => action) };
+    },
     decline() {
       for (const action of actions) run.errand.declined.add(asked.project.placeOf(action.path));
     },
@@ -279,10 +288,13 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
   });
   addNotes(run.turn, ...left);
   if (all.length && !isPossible) return;
-  const files = all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
+  const files = proposedIn(all);
   const actions = decisions.map(({ action }) => action);
   run.turn.proposal.value = { state: 'open', files, actions };
 }
+
+const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ProposedFile[] =>
+  all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
 
 /** Lets the person choose what is written, of changes that the reply only talks of as well. */
 export async function reviewChanges(run: Run): Promise<void> {

@@ -74,8 +74,12 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   const before = await changesBefore(run, run.pending);
   if (!run.isActive) return;
 
+  // The battery may die before somebody has answered: then they find what the agent has ready with its chat.
+  const isKept = before.keep().catch(() => {});
   const isAllowed = await askForCommand(run, shown, before);
+  await isKept;
   if (!run.isActive) return;
+  run.turn.proposal.value = null;
   if (!isAllowed) {
     before.decline();
     run.note(`Skipped command (declined): ${shown}`, 'error', {

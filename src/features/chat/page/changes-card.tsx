@@ -95,8 +95,8 @@ const ReviewButton = ({ turn }: { turn: Turn }) => (
 
 function ProposalCard({ turn }: { turn: Turn }) {
   const proposal = turn.proposal.value;
-  // What was applied stands on the other card.
-  if (!proposal || proposal.state === 'applied') return null;
+  // What was applied stands on the other card, and a command's question tells of what the agent has ready so far.
+  if (!proposal || proposal.state === 'applied' || turn.isLive.value) return null;
   const isOpen = proposal.state === 'open';
   const files = byFile(proposal.files);
   const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
