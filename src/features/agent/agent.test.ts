@@ -70,8 +70,8 @@ describe('a turn', { retry: 1 }, () => {
     // It was pressed too soon.
     await button('Review').click();
     await button('Apply').click();
-    await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(true);
-    expect(read('check.mjs')).toContain('all three passed');
+    const again = () => existsSync(join(project, 'check.mjs')) && read('check.mjs');
+    await expect.poll(again).toContain('all three passed');
     await says('Applied 1 file change');
   });
 
