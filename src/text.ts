@@ -7,6 +7,15 @@ export const plainLetters = (text: string): string =>
 /** Blanks at which no line ends look like any other, and nobody types one into a search: "24 h" is found whichever stands there. */
 export const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f\u2009]/g, ' ');
 
+/** What an address or a part of one says. Somebody may have written it without any rules: then as it stands. */
+export function decoded(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
+}
+
 /** "1 step", "2 steps". */
 export const counted = (count: number | string, thing: string): string =>
   `${count} ${thing}${String(count) === '1' ? '' : 's'}`;

@@ -9,8 +9,8 @@ let app: App;
 beforeAll(async () => {
   app = await startApp({
     files: {
-      'docs/quai.md': `---\ntitle: Quai\n---\n\n${`${PARAGRAPH}\n\n`.repeat(12)}Voir [la grue](grue.md).\n\nBon vent`,
-      'docs/grue.md': 'Dix tonnes\n',
+      'docs/quai.md': `---\ntitle: Quai\n---\n\n${`${PARAGRAPH}\n\n`.repeat(12)}Voir [20 %](20%.md) et [la grue](grue%26co.md).\n\nBon vent`,
+      'docs/grue&co.md': 'Dix tonnes\n',
       'docs/mots.csv': 'quai;quay',
     },
   });
@@ -51,13 +51,13 @@ test('marks that are typed over words stand around them', async () => {
 });
 
 test('Ctrl and a click lead from a link to its page, and Alt with the arrow back', async () => {
-  const link = text().getByText('grue.md');
+  const link = text().getByText('grue%26co.md');
   // The component looks for links once the text has come to rest.
   const isDrawn = async () => {
     await app.page.keyboard.down('Control');
     await link.click();
     await app.page.keyboard.up('Control');
-    return (await app.page.title()).startsWith('grue.md');
+    return (await app.page.title()).startsWith('grue&co.md');
   };
   await expect.poll(isDrawn, { timeout: 20_000 }).toBe(true);
   await app.page.locator('.monaco-editor.focused').waitFor();

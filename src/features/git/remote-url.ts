@@ -1,4 +1,5 @@
 /** Addresses of repositories, as people paste them and as they may be shown. */
+import { decoded } from '../../text.ts';
 
 /** Takes user and password out of every web address in a text; of others only the password, as SSH needs the user. */
 export const withoutCredentials = (text: string): string =>
@@ -117,12 +118,4 @@ export function humanizeGitRemoteError(text: string): string {
 export function credentialsIn(url: string): { readonly user: string; readonly password: string } {
   const [, user = '', password = ''] = /^https?:\/\/([^\s/:@]*)(?::([^\s/]*))?@/i.exec(url) ?? [];
   return { user: decoded(user), password: decoded(password) };
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text;
-  }
 }

@@ -1,4 +1,5 @@
 /** Where the addresses in a Markdown file lead, and the way there from the text: Ctrl and a click. */
+import { decoded } from '../../../text.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -8,7 +9,7 @@ export const FOLDER = 'folder';
 /** The path of a file in the open folder as that of an address, so that others can be read relative to it. */
 export const addressIn = (root: string, path: string): string =>
   `http://${FOLDER}/${relativePath(root, path).split('/').map(encodeURIComponent).join('/')}`;
-export const pathOf = ({ pathname }: URL): string => `${folder.peek()}${decodeURI(pathname)}`;
+export const pathOf = ({ pathname }: URL): string => `${folder.peek()}${decoded(pathname)}`;
 
 const LINK = /(?<=\]\()[^()\s]+(?=[^()]*\))/g;
 /** In characters; of a longer text the component would ask at every pause. */

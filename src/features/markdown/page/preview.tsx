@@ -4,6 +4,7 @@ import { effect } from '@preact/signals';
 import type { TargetedMouseEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { decoded } from '../../../text.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
 import { type OpenDocument, openFileByPath } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/go-to.ts';
@@ -158,7 +159,7 @@ async function openLinked(target: URL): Promise<void> {
 
 /** Headings are named by their words, those of the same name counted. */
 function goToHeading(article: HTMLElement, anchor: string): void {
-  const wanted = nameOf(decodeURIComponent(anchor.slice(1)));
+  const wanted = nameOf(decoded(anchor.slice(1)));
   const seen = new Map<string, number>();
   for (const heading of article.querySelectorAll('h1, h2, h3, h4, h5, h6')) {
     const name = nameOf(heading.textContent ?? '');

@@ -2,6 +2,7 @@
  * The places in files that a program names on a screen. A click shows them and leaves the keyboard there: who presses into a
  * terminal to type the next command may hit one. With Ctrl, and from where one only reads, it goes along.
  */
+import { decoded } from '../../../text.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { revealLine } from '../../editor/page/go-to.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -22,7 +23,7 @@ export const fileLinksIn = (line: string, near = currentDocument.peek()?.path): 
  * the folder, it is the one nearest to another file.
  */
 function fileNamed(name: string, near = ''): string | undefined {
-  const path = unescaped(name)
+  const path = decoded(name)
     .replaceAll('\\', '/')
     .replace(/^\/{2,}/, '/')
     .replace(/^\.\//, '');
@@ -35,13 +36,4 @@ function stepsBetween(one: string, other: string): number {
   const [from, to] = [one, other].map((path) => path.split(/[\\/]/)) as [string[], string[]];
   const parting = to.findIndex((name, at) => name !== from[at]);
   return parting < 0 ? 0 : from.length + to.length - 2 * parting;
-}
-
-/** Addresses of files write some signs in their own way. */
-function unescaped(path: string): string {
-  try {
-    return decodeURI(path);
-  } catch {
-    return path;
-  }
 }
