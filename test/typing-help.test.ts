@@ -677,22 +677,6 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     suggest('friends');
     await keyboard.press('Control+Alt+.');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['friends']);
-
-    // a Tab that comes together with it was meant for the line
-    await open('a.ts');
-    await click('#editorAreaSecondary');
-    await keyboard.press('Control+End');
-    await app.page.evaluate(() =>
-      new MutationObserver((_, observer) => {
-        if (!document.querySelector('.ghost-text-decoration')) return;
-        observer.disconnect();
-        const key = { key: 'Tab', code: 'Tab', keyCode: 9, bubbles: true, cancelable: true };
-        document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', key));
-      }).observe(document.querySelector('#editorAreaSecondary')!, { childList: true, subtree: true }),
-    );
-    suggest('soon()');
-    await keyboard.type('\n');
-    await expect.poll(() => line('#editorAreaSecondary')).toMatch(/^\s+$/);
   } finally {
     await platform.close();
   }

@@ -26,9 +26,6 @@ import { PACKS } from './packs.ts';
 type Model = Monaco.editor.ITextModel;
 
 const PAUSE_MS = 700;
-/** Nobody has read it sooner: a Tab that comes together with it indents the line. */
-const UNREAD_MS = 400;
-let cameAt = Number.NEGATIVE_INFINITY;
 const LEAST_BEFORE = 6;
 /** Characters on each side of the cursor: more than are sent, so that no secret is cut before it is seen. */
 const AROUND = 20_000;
@@ -47,10 +44,6 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
   });
   let pause: ReturnType<typeof setTimeout> | undefined;
   for (const editor of [primary, secondary]) {
-    editor.onKeyDown(({ keyCode, browserEvent }) => {
-      if (keyCode !== monaco.KeyCode.Tab || browserEvent.timeStamp - cameAt > UNREAD_MS) return;
-      editor.trigger('qav-ghost', 'editor.action.inlineSuggest.hide', {});
-    });
     editor.onDidChangeModelContent(() => {
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
@@ -108,8 +101,6 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   if (!now || !maySuggest()) return true;
   if (known(model, model.getOffsetAt(now))) {
     editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
-    cameAt = Number.POSITIVE_INFINITY;
-    requestAnimationFrame(() => (cameAt = performance.now()));
     // while something is chosen in the completion list, Tab takes that
     const isChosen = document.querySelector('.suggest-widget.visible .monaco-list-row.focused') !== null;
     remark(isChosen ? 'Ready' : 'Tab → accept ghost text');
