@@ -1,6 +1,6 @@
 /** Programs in a terminal of their own: they draw, and hear of keys, mouse and size. */
 import { closeSync, constants, openSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import type { IPty } from '@lydell/node-pty';
@@ -133,16 +133,22 @@ export function startInTerminal(
       const running = process.platform === 'linux' && (await started);
       if (!running) return false;
       const all = [running, ...(await listBelow(running.pid))];
-      const calls = await Promise.all(
-        all.map(({ pid }) => readFile(`/proc/${pid}/syscall`, 'utf8').catch(() => '')),
-      );
-      return calls.some((call) => call.startsWith(`${READ_CALL} 0x0 `));
+      const calls = await Promise.all(all.map(({ pid }) => callsOf(pid)));
+      return calls.flat().some((call) => call.startsWith(`${READ_CALL} 0x0 `));
     },
   };
 }
 
 /** Its number with this processor; what it reads from follows. */
 const READ_CALL = process.arch === 'x64' ? 0 : 63;
+
+/** What each of its threads waits for: a program in Java does not run in the first. */
+async function callsOf(pid: number): Promise<string[]> {
+  const threads = await readdir(`/proc/${pid}/task`).catch(() => []);
+  return Promise.all(
+    threads.map((id) => readFile(`/proc/${pid}/task/${id}/syscall`, 'utf8').catch(() => '')),
+  );
+}
 
 /** Prompts start them and keep them beside the shell. */
 const HELPERS = /gitstatusd|starship|oh-my-posh/;

@@ -104,6 +104,9 @@ test.each(PROGRAMS)(
     expect(heard).toEqual([]);
     await expect.poll(output, { timeout: 30_000 }).toContain('Name? ');
     expect(output()).not.toContain('Hello');
+    if (process.platform === 'linux' && /^(?:python|c|cpp|java|bash)$/.test(runtime)) {
+      await expect.poll(desktopIDE.runIsReading, { timeout: 30_000 }).toMatchObject({ isReading: true });
+    }
     desktopIDE.runInput({ text: 'Ada\r' });
     await expect.poll(() => ends, { timeout: 30_000 }).toEqual([{ code: 3 }]);
     expect(output()).toContain('Hello Ada!\n');
