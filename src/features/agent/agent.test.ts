@@ -73,6 +73,9 @@ describe('a turn', { retry: 1 }, () => {
     const again = () => existsSync(join(project, 'check.mjs')) && read('check.mjs');
     await expect.poll(again).toContain('all three passed');
     await says('Applied 1 file change');
+    await button('Undo').click();
+    await says('Undone: 1 file change');
+    await expect(app.page.getByText('+1').count()).resolves.toBe(1);
   });
 
   test('tells the agent when the person declines, and reports a change that failed', async () => {

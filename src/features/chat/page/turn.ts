@@ -245,7 +245,10 @@ export function noteWritten(
   if (!applied) return;
   const at = Date.now();
   const batch = { id, actions, files, isBegun: actions.every(isBegun), at, isUndone: false };
-  turn.batches.value = [...turn.batches.peek(), batch];
+  // What was taken back and is wanted after all is told once.
+  const isAgain = (earlier: WrittenBatch) =>
+    earlier.isUndone && earlier.actions.some((action) => actions.includes(action));
+  turn.batches.value = [...turn.batches.peek().filter((earlier) => !isAgain(earlier)), batch];
   const parted = files.filter(({ path }) => partly?.has(path));
   addNotes(turn, ...parted.map(({ path, name }) => ({ path, name: asName(name), why: LEFT_OUT, at })));
 }
