@@ -386,6 +386,10 @@ describe.skipIf(!program)('in the real window', () => {
     }
     const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');
     await expect.poll(text).toBe('const three = 1;use(three, three);was onewas two');
+    await inEditor().getByText('use').first().dblclick();
+    press('F2');
+    act('type', '--delay', '15', 'four\n');
+    await app.page.getByText('Not renamed to "four"').waitFor();
     press('ctrl+s');
   });
 

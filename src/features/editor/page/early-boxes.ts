@@ -2,7 +2,7 @@
 import type * as Monaco from 'monaco-editor/editor.js';
 import { everySoon } from '../../../ui/early-keys.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { showReason, showStatus } from '../../status/page/status.ts';
 import { type HeldForText, holdKeysForText, play, playIn, typeInto, withoutKeys } from './early-moves.ts';
 import { sayAtCursor } from './say.ts';
 import { searchOf } from './search-box.ts';
@@ -123,7 +123,11 @@ function renameAtOnce(editor: CodeEditor): void {
     if (typeof answer === 'boolean') return answer ? editor.focus() : undefined;
     editor.focus();
     const behind = holdKeysForText();
-    await changeName(editor, renames, { model, position, name: answer.newName }).catch(() => {});
+    showStatus('Renaming…', 0);
+    const renaming = changeName(editor, renames, { model, position, name: answer.newName });
+    const isDone = await renaming.catch(() => false);
+    if (isDone) showStatus('Renamed');
+    else showReason(`Not renamed to "${answer.newName}"`);
     // Whoever follows the renaming looks at the text before it changes again.
     void everySoon().then(() => goOn(editor, behind()));
   };
@@ -154,7 +158,12 @@ interface NewName {
   readonly name: string;
 }
 
-async function changeName(editor: CodeEditor, renames: Renames, { model, position, name }: NewName) {
+/** False where there was no answer, or one for a text that has changed since. */
+async function changeName(
+  editor: CodeEditor,
+  renames: Renames,
+  { model, position, name }: NewName,
+): Promise<boolean> {
   const version = model.getVersionId();
   const { renameProvider } = renames._languageFeaturesService;
   // With the first file of a language its services are on their way.
@@ -163,24 +172,24 @@ async function changeName(editor: CodeEditor, renames: Renames, { model, positio
   }
   const [provider] = renameProvider.ordered(model);
   const result = await provider?.provideRenameEdits(model, position, name, NEVER);
-  if (!result || model.isDisposed() || model.getVersionId() !== version) return;
+  if (!result || model.isDisposed() || model.getVersionId() !== version) return false;
   if (editor.getModel() === model) {
     if (result.rejectReason) sayAtCursor(editor, result.rejectReason);
     // What one types next would take the place of a name that is selected.
     editor.setPosition(editor.getPosition()!);
   }
-  replaceEverywhere(renames._bulkEditService._modelService, result);
+  return replaceEverywhere(renames._bulkEditService._modelService, result);
 }
 
 let renamed = 0;
 
 /** The component itself would take the name back in one file alone. */
-function replaceEverywhere(models: Models, { edits }: Monaco.languages.WorkspaceEdit): void {
+function replaceEverywhere(models: Models, { edits }: Monaco.languages.WorkspaceEdit): boolean {
   const changes = edits.flatMap((edit) => ('textEdit' in edit ? edit : []));
   const files = new Map(changes.map(({ resource }) => [String(resource), models.getModel(resource)]));
   const isStale = ({ resource, versionId }: Monaco.languages.IWorkspaceTextEdit) =>
     versionId !== undefined && files.get(String(resource))?.getVersionId() !== versionId;
-  if (changes.some(isStale)) return;
+  if (!changes.length || changes.some(isStale)) return false;
   let order = 0;
   const group = { id: `rename-${++renamed}`, nextOrder: () => ++order };
   for (const [file, model] of files) {
@@ -194,6 +203,7 @@ function replaceEverywhere(models: Models, { edits }: Monaco.languages.Workspace
     );
     model?.pushStackElement();
   }
+  return true;
 }
 
 const NEVER: Monaco.CancellationToken = {
