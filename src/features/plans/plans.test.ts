@@ -6,6 +6,7 @@ import { type Answer, html, json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE } from '../../shell/questions.ts';
+import { accountChannels } from '../account/channels.ts';
 
 const PLAN = 'sorvik/composer-agent/plan';
 
@@ -243,4 +244,21 @@ test('after a restart a plan still leaves to the person what they have to look a
   expect(existsSync(join(project, '.husky'))).toBe(false);
   expect(read('.gitignore')).toBe('letters\nbuild\n');
   expect(read('cart.js')).toBe(`${CART.replace('= 0', '= 1')}// mine\n`);
+});
+
+test('who opens another folder while they sign in for a plan sends nothing of that', async () => {
+  app.close();
+  app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url } });
+  const auth = { userUuid: 'ada', userName: 'Ada', userEmail: '', source: 'env', updatedAt: '' } as const;
+  app.bridge.handle(accountChannels.startLoginFlow, async () => {
+    await app.openProject('letters', { 'own.js': 'a();' });
+    app.bridge.handle(accountChannels.getAuthState, () => ({ authenticated: true, auth }));
+    return { authenticated: true };
+  });
+  await openShop('shop');
+  await button('Toggle AI panel').click();
+  await app.page.getByLabel('Prompt').fill('split the shop');
+  await button('Composer Agent').click();
+  await says('Composer Agent stopped');
+  expect(platform.requests(PLAN)).toEqual([]);
 });

@@ -42,11 +42,14 @@ export async function runComposerAgent(message = promptText.peek().trim()): Prom
     openComposer();
     return showStatus('Enter a Composer instruction first.', READING);
   }
-  if (!(await requireSignIn('Sign in to use Composer Agent.'))) return;
-  if (!(await saveForProgram(folder.peek()))) return;
-
+  callOffPlan();
   asked = new AbortController();
   const { signal } = asked;
+  if (!(await requireSignIn('Sign in to use Composer Agent.'))) return;
+  // Meanwhile another folder may have opened: all of its files would go.
+  if (signal.aborted) return showStatus('Composer Agent stopped');
+  if (!(await saveForProgram(folder.peek()))) return;
+
   const turn = addPlanTurn(message, chat);
   // What is typed from now on is for the next prompt.
   if (chat.draft.peek().trim() === message) chat.draft.value = '';
@@ -63,7 +66,7 @@ export async function runComposerAgent(message = promptText.peek().trim()): Prom
 }
 
 let asked = new AbortController();
-/** A plan belongs to the folder that it was asked for. */
+/** A plan belongs to the folder and the account that it was asked for. */
 export const callOffPlan = (): void => asked.abort();
 
 async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortSignal): Promise<void> {

@@ -2,6 +2,7 @@
 import { signal } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { lazy } from '../../../ui/lazy.tsx';
+import { onSignedOut } from '../../account/page/account.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { onShown } from '../../editor/page/events.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -38,6 +39,7 @@ export function installPlans(): void {
   });
   onShown(hideReview);
   beforeFolderChange(callOffPlan);
+  onSignedOut(callOffPlan);
   const withoutFolder = () => (step.peek() ? ['Composer Agent would stop.'] : []);
   holdWindow({ withoutFolder });
   followPlan();
