@@ -212,6 +212,8 @@ const PREFERENCES: JsonObject = {
   credentials_enable_service: false,
   profile: {
     password_manager_enabled: false,
+    // Of each sign-in in the preview it would ask its maker whether others know the password.
+    password_manager_leak_detection: false,
     // A page in a frame of the workbench keeps who is signed in there, as it would in a window of its own.
     default_content_setting_values: { legacy_cookie_access: 1 },
     content_settings: { exceptions: { ...FOR_WORKBENCH, cookies: { [`*,${OF_WORKBENCH}`]: ALLOW } } },
