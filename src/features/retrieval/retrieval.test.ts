@@ -99,10 +99,18 @@ test('what git leaves out stays here, unless the open folder itself lies in such
     expect(sent).not.toContain('Vienna');
   }
 
+  // Also where git cannot read it: after a crash, and in a working tree whose repository has gone elsewhere.
   writeFileSync(join(folderPath, '.git/index'), 'half an index, since the power went off');
-  expect((await desktopIDE.buildComposerBundle({})).text).not.toMatch(/shop|Vienna/);
-
+  const { text: afterCrash } = await desktopIDE.buildComposerBundle({});
   rmSync(join(folderPath, '.git'), { recursive: true });
+  writeFileSync(join(folderPath, '.git'), 'gitdir: /gone/.git/worktrees/w\n');
+  const { text: afterMove } = await desktopIDE.buildComposerBundle({});
+  for (const sent of [afterCrash, afterMove]) {
+    expect(sent).toContain('shop();');
+    expect(sent).not.toContain('Vienna');
+  }
+
+  rmSync(join(folderPath, '.git'));
   write({ '../.gitignore': '*' });
   repository(host!.home.folder);
   await desktopIDE.ragRebuild();

@@ -1,10 +1,10 @@
 /** Which files of a folder the agent may look through by itself. */
 import { dirname } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
-import { isNoRepository } from '../../git/host/git.ts';
-import { leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
+import { leftOutByFiles, leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
 import { collectFilesForSearch } from '../../search/host/text-files.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { findGitFolder } from '../../workspace/host/repository.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
@@ -36,10 +36,12 @@ function leftOutIn(root: string): Promise<(path: string) => boolean> {
 }
 
 async function askIn(root: string): Promise<(path: string) => boolean> {
-  // Where there is no repository, or no git, nothing is left out; of one that git cannot read, after a crash for example, all.
-  const paths = await leftOutOf(root).catch((error: Error) =>
-    /^fatal:/m.test(error.message) && !isNoRepository(error) ? undefined : [],
-  );
+  // Where there is no repository, or no git, nothing is left out; where it cannot be told, all.
+  const paths = await leftOutOf(root)
+    .catch((error: Error) =>
+      !findGitFolder(root) || /^Git is not available/.test(error.message) ? [] : leftOutByFiles(root),
+    )
+    .catch(() => undefined);
   if (!paths) return () => true;
   const ignored = new Set(paths);
   const isIgnored = (path: string): boolean =>
