@@ -677,6 +677,17 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     suggest('friends');
     await keyboard.press('Control+Alt+.');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['friends']);
+
+    // Whoever tells git to leave a file out means what they type from now on, too.
+    await open('a.ts');
+    await click('#editorAreaSecondary');
+    await keyboard.press('Control+End');
+    app.home.write('shop/.gitignore', '*.ts\n');
+    await app.page.waitForTimeout(1500);
+    const sent = platform.requests(generate).length;
+    await keyboard.type('\nconst salary = ');
+    await app.page.waitForTimeout(1500);
+    expect(platform.requests(generate).length).toBe(sent);
   } finally {
     await platform.close();
   }

@@ -58,8 +58,11 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
   }
 }
 
-/** What git leaves out does not. It is asked once for each tab, not at every pause. */
-const unasked = new WeakMap<OpenDocument, Promise<boolean>>();
+/** What git leaves out does not. It is asked once for each tab, not at every pause, and again once files say otherwise. */
+let unasked = new WeakMap<OpenDocument, Promise<boolean>>();
+desktopIDE.onFilesChanged(() => {
+  unasked = new WeakMap();
+});
 
 function goesUnasked(document: OpenDocument): Promise<boolean> {
   const look = async () => !hasDesktop || !(await whyNotSent(document, new Set()));
