@@ -20,6 +20,7 @@ import { isSecure, type Tokens } from './tokens.ts';
 import { type Repository, repository } from './working-tree.ts';
 
 const NETWORK_LIMIT_MS = 120_000;
+const ADDRESS = '[/:]';
 
 export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
   const overNetwork = (address: string, args: readonly string[]) =>
@@ -47,8 +48,12 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     if (!isValidGitRemoteUrl(url)) throw new Refusal('Enter a valid GitHub/Bitbucket HTTPS or SSH URL');
     const before = await addressOf(name);
     // What somebody has stored with a password stays as it is until they give another address.
-    if (withoutCredentials(before) !== url) {
-      await git(['remote', before ? 'set-url' : 'add', name, url]).catch(explain);
+    if (!before) await git(['remote', 'add', name, url]).catch(explain);
+    else if (withoutCredentials(before) !== url) {
+      await git(['config', '--replace-all', `remote.${name}.url`, url]).catch(explain);
+      // Commits would go on to where they went before. What is no address, like "no_push", keeps them here.
+      const others = await readAny(['config', '--get-all', `remote.${name}.pushurl`, ADDRESS]);
+      if (others) await git(['config', '--unset-all', `remote.${name}.pushurl`, ADDRESS]).catch(explain);
     }
     return { name, url, updated: before !== '' };
   });

@@ -87,6 +87,10 @@ test('a person sees what has changed, stages it and commits it', async () => {
     () => document.querySelector('[role="alert"]')?.textContent?.startsWith('Nothing pushed'),
     'why nothing was pushed',
   );
+
+  await page.getByLabel('Remote URL').fill('https://github.com/ada/private.git');
+  await page.getByRole('button', { name: 'Push', exact: true }).click();
+  await page.getByText('Not pushed: press “Set Remote” first').first().waitFor();
 });
 
 test('what has changed shows in one file after another, whatever is folded in the one before', async () => {

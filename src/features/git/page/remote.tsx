@@ -4,7 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { textOf } from '../../../json.ts';
 import type { Tone } from '../../../ui/controls.tsx';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { showStatus } from '../../status/page/status.ts';
+import { showReason, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { act } from './actions.ts';
@@ -113,6 +113,10 @@ const isNothing = (output: string) => /^Everything up-to-date$/m.test(output);
 
 async function push(): Promise<void> {
   const remote = selectedRemote();
+  // Commits that are meant for a new address would go to the one before it.
+  if (remoteUrl.peek().trim() !== (active.peek()?.url ?? '')) {
+    return showReason('Not pushed: press “Set Remote” first, the new address does not count yet');
+  }
   await act(
     {
       only: 'server',
