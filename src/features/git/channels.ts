@@ -147,6 +147,11 @@ interface Staged {
   readonly left?: readonly string[];
 }
 
+/** Name of the open folder, where the repository goes around all of a person's files: only the folder's are staged. */
+interface StagedAll extends Staged {
+  readonly within?: string;
+}
+
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
@@ -154,7 +159,7 @@ export const gitChannels = {
   getGitFiles: request<void, { files: GitChangedFile[] }>('ide:get-git-files'),
   gitInit: request<void, { already?: boolean }>('ide:git-init'),
   gitStageFile: request<OneFile, Staged>('ide:git-stage-file', 'or empty'),
-  gitStageAll: request<void, Staged>('ide:git-stage-all'),
+  gitStageAll: request<void, StagedAll>('ide:git-stage-all'),
   gitUnstageFile: request<OneFile>('ide:git-unstage-file', 'or empty'),
   gitUnstageAll: request('ide:git-unstage-all'),
   gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),

@@ -427,6 +427,20 @@ test('the address of a remote is kept and shown without its password', async () 
   expect(await ide.gitGetRemotes()).toMatchObject({ remotes: [{ name: 'origin', url }], originUrl: url });
 });
 
+test('commits go to the address that somebody gives a remote, and no longer to its others', async () => {
+  const { ide, git } = await openRepository({});
+  const [company, own] = ['https://github.com/company/shop.git', 'https://github.com/ada/shop.git'];
+  const pushed = () => git('remote', 'get-url', '--push', '--all', 'origin').toString();
+  git('remote', 'add', 'origin', company);
+  git('remote', 'set-url', '--add', 'origin', 'https://github.com/company/mirror.git');
+  git('remote', 'set-url', '--push', 'origin', 'git@github.com:company/shop.git');
+  expect(await ide.gitSetRemote({ url: own })).toMatchObject({ ok: true, updated: true });
+  expect(pushed()).toBe(`${own}\n`);
+  git('remote', 'set-url', '--push', 'origin', 'no_push');
+  await ide.gitSetRemote({ url: company });
+  expect(pushed()).toBe('no_push\n');
+});
+
 test('a clone opens its folder, unless the person has gone on to another', async () => {
   const { ide, root, git } = await openRepository({ 'a.txt': 'one\n' });
   git('branch', 'dev');
@@ -550,4 +564,18 @@ test('new files of secrets are staged by name alone, and named when all else is'
   write('.qav/mcp.json', '{ "env": { "GITHUB_TOKEN": "ghp_1a2B3c4D5e6F7g8H9i0JkLmNoPqRsTuVwXyZ" } }');
   write('web/mcp.json', '{ "command": "node" }');
   expect(await ide.gitStageAll()).toEqual({ ok: true, left: ['.qav/mcp.json'] });
+});
+
+test("a repository around all of a person's files has no others staged with those of a project", async () => {
+  const { ide, write, statuses, git, root } = await openRepository({});
+  const home = join(root, '..');
+  git('init', '-q', home);
+  rmSync(join(root, '.git'), { recursive: true });
+  write('a.txt', 'one\n');
+  write('../Documents/letter.txt', 'Dear Hilde\n');
+  await ide.openWorkspace({ folderPath: root });
+  expect(await ide.gitStageAll()).toEqual({ ok: true, within: 'shop' });
+  expect(await statuses()).toMatchObject({ 'shop/a.txt': 'A ', 'Documents/': '??' });
+  await ide.openWorkspace({ folderPath: home });
+  expect(await ide.gitStageAll()).toMatchObject({ ok: false });
 });

@@ -9,6 +9,7 @@ import { isSecretFile } from '../../secrets/files.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
+import { isForEverything } from '../../workspace/host/projects.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { type GitTexts, gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
@@ -54,10 +55,18 @@ export function registerWorkingTree(bridge: Bridge): void {
   });
   bridge.handle(gitChannels.gitStageAll, async () => {
     // What is in conflict is settled file by file: staged as it stands, its marks would be committed.
-    const { conflicts } = await repository();
-    const { secrets } = await newFilesIn(':(top)');
-    await add([':(top)', `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
-    return secrets.length ? { left: secrets } : {};
+    const { conflicts, root } = await repository();
+    if (isForEverything(openFolder())) {
+      throw new Refusal('All of your files lie here. Stage those that belong to the commit one by one.');
+    }
+    // One that was begun there by mistake goes around them all: only those of the project are meant.
+    const place = isForEverything(root) ? '.' : ':(top)';
+    const { secrets } = await newFilesIn(place);
+    await add([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
+    return {
+      ...(secrets.length && { left: secrets }),
+      ...(place === '.' && { within: basename(openFolder()) }),
+    };
   });
   bridge.handle(gitChannels.gitUnstageFile, async ({ filePath, oldPath }) => {
     await git(['reset', '--quiet', '--', ...[given(filePath), oldPath ?? []].flat().map(exactly)]);

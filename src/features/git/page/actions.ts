@@ -183,7 +183,8 @@ export async function stageAll(): Promise<void> {
   await act(
     {
       only: 'files',
-      done: ({ left }) => (left ? 'Staged all other changes' : 'Staged all changes'),
+      done: ({ left, within }) =>
+        `Staged all ${left ? 'other ' : ''}changes${within ? ` in ${within}, and none of your other files` : ''}`,
       failed: 'Git stage failed',
     },
     desktopIDE.gitStageAll,
