@@ -132,6 +132,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'site/pages/foot.html': '<p>Foot</p>',
     'site/invoices/may.html':
       '<?xml version="1.0"?><html><a href="https://bank.example/pay.html">Hilde, 480 EUR</a>',
+    'site/mail.htm': '<html><link rel=File-List href="mail-Dateien/filelist.xml">Hilde',
     'site/beds.htm': '<html><script>tabs()</script>Hilde',
     'site/beds_files/sheet001.htm': '<html><link rel=Stylesheet href=stylesheet.css><td>Hilde',
     'site/beds_files/stylesheet.css': '.hilde {}',

@@ -41,7 +41,10 @@ const IS_BESIDE = new RegExp(`^${OF_SAVED}$`, 'i');
 
 /** Letters, invoices and reports are whole pages that stand alone: those of a site have a script or form, or name something near. */
 const WHOLE = /<(?:!doctype|html|body)\b/i;
-const OF_SITE = /<(?:script|form)\b|\s(?:href|src)=["']?(?!\w+:|\/\/|#)[^"'\s>]/i;
+const OF_SITE = new RegExp(
+  `<(?:script|form)\\b|\\s(?:href|src)=["']?(?!\\w+:|//|#|[^"'>]*${OF_SAVED}/)[^"'\\s>]`,
+  'i',
+);
 /** What a program is to fill in; libraries that a report brings along have such marks, too. */
 const TO_FILL = /\{[{%]|<(?:%|\?(?:php|=))/i;
 const SCRIPTS = /<script\b.*?(?:<\/script>|$)/gis;
