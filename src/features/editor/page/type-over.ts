@@ -1,7 +1,8 @@
 /**
  * What is typed over a selection. Whole lines, as a triple click selects them, leave their last line break: else the next line
- * would come up. Where all is selected there is none. And a quotation mark or a bracket stands around a word; but lines, a quotation and a tag are written anew, and
- * the second sign of the pair would stay behind. So it would where something else follows, as in "(page - 1)" over "page".
+ * would come up. Where all is selected there is none. And a quotation mark or a bracket stands around a word; but lines, a
+ * quotation and a tag are written anew, and the second sign of the pair would stay behind. So it would where something else
+ * follows, as in "(page - 1)" over "page".
  */
 import type * as Monaco from 'monaco-editor/editor.js';
 

@@ -141,7 +141,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
   return {
     environment: async () => ({ ...withOwnCompiled(), ...(await along.activated()) }),
     take(window, command, program, said) {
-      const say = tasks.take(window, program, fileIn(command, openFolder()));
+      const say = tasks.take(window, program, fileIn(command, activeWorkspace()));
       if (!say) return undefined;
       server = command;
       bridge.push(window, runChannels.onTaskTaken, { command, said });
