@@ -16,8 +16,11 @@ import { above, cargoPackage, ownPython } from './launch.ts';
 /** Where version managers read which programs a folder wants, in it and in these folders. */
 const VERSIONS = /(?:^|\/)\.?(?:mise|tool-versions)\b/i;
 const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
-/** A path leads to the folder's own, of whatever name: a "git" among them runs in the place of the person's. */
-const OWN = /path:|\\[xuU]/;
+/**
+ * A version that begins so leads to the folder's own programs, of whatever name: a "git" among them runs in the place of the
+ * person's. Any of its signs may be written as a number.
+ */
+const OWN = /(?<=["'\s])path:|\\(?:x|u00|U0{6})(?:70|61|74|68|3a)/i;
 /** There a backslash goes on in the next line. */
 const asOneLine = (text: string): string => text.replace(/\\\s+/g, '');
 

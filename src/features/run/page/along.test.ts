@@ -92,7 +92,8 @@ test.each([
     'shell',
     'a.txt',
     {
-      'mise.toml': '[tools]\nnode = "22"\n[tasks]\na = """ls \\\n src"""',
+      'mise.toml':
+        '[tools]\nnode = "22"\n[tasks]\na = """ls \\\n src"""\nb = "echo \\u001b[1m; run -v $PWD/path:/a"',
       'book.toml': 'path: "a"',
       '.venv/pyvenv.cfg': '',
     },
