@@ -5,7 +5,7 @@ import { basename, dirname, extname, join, relative } from 'node:path';
 import { entryAt, liesIn } from '../../../real-path.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
+import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
@@ -132,9 +132,12 @@ function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<str
   return new Set(paths);
 }
 
+/** In git's own data are logins, too. Libraries of others go along: the program runs with them. */
+const isKept = (place: string): boolean => isSecretFile(place) || /(?:^|[\\/])\.git(?:[\\/]|$)/i.test(place);
+
 /** What never leaves the machine, also behind a link, and private keys under any name. */
 export async function isSecret(path: string): Promise<boolean> {
-  if (isBlockedPath(relative(activeWorkspace(), path)) || leadsAway(path)) return true;
+  if (isKept(relative(activeWorkspace(), path)) || leadsAway(path)) return true;
   const file = await open(path).catch(() => undefined);
   if (!file) return true;
   try {
@@ -149,7 +152,7 @@ export async function isSecret(path: string): Promise<boolean> {
 function leadsAway(path: string): boolean {
   if (!entryAt(path)?.isSymbolicLink()) return false;
   const [folder, real] = [activePlace(), destinationOf(path)];
-  return !liesIn(folder, real) || isBlockedPath(relative(folder, real));
+  return !liesIn(folder, real) || isKept(relative(folder, real));
 }
 
 export async function copyInto(folder: string, files: readonly string[], target: string): Promise<void> {

@@ -209,6 +209,7 @@ test('a website takes its pages and what they name, and no letters', async () =>
       '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html>',
     'about.html': '<!doctype html><a href="index.html">Home</a>',
     'plain.html': '<!doctype html><p>Plain</p>',
+    'vendor/slides.js': '',
     'js/menu.js': 'fetch("data/menu.json?v=2"); fetch("levels/level-" + level + ".json")',
     'data/menu.json': '[]',
     'levels/level-1.json': '[]',
@@ -229,6 +230,7 @@ test('a website takes its pages and what they name, and no letters', async () =>
     'plain.html',
     'prices.pdf',
     'team.jpg',
+    'vendor/slides.js',
   ]);
   expect(notes).toContainEqual(expect.stringContaining('Left out, as the program does not name them: '));
 });
