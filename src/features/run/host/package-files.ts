@@ -1,8 +1,8 @@
 /** Which files of a folder go into a package, and the archive of it. */
 import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
-import { basename, dirname, extname, join, relative } from 'node:path';
-import { entryAt, liesIn } from '../../../real-path.ts';
+import { basename, dirname, extname, join, relative, sep } from 'node:path';
+import { entryAt, isFile, liesIn } from '../../../real-path.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isSecretFile } from '../../secrets/files.ts';
@@ -90,6 +90,8 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   for (const file of others) if (/^readme(\.\w+)?$/i.test(file)) await take(file);
   for (const file of all) {
     for (const path of pathsNamedIn(top, file, dirname(own[0]!))) {
+      // What is built or installed comes along as far as it is named.
+      if (isPassedOver(path) && !all.includes(path) && isFile(join(top, path))) others.add(path);
       await take(path);
       const isPattern = path.endsWith('*') ? folders.has(dirname(path)) : path.includes('*');
       if (isPattern) for (const other of others) if (fits(other, path)) await take(other);
@@ -100,6 +102,9 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   }
   return { files: all.slice(own.length), isCut };
 }
+
+const isPassedOver = (path: string): boolean =>
+  !path.startsWith('..') && path.split(sep).some((part) => NEVER_ENTERED.includes(part));
 
 /** As in "data/*.csv". */
 const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);

@@ -206,7 +206,9 @@ test('of a large site what lies nearest to its page comes along; a script needs 
 test('a website takes its pages and what they name, and no letters', async () => {
   const { pack } = await open({
     'index.html':
-      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html>',
+      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html><link href="dist/all.css">',
+    'dist/all.css': '',
+    'dist/old.css': '',
     'about.html': '<!doctype html><a href="index.html">Home</a>',
     'plain.html': '<!doctype html><p>Plain</p>',
     'vendor/slides.js': '',
@@ -224,6 +226,7 @@ test('a website takes its pages and what they name, and no letters', async () =>
   expect(packed.filter((name) => name.includes('.') && !name.endsWith('README.md'))).toEqual([
     'about.html',
     'data/menu.json',
+    'dist/all.css',
     'index.html',
     'js/menu.js',
     'levels/level-1.json',
