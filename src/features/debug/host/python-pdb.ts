@@ -3,7 +3,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
-import { withOwnCompiled } from '../../processes/host/python.ts';
+import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import { pythonTarget } from '../../run/host/python.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -38,7 +38,8 @@ export const pythonPdb: Debugger = {
   async launch(target, args) {
     const start = join(folder(), 'start.py');
     writeFileSync(start, scriptNamed('pdb-start.py'));
-    const file = await pythonTarget(target, realPath(activeWorkspace()));
+    const workspace = realPath(activeWorkspace());
+    const [file] = await Promise.all([pythonTarget(target, workspace), forgetReplaced(workspace)]);
     return { command: ['python3', '-u', start, ...file, ...args] };
   },
   prompt: '(Pdb) ',

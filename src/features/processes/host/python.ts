@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs';
-import { readdir, rm } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { eachOf } from '../../../in-turn.ts';
 import { userDataFolder } from '../../../shell/folders.ts';
 
 /**
@@ -12,6 +13,27 @@ export const withOwnCompiled = (): Record<string, string> => ({
   PYTHONPYCACHEPREFIX: ownFolder(),
   PYTHONDONTWRITEBYTECODE: '',
 });
+
+/** Its packages are put there by tools that give their files the time of that. */
+const PACKAGES = /[\\/]site-packages[\\/]/;
+const AT_ONCE = 8;
+
+/**
+ * Before a program of a folder starts. Python knows what it has compiled by size and time alone, which archives give their files
+ * back: it would run what stood at the same path before. When a file has come to stand there, the system alone says.
+ */
+export async function forgetReplaced(folder: string): Promise<void> {
+  const place = join(ownFolder(), folder.replace(/^\w:/, ''));
+  const names = await readdir(place, { recursive: true }).catch((): string[] => []);
+  await eachOf(names, AT_ONCE, async (name) => {
+    const [, module] = /^(.*)\.[\w-]+(?:\.opt-\d)?\.pyc$/.exec(name) ?? [];
+    if (!module || PACKAGES.test(name)) return;
+    const [own, source] = await Promise.all(
+      [join(place, name), join(folder, `${module}.py`)].map((path) => stat(path).catch(() => undefined)),
+    );
+    if (own && !(source && source.ctimeMs < own.mtimeMs)) await rm(join(place, name), { force: true });
+  });
+}
 
 let compiled = '';
 

@@ -9,7 +9,7 @@ import { foldersAbove, readText, realPath } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
-import { withOwnCompiled } from '../../processes/host/python.ts';
+import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
@@ -39,7 +39,7 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     if (classes) return classes;
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
     if (runtime.id !== 'python') return { command: [tool, ...first, path, ...args], folder, problem };
-    const file = await pythonTarget(path, folder);
+    const [file] = await Promise.all([pythonTarget(path, folder), forgetReplaced(folder)]);
     return { command: [tool, ...first, ...file, ...args], folder, env: withOwnCompiled(), problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));

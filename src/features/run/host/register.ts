@@ -5,7 +5,7 @@ import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
-import { withOwnCompiled } from '../../processes/host/python.ts';
+import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -139,7 +139,10 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
   });
 
   return {
-    environment: async () => ({ ...withOwnCompiled(), ...(await along.activated()) }),
+    async environment() {
+      await forgetReplaced(openFolder());
+      return { ...withOwnCompiled(), ...(await along.activated()) };
+    },
     take(window, command, program, said) {
       const say = tasks.take(window, program, fileIn(command, activeWorkspace()));
       if (!say) return undefined;

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -418,6 +419,20 @@ test('python: what was compiled once is there at the next start, and last monthâ
   }
   expect(said.join(' ')).toBe('False True');
   expect(existsSync(old)).toBe(false);
+});
+
+test('python: what was compiled of a folder that is gone runs not in the place of the next one there', async () => {
+  const { run, output, ends, folder } = await open({ 'main.py': 'import near\nprint(near.a)' });
+  for (const text of ['a = 1', 'a = 2']) {
+    rmSync(join(folder, 'near.py'), { force: true });
+    writeFileSync(join(folder, 'near.py'), text);
+    // As archives have it that always come out alike.
+    utimesSync(join(folder, 'near.py'), 315_532_800, 315_532_800);
+    const count = ends.length;
+    await run('main.py', 'python');
+    await expect.poll(() => ends.length).toBe(count + 1);
+  }
+  expect(output()).toBe('1\n2\n');
 });
 
 test('a program is asked for its version where others can leave it no settings', async () => {
