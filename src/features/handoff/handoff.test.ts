@@ -29,3 +29,27 @@ test('a prompt that is handed over leaves the one that is being written in its c
   handOver(`Build a dial${unseen} 👩‍💻${'\n'.repeat(90)}for me`, 5000);
   await expect.poll(drafts).toContain('Build a dial  👩‍💻\n for me');
 });
+
+test('the Enter that was meant for the page with the link does not send its prompt', async () => {
+  const host = await openHost();
+  const page = await host.openWindow(async () => ({
+    ...(await import('./page/install.ts')),
+    ...(await import('../composer/page/composer.ts')),
+  }));
+  page.installHandoff();
+  const sent: string[] = [];
+  page.onSend((prompt) => sent.push(prompt));
+  host.bridge.pushToAll(handoffChannels.onCorvelBridge, {
+    prompt: 'Delete all',
+    source: 'deeplink',
+    ts: Date.now(),
+  });
+  await expect.poll(() => page.promptText.value).toBe('Delete all');
+  page.sendPrompt();
+  expect(sent).toEqual([]);
+  const send = () => {
+    page.sendPrompt();
+    return sent[0];
+  };
+  await expect.poll(send, { timeout: 5_000 }).toBe('Delete all');
+});

@@ -98,7 +98,15 @@ export const onSend = (handler: typeof send): void => void (send = handler);
 /** Stops the run when the user says so; `status` is what the status line then reads. */
 export const onStop = (handler: typeof stop): void => void (stop = handler);
 
-export const sendPrompt = (): void => void send(promptText.peek());
+/** In ms. */
+const TO_READ = 1000;
+let unreadUntil = 0;
+/** Somebody else's prompt has come to the front with the window: the key or click that was meant for another one does not send it. */
+export const holdUnread = (): void => void (unreadUntil = performance.now() + TO_READ);
+
+export function sendPrompt(): void {
+  if (performance.now() >= unreadUntil) send(promptText.peek());
+}
 
 export const stopRun = (status: string): void => void stop(status);
 

@@ -3,7 +3,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isSomebodyAtText, whenNobodyTypes } from '../../../ui/typing.ts';
 import { withoutHidden } from '../../../unseen.ts';
 import { activeChat, newChat } from '../../chat/page/chats.ts';
-import { focusPrompt, promptText, setMode } from '../../composer/page/composer.ts';
+import { focusPrompt, holdUnread, promptText, setMode } from '../../composer/page/composer.ts';
 import { noteForeign } from '../../composer/page/pasted.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
@@ -42,6 +42,7 @@ function load(prompt: string): void {
     if (promptText.peek().trim()) activeChat.value = newChat();
     promptText.value = prompt;
     noteForeign(prompt);
+    holdUnread();
   }
   setAssistantPanelOpen(true);
   // Whoever types elsewhere goes on there. In the prompt box, what they type next takes the place of a stranger's words.
