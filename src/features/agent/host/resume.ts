@@ -135,8 +135,12 @@ export function letCommandRun(window: PageWindow): object {
   return {};
 }
 
-/** It only reads a file, and would start what lies in the folder under its name. */
-const PYTHON_CHECK = /\s-m\s+(?:py_compile|compileall|json\.tool)\b/;
+/**
+ * Python's own modules, which need none of the folder's and would start what lies there under such a name. Where pip installs
+ * a package, that one's own program may want those beside it.
+ */
+const PYTHONS_OWN =
+  /\s-m\s+(?:py_compile|compileall|json\.tool|venv|ensurepip|http\.server|pip(?!\s+(?:install|wheel|download)))\b/;
 
 const notRun = (error: string): ShellResult => ({
   ok: false,
@@ -170,7 +174,7 @@ async function answerShell(
     ...(await servers.environment()),
     QAV_AGENT: '1',
     KUV_AGENT: '1',
-    ...(PYTHON_CHECK.test(command) && OWN_MODULES),
+    ...(PYTHONS_OWN.test(command) && OWN_MODULES),
     ...(/\bgit\b/i.test(command) && (await limitsForAgent(command))),
   };
   const [result, secrets] = await withoutNewSecrets(command, () =>
