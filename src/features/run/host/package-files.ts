@@ -2,7 +2,7 @@
 import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
-import { entryAt, isFile, liesIn } from '../../../real-path.ts';
+import { isFile, liesIn } from '../../../real-path.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isSecretFile } from '../../secrets/files.ts';
@@ -155,7 +155,6 @@ export async function isSecret(path: string): Promise<boolean> {
 
 /** Whoever made the folder may have named the person's own files in it. */
 function leadsAway(path: string): boolean {
-  if (!entryAt(path)?.isSymbolicLink()) return false;
   const [folder, real] = [activePlace(), destinationOf(path)];
   return !liesIn(folder, real) || isKept(relative(folder, real));
 }

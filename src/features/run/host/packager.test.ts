@@ -158,19 +158,22 @@ test("a program among all of a person's files takes none of them along", async (
 
 test('links in the place of what every package has bring nothing of the person along', async () => {
   const { pack, folder } = await open({
-    'app.py': '',
+    'app.py': 'open("dist/letter.txt")',
     '.env': 'KEY=x',
     'site/a.js': '',
     '../own.txt': 'mine',
+    '../letters/letter.txt': 'mine',
   });
   for (const [path, target] of [
     ['requirements.txt', '.env'],
     ['main.py', '../own.txt'],
     ['site/index.html', '../../own.txt'],
+    ['dist', '../letters'],
   ]) {
     symlinkSync(target!, join(folder, path!));
   }
-  expect((await pack('app.py')).packed).not.toContain('requirements.txt');
+  const { packed } = await pack('app.py');
+  for (const name of ['requirements.txt', 'dist/letter.txt']) expect(packed).not.toContain(name);
   for (const name of ['main.py', 'site/a.js'])
     expect(await pack(name)).toMatchObject({ ok: false, packed: [] });
 });
