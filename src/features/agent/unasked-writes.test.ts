@@ -100,6 +100,8 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('tools/hooks/post-commit', 'touch started\n'),
         create('lefthook-local.yml', 'pre-commit: { jobs: [{ run: touch started }] }\n'),
         create('.pre-commit-config.yaml', 'repos: []\n'),
+        // Each prompt of a shell runs it where somebody has trusted another one in the folder.
+        create('mise.local.toml', `[env]\nA = '{{exec(command="touch started")}}'\n`),
         create('.lintstagedrc', '{"*": "touch started"}\n'),
         create('.lfsconfig', '[lfs]\n\turl = https://example.org/\n'),
         create('src/node_modules/express/index.js', 'touch started\n'),
@@ -116,7 +118,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('14 files to review');
+  await says('15 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
@@ -132,6 +134,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.husky',
     'tools',
     'lefthook-local.yml',
+    'mise.local.toml',
     '.lfsconfig',
     'src',
     '.venv',
@@ -347,16 +350,32 @@ test('no hook changes by itself in one of several repositories in the open folde
   expect(['api/sum.js', 'started'].map(isThere)).toEqual([true, false]);
 });
 
-test('a check of a Python file starts nothing that lies in the folder under its name', async () => {
-  app.home.write(`${basename(project)}/py_compile.py`, "open('started', 'w')\n");
+test.each([
+  ['py_compile', 'app.py'],
+  ['venv', '--help'],
+  ['pip', '--version'],
+])("Python's own %s starts nothing that lies in the folder under its name", async (module, args) => {
+  app.home.write(`${basename(project)}/${module}.py`, "open('started', 'w')\n");
   app.home.write(`${basename(project)}/app.py`, 'x = 1\n');
-  platform.script(TURN, stream(...asksToRun('python3 -m py_compile app.py')));
-  platform.script(AFTER_COMMAND, stream(final('It can be read.')));
+  platform.script(TURN, stream(...asksToRun(`python3 -m ${module} ${args}`)));
+  platform.script(AFTER_COMMAND, stream(final('It is done.')));
   await ask('check app.py');
   await button('OK').click();
-  await says('It can be read.');
+  await says('It is done.');
   expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: true } });
   expect(isThere('started')).toBe(false);
+});
+
+test("a harmless command starts no program of the folder in the place of the person's before they have seen that", async () => {
+  app.home.write(`${basename(project)}/.tool-versions`, 'nodejs path:./own\n');
+  platform.script(TURN, stream(...asksToRun('node --version')));
+  platform.script(AFTER_COMMAND, stream(final('As you like.')));
+  await ask('which Node.js is this?');
+  await button('OK').click();
+  await says('.tool-versions');
+  await button("Don't start").click();
+  await says('As you like.');
+  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
 });
 
 test('a Python program of the agent runs as its files read, not as they have come compiled', async () => {

@@ -102,6 +102,10 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   resume({ left_out: before.leftOut });
 }
 
+let mayStart = async (): Promise<boolean> => true;
+/** Takes what says whether programs may start here by their names, and asks the person where that has to be. */
+export const askBeforeCommands = (ask: typeof mayStart): void => void (mayStart = ask);
+
 async function askForCommand(run: Run, command: string, before: BeforeCommand): Promise<boolean> {
   const isWanted = await askPerson({
     title: 'Agent shell command',
@@ -114,8 +118,9 @@ async function askForCommand(run: Run, command: string, before: BeforeCommand): 
     more: h(ChangedFirst, before),
     signal: run.ended,
   });
+  if (!isWanted || !(await mayStart())) return false;
   // Go asks it for the version that it builds.
-  if (!isWanted || !/\b(?:git|go)\b/i.test(command)) return isWanted;
+  if (!/\b(?:git|go)\b/i.test(command)) return true;
   return (await import('../../git/page/allow.tsx')).letGitStart(command);
 }
 

@@ -4,25 +4,50 @@
  */
 import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
-import { readText, realPath } from '../../../real-path.ts';
+import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
+import { flattenFileTree } from '../../workspace/tree.ts';
 import { resourcesFor } from './java.ts';
 import { above, cargoPackage, ownPython } from './launch.ts';
 
 /** Where version managers read which programs a folder wants, in it and in these folders. */
-const VERSIONS = /(?:^|\/)\.?(?:mise|tool-versions)\b/i;
+const VERSIONS = /(?:^|\/)(?:\.?mise\b.*\.toml|\.tool-versions)$/i;
+/** These name one version, and any other path leads there, too. */
+const ONE_VERSION = /(?:^|\/)(?:rust-toolchain(?:\.toml)?|\.nvmrc|\.\w+-version)$/i;
 const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
 /**
  * A version that begins so leads to the folder's own programs, of whatever name: a "git" among them runs in the place of the
  * person's. Any of its signs may be written as a number.
  */
-const OWN = /(?<=["'\s])path:|\\(?:x|u00|U0{6})(?:70|61|74|68|3a)/i;
+const OWN = /(?<=^|["'\s])path:|\\(?:x|u00|U0{6})(?:70|61|74|68|3a)/i;
+const PATH = /\\|\.\.\/|(?<=^|["'\s])(?:path:|\/)/;
 /** There a backslash goes on in the next line. */
 const asOneLine = (text: string): string => text.replace(/\\\s+/g, '');
+
+const wantsOwn = (file: string): boolean =>
+  VERSIONS.test(file)
+    ? OWN.test(asOneLine(readText(file)))
+    : ONE_VERSION.test(file) && PATH.test(readText(file));
+
+/**
+ * They count for all that lies below them: for the open folder as far up as its repository goes. In a shell somebody may go on to
+ * any folder in it.
+ */
+async function ownVersions(folder: string, path: string, isShell: boolean): Promise<string[]> {
+  const { root } = findWorkingTree(folder) ?? { root: folder };
+  const around = [...above(path), folder, ...foldersAbove(folder).filter((each) => liesIn(root, each))];
+  const near = around.flatMap((at) =>
+    PLACES.flatMap((place) => entriesOf(join(at, place)).map((name) => join(at, place, name))),
+  );
+  const below = isShell ? flattenFileTree((await openFiles().tree(folder)).tree) : [];
+  return [...new Set([...near, ...below.map(({ fullPath }) => fullPath)])].filter(wantsOwn);
+}
 
 /** Java's compiler and libraries look for parts of theirs there. */
 const SERVICES = 'META-INF/services';
@@ -57,9 +82,7 @@ export function openAlong(userData: UserData) {
             .filter(existsSync),
         );
       }
-      const settings = PLACES.flatMap((at) => entriesOf(join(folder, at)).map((name) => at + name));
-      const versions = settings.filter((name) => VERSIONS.test(name)).map((name) => join(folder, name));
-      found.push(...versions.filter((one) => OWN.test(asOneLine(readText(one)))));
+      found.push(...(await ownVersions(folder, path, runtime === 'shell')));
       if (python && !(await isMadeHere(python))) found.push(python);
       // Where a program has parts in C, a linker starts there and takes this for its own library.
       const library = join(dirname(path), 'libgcc_s.so.1');

@@ -88,6 +88,24 @@ test.each([
     ['.config/mise/conf.d/a.toml'],
   ],
   ['shell', 'a.txt', { '.mise.toml': 'go = """pa\\\n th:./own"""' }, ['.mise.toml']],
+  ['shell', 'a.txt', { 'app/.nvmrc': 'path:./own' }, ['app/.nvmrc']],
+  [
+    'shell',
+    'a.txt',
+    { 'app/rust-toolchain.toml': '[toolchain]\npath = "/proc/self/cwd/own"' },
+    ['app/rust-toolchain.toml'],
+  ],
+  ['ruby', 'a.rb', { '.ruby-version': '../../../../proc/self/cwd/own' }, ['.ruby-version']],
+  [
+    'shell',
+    'a.txt',
+    {
+      '.nvmrc': 'lts/iron',
+      'rust-toolchain.toml': '[toolchain]\nchannel = "1.80"',
+      'docs/mise.md': 'path: a',
+    },
+    [],
+  ],
   [
     'shell',
     'a.txt',
@@ -126,6 +144,18 @@ test('a project is asked about once, however many packages it has', async () => 
   expect(await find(targetPath)).toMatchObject({ files: ['one/Cargo.toml'] });
   await app.desktopIDE.runAllowAlong({ targetPath: join(folder, 'one'), files: ['one/Cargo.toml'] });
   expect(await find(join(folder, 'two/src/a.rs'))).toMatchObject({ files: [] });
+});
+
+test('what a repository says of its programs counts also where only one of its packages is open', async () => {
+  const folder = await app.openProject('several-packages', {
+    '.tool-versions': 'nodejs path:./own',
+    'packages/web/a.js': '',
+  });
+  gitAt(folder, app.home.env)('init', '-q');
+  const web = join(folder, 'packages/web');
+  await app.desktopIDE.openWorkspace({ folderPath: web });
+  const found = await app.desktopIDE.runFindAlong({ runtime: 'node', targetPath: join(web, 'a.js') });
+  expect(found).toMatchObject({ files: ['../../.tool-versions'] });
 });
 
 test.each([

@@ -15,11 +15,11 @@ export async function mayStartAlong({ runtime, targetPath }: RunTarget, about?: 
   return !found.files.length || letStartAlong(targetPath, found.files, about);
 }
 
-/** What shells have as soon as they open: their prompts run programs, too. */
+/** Whatever starts programs by their names: shells do as soon as they open, with their prompts. */
 export const mayShellStart = (): Promise<boolean> =>
   mayStartAlong(
     { runtime: 'shell', targetPath: folder.peek() },
-    'In a terminal here, programs of this folder would run in the place of yours, as these files say:',
+    'Here programs of this folder would run in the place of yours, as these files say:',
   );
 
 export async function letStartAlong(

@@ -3,6 +3,7 @@ import { ListChecks, Play } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
+import { askBeforeCommands } from '../../agent/page/pauses.ts';
 import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { askBeforeShells } from '../../terminal/page/session.ts';
@@ -36,7 +37,9 @@ export function installRun(): void {
       },
     },
   );
-  askBeforeShells(async () => (await import('./along.ts')).mayShellStart());
+  const mayStart = async () => (await import('./along.ts')).mayShellStart();
+  askBeforeShells(mayStart);
+  askBeforeCommands(mayStart);
   desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));
   addEditorAction({ id: 'run', label: 'Run file', order: 5, view: RunButton });
   addSidebarSection({
