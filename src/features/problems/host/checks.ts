@@ -78,8 +78,6 @@ const NOTHING_OF_OTHERS = {
   PYTHONPATH: '',
   PYTHONSAFEPATH: '1',
   PYTHONIOENCODING: 'utf-8',
-  // With it Python knows what it has compiled by the text, not by its time: a next one may come with the same.
-  SOURCE_DATE_EPOCH: '1',
   NODE_OPTIONS: '',
 };
 
