@@ -317,6 +317,11 @@ function Shown({ open }: { open: Open }) {
       heading.id = `dialog-${open.key}`;
       element.setAttribute('aria-labelledby', heading.id);
     }
+    const message = element.querySelector('.dialog-message');
+    if (message) {
+      message.id = `dialog-message-${open.key}`;
+      element.setAttribute('aria-describedby', message.id);
+    }
     element.showModal();
     return () => {
       // Closed before it is taken away: only then does the focus go back to where it was.
