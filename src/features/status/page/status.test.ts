@@ -2,19 +2,19 @@ import { expect, test } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 
 const host = await openHost();
-const { diagnostics, remark, report, showFailure, showStatus, statusText } = await host.openWindow(
+const { diagnostics, isNews, remark, report, showFailure, showStatus, statusText } = await host.openWindow(
   () => import('./status.ts'),
 );
 
-test('what nobody has asked for stands back behind what one is to read', () => {
-  for (const [say, seen] of [
-    [() => remark('Looking…'), 'Looking…'],
-    [() => remark('Nothing found'), 'Nothing found'],
-    [() => showStatus('The disk is full.'), 'The disk is full.'],
-    [() => remark('Looking…'), 'The disk is full.'],
+test('what nobody has asked for stands back behind what one is to read, and is not read aloud', () => {
+  for (const [say, seen, isHeard] of [
+    [() => remark('Looking…'), 'Looking…', false],
+    [() => remark('Nothing found'), 'Nothing found', false],
+    [() => showStatus('The disk is full.'), 'The disk is full.', true],
+    [() => remark('Looking…'), 'The disk is full.', true],
   ] as const) {
     say();
-    expect(statusText.value).toBe(seen);
+    expect([statusText.value, isNews.value]).toEqual([seen, isHeard]);
   }
 });
 

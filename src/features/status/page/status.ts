@@ -1,5 +1,5 @@
 /** What the line at the foot of the window says, and the developer log behind it. */
-import { type ReadonlySignal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import type { DevLogEntry } from '../../../bridge/channels.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { withNumbers } from '../../../unseen.ts';
@@ -37,12 +37,14 @@ export function showReason(message: string): void {
   failureText.value = statusText.peek();
 }
 
-let lastRemark = '';
+const lastRemark = signal('');
+/** What is read aloud: neither that the line has nothing to say, nor what nobody has asked for. */
+export const isNews = computed(() => ![IDLE, lastRemark.value].includes(statusText.value));
 
 /** Says something that nobody has asked for: it never takes the place of what one is to read. */
 export function remark(message: string): void {
-  if (![IDLE, lastRemark].includes(statusText.peek())) return;
-  lastRemark = message;
+  if (isNews.peek()) return;
+  lastRemark.value = withNumbers(message);
   showStatus(message);
 }
 
