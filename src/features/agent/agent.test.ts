@@ -529,7 +529,10 @@ describe('a turn', { retry: 1 }, () => {
     );
     await ask('write the words in other.js as numbers');
     await button('Review & Apply').click();
-    await app.page.getByLabel('Edit [hunk 2/2] other.js').click();
+    const part = app.page.getByLabel('Edit [hunk 2/2] other.js');
+    const said = await part.evaluate((choice) => choice.getAttribute('aria-description'));
+    expect(said).toBe('removed: two\nadded: 2');
+    await part.click();
     await button('Apply Selected').click();
     await says(/^Changed 1 file · .*a part of other.js not changed: left out in the review/);
     expect(read('other.js')).toBe('1\ntwo\n');

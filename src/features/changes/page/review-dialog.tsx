@@ -7,6 +7,7 @@ import { FileIcon } from '../../../ui/file-icon.tsx';
 import { Answers, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { folderThatDiffers, relativePath } from '../../workspace/paths.ts';
+import type { DiffLine } from '../aligned-diff.ts';
 import { DiffView } from './diff-view.tsx';
 import type { PreviewedChange } from './preview.ts';
 
@@ -233,12 +234,24 @@ function Choice({ changes, chosen, onChoose, label }: ChangedFile & { readonly l
     <input
       type="checkbox"
       aria-label={label}
+      aria-description={changes.length === 1 ? inWords(changes[0]!.diff) : undefined}
       checked={count === changes.length}
       indeterminate={count > 0 && count < changes.length}
       onClick={(event) => event.stopPropagation()}
       onChange={(event) => onChoose(changes, event.currentTarget.checked)}
     />
   );
+}
+
+/** So many lines of a change are said with its choice; all of them can be read below. */
+const MOST_SAID = 20;
+
+/** For those who hear what they agree to. */
+function inWords(diff: readonly DiffLine[]): string {
+  const changed = diff.filter(({ kind }) => kind !== 'same');
+  const said = changed.slice(0, MOST_SAID).map(({ kind, text }) => `${kind}: ${text.trim()}`);
+  const more = changed.length - said.length;
+  return [...said, ...(more > 0 ? [`and ${more} more lines`] : [])].join('\n');
 }
 
 function Outcome({ changes }: { changes: readonly PreviewedChange[] }) {

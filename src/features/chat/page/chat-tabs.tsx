@@ -40,6 +40,7 @@ async function mayClose(chat: Chat): Promise<void> {
   await isAwake(chat);
   if (chat.images.peek().length && !(await confirm(UNSENT_PICTURES))) return;
   await closeChat(chat);
+  showStatus(`Closed "${chat.title.peek()}": "${activeChat.peek().title.peek()}" is open`);
 }
 
 const UNSENT_PICTURES = {

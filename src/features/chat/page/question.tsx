@@ -87,7 +87,8 @@ export function AgentQuestion() {
         <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
         {title}
       </h3>
-      <div id="agentQuestionText">
+      {/* It takes no keyboard: who hears the screen is told what is asked. */}
+      <div id="agentQuestionText" role="alert">
         <p>{lead}</p>
         <WholeText text={subject} />
         {more}

@@ -93,7 +93,11 @@ function InlineEditBar({ edit, onClose }: { edit: InlineEdit; onClose: () => voi
       onCancel={cancel}
     >
       {lines.length > 0 && (
-        <pre ref={(pre) => void (pre && edit.editor.applyFontInfo(pre))} class="inline-edit-preview">
+        <pre
+          ref={(pre) => void (pre && edit.editor.applyFontInfo(pre))}
+          class="inline-edit-preview"
+          role="alert"
+        >
           {lines.map(({ html, isNew }, index) => (
             <div key={index} data-new={isNew || undefined} dangerouslySetInnerHTML={{ __html: html }} />
           ))}
