@@ -345,7 +345,9 @@ describe.skipIf(!program)('in the real window', () => {
     await rename('total', 'amount');
     await told.waitFor();
     expect(await told.textContent()).toBe('total still stands in lib/bill.js, cart.js. Search for it');
-    press('space');
+    press('F6');
+    await expect.poll(() => told.evaluate((button) => button.matches(':focus'))).toBe(true);
+    press('shift+F6', 'space');
     await told.waitFor({ state: 'detached' });
     await rename('sum', 'whole');
     await rename('amount', 'cost');

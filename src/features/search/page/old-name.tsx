@@ -1,6 +1,6 @@
 /**
  * The editor renames in the open files alone, and the explorer a file without those that load it. Where the old name still
- * stands in others, this says in which, until one goes on; a click searches for it. Nothing is replaced: the same word may
+ * stands in others, this says in which, until one goes on; a click searches for it, and F6 leads there. Nothing is replaced: the same word may
  * mean something else there.
  */
 import './old-name.css';
@@ -130,6 +130,7 @@ export async function tellOfMoved(
   const files = [...new Set(all.flatMap((one) => one.files))];
   const isAll = all.every((one) => one.isAll);
   element.className = 'old-name';
+  element.role = 'alert';
   element.popover = 'manual';
   document.body.append(element);
   hasGoneOn.signal.addEventListener('abort', () => {
@@ -147,6 +148,7 @@ const MOST_NAMED = 3;
 function show(old: string, named: Named, editor: CodeEditor): void {
   const element = document.createElement('div');
   element.className = 'old-name';
+  element.role = 'alert';
   const position = editor.getPosition();
   const widget: Monaco.editor.IContentWidget = {
     getId: () => 'old-name',

@@ -150,8 +150,9 @@ function goOn(isAsked: boolean): boolean {
   return to !== undefined;
 }
 
-/** What F6 leads through: what shows, and the strips from which one chooses that. */
-const STOPS = '.activity-bar, .workbench-place, .pane-place, .side-panel, .panel-bar, .assistant';
+/** What F6 leads through: what shows, also what an editor says of a name, and the strips from which one chooses that. */
+const STOPS =
+  '.activity-bar, .workbench-place, .pane-place, .pane-place .old-name, .side-panel, .panel-bar, .assistant';
 /** Where a part has none of the homes. */
 const CONTROLS = [
   '[aria-pressed="true"], [aria-selected="true"]',
@@ -164,7 +165,7 @@ const CONTROLS = [
 export function goAround(step: 1 | -1): void {
   if (document.activeElement?.closest(ABOVE)) return;
   const stops = [...document.querySelectorAll<HTMLElement>(STOPS)].filter(canHaveFocus);
-  const from = stops.findIndex((stop) => stop.contains(document.activeElement));
+  const from = stops.findLastIndex((stop) => stop.contains(document.activeElement));
   const next = from < 0 ? stops : [...stops.slice(from + 1), ...stops.slice(0, from)];
   for (const stop of step > 0 ? next : next.reverse()) {
     const last = trail.findLast(({ element }) => stop.contains(element) && canHaveFocus(element));
