@@ -138,6 +138,7 @@ export const MENUS: readonly MenuTable[] = [
       { id: 'toggle-dadazere-zi', label: 'Toggle Dadazere-ZI' },
       { id: 'open-command-palette', label: 'Command Palette' },
       TOGGLE_TERMINAL,
+      { id: 'toggle-screen-reader' },
     ],
   },
   {

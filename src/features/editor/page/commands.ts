@@ -1,6 +1,7 @@
 /** What menus, keys and the palette can do with documents and editors. */
 import { readClipboard } from '../../../ui/clipboard.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
+import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { goThere } from '../../workbench/page/focus.ts';
@@ -44,6 +45,18 @@ export function installEditorCommands(): void {
       needsDesktop: true,
       label: () => `Auto Save: ${autoSaveEnabled.value ? 'On' : 'Off'}`,
       run: toggleAutoSave,
+    },
+    {
+      id: 'toggle-screen-reader',
+      label: () => `Screen Reader: ${hasScreenReader.value ? 'On' : 'Off'}`,
+      run() {
+        hasScreenReader.value = !hasScreenReader.peek();
+        showStatus(
+          hasScreenReader.peek()
+            ? 'Editors and terminals are read aloud'
+            : 'Editors and terminals are silent',
+        );
+      },
     },
     { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revertCurrentFileToSaved },
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },

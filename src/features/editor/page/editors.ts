@@ -5,8 +5,10 @@
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { caretIsStill } from '../../../ui/caret.ts';
+import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { chordOf } from '../../workbench/page/keymap.ts';
 import { answerKeys, bindKeys } from './component-keys.ts';
 import { focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './documents.ts';
 import { holdKeysOf } from './early-boxes.ts';
@@ -112,6 +114,13 @@ function makeEditors(monaco: typeof Monaco): Editors {
     for (const editor of [both.primary, both.secondary]) editor.updateOptions(preferenceOptions.value);
   });
   effect(() => {
+    const accessibilitySupport = hasScreenReader.value ? 'on' : 'auto';
+    for (const editor of [both.primary, both.secondary]) {
+      editor.updateOptions({ accessibilitySupport });
+      tellCursor(editor);
+    }
+  });
+  effect(() => {
     const cursorBlinking = caretIsStill.value ? 'solid' : 'blink';
     for (const editor of [both.primary, both.secondary]) editor.updateOptions({ cursorBlinking });
   });
@@ -123,6 +132,15 @@ function makeEditors(monaco: typeof Monaco): Editors {
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);
   return both;
+}
+
+/** What takes the keys is made anew for a screen reader: until the cursor moves it believes that to be in the first line. */
+function tellCursor(editor: CodeEditor): void {
+  const selections = editor.getSelections();
+  if (!selections) return;
+  editor.setPosition(editor.getModel()!.getFullModelRange().getEndPosition());
+  editor.setPosition({ lineNumber: 1, column: 1 });
+  editor.setSelections(selections);
 }
 
 /** Where the cursor is, if one sees it. */
@@ -192,7 +210,13 @@ function follow(
     editor.updateOptions(optionsFor(language));
   });
   watchForLongLines(monaco, editor);
-  effect(() => editor.updateOptions({ ariaLabel: shown.value?.name ?? 'Editor' }));
+  effect(() => {
+    const name = shown.value?.name ?? 'Editor';
+    const ariaLabel = hasScreenReader.value
+      ? name
+      : `${name}, ${chordOf('toggle-screen-reader')} reads its text`;
+    editor.updateOptions({ ariaLabel });
+  });
 }
 
 /** The editor that the user works in; null until the editors exist. */

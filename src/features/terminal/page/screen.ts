@@ -6,6 +6,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { type ILink, type ITheme, Terminal } from '@xterm/xterm';
 import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
+import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { theme, themeColors } from '../../../ui/theme.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { openOutside, openServer } from '../../preview/page/preview.ts';
@@ -96,6 +97,7 @@ export function createScreen({
   const stopFollowing = effect(() => {
     void theme.value;
     terminal.options.theme = colours();
+    terminal.options.screenReaderMode = hasScreenReader.value;
   });
   terminal.onData((data) => onInput(data, false));
   terminal.onBinary((data) => onInput(data, true));

@@ -93,6 +93,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'write-commit-message', chord: 'Ctrl+Shift+G', isFirst: true },
   { command: 'focus-left-editor', chord: 'Ctrl+1', isFirst: true },
   { command: 'focus-right-editor', chord: 'Ctrl+2', isFirst: true },
+  { command: 'toggle-screen-reader', chord: 'Shift+Alt+F1', isFirst: true },
   // Text and terminals have a use for Tab.
   { command: 'next-part', chord: 'F6', ...ALSO_AT_PROMPT },
   { command: 'previous-part', chord: 'Shift+F6', ...ALSO_AT_PROMPT },
