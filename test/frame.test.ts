@@ -300,6 +300,7 @@ describe('keys', () => {
       [
         ...ofShell,
         'Ctrl+W',
+        'Ctrl+J: toggle-terminal',
         'Ctrl+Alt+E',
         'Ctrl+Shift+V',
         'Ctrl+PageDown: next-terminal',
