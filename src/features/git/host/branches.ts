@@ -63,7 +63,7 @@ async function isOnNoBranch(): Promise<boolean> {
 export function existingBranch(name: string | undefined, missing: string): string {
   const wanted = (name ?? '').trim().replace(/^\*\s*/, '');
   if (!wanted) throw new Refusal(missing);
-  // "+name" and ":name" would force or delete where a branch is pushed.
-  if (/^[-:+]/.test(wanted)) throw new Refusal(INVALID);
+  // "+name" and ":name" would force or delete where a branch is pushed, and some prompts of shells run a name like a command.
+  if (/^[-:+]|`|\$[({]/.test(wanted)) throw new Refusal(INVALID);
   return wanted;
 }

@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 import type { MayAsk } from '../channels.ts';
@@ -594,6 +594,42 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
       return folder;
     },
   ],
+  [
+    'one goes on to one of several repositories',
+    (_, folder) => {
+      rmSync(join(folder, '.git'), { recursive: true });
+      gitAt(join(folder, 'app'))('init', '-q', 'part');
+      gitAt(join(folder, 'app/part'))('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
+      return folder;
+    },
+  ],
+  [
+    'a clone has the data of a repository among its files',
+    (git, folder) => {
+      writeAt(join(folder, 'docs/HEAD'), 'ref: refs/heads/main\n');
+      for (const name of ['objects', 'refs']) writeAt(join(folder, 'docs', name, 'a'), '');
+      const monitor = 'fsmonitor = "touch \\"$HOME/mark\\"; false"';
+      writeAt(join(folder, 'docs/config'), `[core]\n\tbare = false\n\tworktree = .\n\t${monitor}\n`);
+      git('add', '.');
+      return folder;
+    },
+  ],
+  [
+    'its files belong to somebody else',
+    (git, folder) => {
+      git('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
+      vi.stubEnv('GIT_TEST_ASSUME_DIFFERENT_OWNER', '1');
+      onTestFinished(() => void vi.unstubAllEnvs());
+      return folder;
+    },
+  ],
+  [
+    'the name of its branch is a command',
+    (git, folder) => {
+      git('symbolic-ref', 'HEAD', 'refs/heads/$(touch\u0024{IFS}mark)');
+      return folder;
+    },
+  ],
 ])("a shell's prompt starts nothing unasked where %s", async (_, prepare) => {
   const host = await openHost({ files: { 'parcel/app/a.txt': '' } });
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));
@@ -602,7 +638,11 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
   await ide.openWorkspace({ folderPath: prepare(gitAt(folder), folder) });
   expect(await ide.gitMayStart({ command: '' })).toMatchObject({
     ok: false,
-    asks: { programs: [{ what: expect.stringContaining('mark') }] },
+    asks: {
+      programs: expect.arrayContaining([
+        { purpose: expect.any(String), what: expect.stringContaining('mark') },
+      ]),
+    },
   });
   expect(existsSync(join(host.home.folder, 'mark'))).toBe(false);
 });

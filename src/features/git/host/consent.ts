@@ -8,11 +8,14 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
+import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { hashOf } from '../../workspace/host/text.ts';
+import { flattenDirTree } from '../../workspace/tree.ts';
 import { type GitProgram, gitChannels } from '../channels.ts';
 import { isWorkingTree } from './looking.ts';
-import { linksIn } from './nearby.ts';
+import { linksIn, mayStartSomething } from './nearby.ts';
 import { ENTERED, INSIDE, LARGE_FILES, type Place, placeOf, programsOf } from './programs.ts';
 
 interface Answer {
@@ -42,9 +45,19 @@ export function registerConsent(bridge: Bridge, userData: UserData): void {
     if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
       throw new Refusal('The command does not say in which folder.');
     }
-    for (const folder of foldersIn(command)) await requireConsent(folder, command ? 'command' : 'prompt');
+    const folders = new Set([...foldersIn(command), ...(command ? [] : await repositoriesBelow())]);
+    for (const folder of folders) await requireConsent(folder, command ? 'command' : 'prompt');
     return {};
   });
+}
+
+/** Whoever goes on to one of them in a shell has its prompt look there. */
+async function repositoriesBelow(): Promise<string[]> {
+  if (!activeWorkspace() || isRepositoryData(activeWorkspace())) return [];
+  const { tree } = await openFiles().tree(activeWorkspace());
+  return flattenDirTree(tree)
+    .map(({ fullPath }) => fullPath)
+    .filter(mayStartSomething);
 }
 
 /** All working trees of a repository have its hooks and settings, so that one answer serves them. */

@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { Setting } from './settings.ts';
@@ -68,6 +69,29 @@ export function linksIn(gitFolder: string): [path: string, target: string][] {
 
 export function entriesOf(folder: string): string[] {
   return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder).sort() : [];
+}
+
+/** A line that git writes there by itself, or with the name of a person or server. */
+const PLAIN =
+  /^\s*(?:\[(?:core|user|(?:remote|branch) "[^"]*")\]|(?:repositoryformatversion|filemode|bare|logallrefupdates|symlinks|ignorecase|precomposeunicode|url|fetch|remote|merge|name|email) = .*)?$/i;
+
+/**
+ * Whether a folder is a repository of which a look may start something: most are as git has made them, and to ask it of each of many
+ * would take long. The data of one may also lie among ordinary files.
+ */
+export function mayStartSomething(folder: string): boolean {
+  const has = (name: string) => existsSync(join(folder, name));
+  const isBare = has('HEAD') && (has('objects') || has('commondir'));
+  if (!isBare && !has('.git')) return false;
+  const { place } = (!isBare && findWorkingTree(folder)) || { place: folder };
+  const shared = sharedFolder(place);
+  const lines = (textAt(join(shared, 'config')) ?? '').split('\n');
+  return (
+    !lines.every((line) => PLAIN.test(line)) ||
+    existsSync(join(shared, 'hooks', 'post-index-change')) ||
+    /[`$]/.test(textAt(join(place, 'HEAD')) ?? '') ||
+    linksIn(place).length > 0
+  );
 }
 
 /** What has no name here cannot be looked into, and git could. */

@@ -36,6 +36,7 @@ const REACH = 'To reach other repositories';
 const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
+const BRANCH = 'Its branch is called like a command, which the prompts of some shells run';
 export const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
 export const LARGE_FILES = 'Your large files go there, and not to the address that shows';
@@ -86,7 +87,7 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
 function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]): ReadonlySet<string> {
   const isNamed = (name: RegExp) => settings.some(({ key }) => name.test(key));
   return new Set([
-    ...[MONITOR, FILES, ELSEWHERE],
+    ...[MONITOR, FILES, ELSEWHERE, BRANCH],
     ...(isNamed(/^(?:extensions\.partialclone|remote\..*\.promisor)$/s) ? [SIGN_IN, REACH, WAY] : []),
     ...(isNamed(/^log\.showsignature$/) ? [SIGNING] : []),
     ...(hooks.some((path) => basename(path) === 'post-index-change') ? [HOOKS] : []),
@@ -127,6 +128,7 @@ export async function programsOf(
       ...pushedElsewhere([...brought, ...readSettings(ofLfs).filter(isOfLfs)]),
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...stepsLeft(own),
+      ...branchLikeCommand(own),
     ].map(({ purpose, what }) => ({ purpose, what: where + what }));
     const { all, each } = hooksOf(settings, common, folder ?? root);
     found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
@@ -232,6 +234,12 @@ const stepsLeft = (gitFolder: string): GitProgram[] =>
     })),
   );
 
+/** Who writes a prompt themselves often puts the name into a line that the shell reads once more. */
+function branchLikeCommand(gitFolder: string): GitProgram[] {
+  const what = (textAt(join(gitFolder, 'HEAD')) ?? '').trim().replace('ref: refs/heads/', '');
+  return /`|\$[({]/.test(what) ? [{ purpose: BRANCH, what }] : [];
+}
+
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');
   if (!other?.isOfFolder || isSame(resolve(gitFolder, other.value), folder)) return [];
@@ -283,7 +291,11 @@ async function folderFrom(
   folder: string,
   at?: GitOptions['env'],
 ): Promise<string | undefined> {
-  const { isDone, stdout } = await askGit(['rev-parse', option], { folder, env: { ...LOOKING, ...at } });
+  // Whoever owns it: git itself says how to go on there, and a shell that is open by then does.
+  const { isDone, stdout } = await askGit(['-c', 'safe.directory=*', 'rev-parse', option], {
+    folder,
+    env: { ...LOOKING, ...at },
+  });
   return isDone ? resolve(folder, known(stdout.replace(/\r?\n$/, ''))) : undefined;
 }
 
