@@ -26,7 +26,7 @@ const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mis
  * person's. Any of its signs may be written as a number.
  */
 const OWN = /(?<=^|["'\s])path:|\\(?:x|u00|U0{6})(?:70|61|74|68|3a)/i;
-const PATH = /\\|\.\.\/|(?<=^|["'\s])(?:path:|\/)/;
+const PATH = /\\|\.\.\/|(?<=^|["'\s])(?:path:|\/\S)/;
 /** There a backslash goes on in the next line. */
 const asOneLine = (text: string): string => text.replace(/\\\s+/g, '');
 

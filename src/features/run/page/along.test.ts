@@ -113,6 +113,7 @@ test.each([
       'mise.toml':
         '[tools]\nnode = "22"\n[tasks]\na = """ls \\\n src"""\nb = "echo \\u001b[1m; run -v $PWD/path:/a"',
       'book.toml': 'path: "a"',
+      'rust-toolchain.toml': '# rustfmt / clippy\n[toolchain]\nchannel = "nightly"',
       '.venv/pyvenv.cfg': '',
     },
     [],
