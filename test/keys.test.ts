@@ -347,7 +347,9 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await told.textContent()).toBe('total still stands in lib/bill.js, cart.js. Search for it');
     press('F6');
     await expect.poll(() => told.evaluate((button) => button.matches(':focus'))).toBe(true);
-    press('shift+F6', 'space');
+    press('shift+F6');
+    await app.page.locator('#editorArea .monaco-editor.focused').waitFor();
+    press('space');
     await told.waitFor({ state: 'detached' });
     await rename('sum', 'whole');
     await rename('amount', 'cost');

@@ -168,7 +168,7 @@ export function goAround(step: 1 | -1): void {
   const from = stops.findLastIndex((stop) => stop.contains(document.activeElement));
   const next = from < 0 ? stops : [...stops.slice(from + 1), ...stops.slice(0, from)];
   for (const stop of step > 0 ? next : next.reverse()) {
-    const last = trail.findLast(({ element }) => stop.contains(element) && canHaveFocus(element));
+    const last = trail.findLast(({ element }) => element.closest(STOPS) === stop && canHaveFocus(element));
     const first = stop.tabIndex < 0 ? firstIn(stop, ...HOMES, ...CONTROLS) : stop;
     const to = last?.element ?? first;
     to?.focus();
