@@ -70,9 +70,12 @@ export function installDrafts(): void {
     else rescue();
   });
   onSavedAs((document) => void forget(untitledPath(document)));
-  onMoved(({ from, to }) => {
-    const open = documentsUnder(to).map(({ path }) => movedPath(path, to, from));
-    if (open.length) void forget(...open);
+  onMoved(async ({ from, to }) => {
+    const left = documentsUnder(to).map(({ path }) => movedPath(path, to, from));
+    // Not before the host has the texts under their new names. One may be back by then.
+    if (!left.length || !(await syncDrafts())) return;
+    const open = new Set(documents.peek().map(({ path }) => path));
+    void forget(...left.filter((path) => !open.has(path)));
   });
   takeDraftsWith({
     areThere: () => handedOver,
