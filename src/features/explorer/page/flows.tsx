@@ -136,11 +136,14 @@ export async function deleteEntryFlow({
   name,
   fullPath,
 }: Pick<FolderEntry, 'name' | 'fullPath'>): Promise<void> {
-  const found = await desktopIDE.findOriginal(fullPath);
-  if (!found.ok) return showFailure(found.message, 'Delete failed');
-  // Whoever made the project may have put a link to the person's own files into it, which looks like any folder.
-  const elsewhere = found.original && ` It does not lie in this project: a link leads to ${found.original}.`;
-  const isMeant = (unsaved: readonly string[]) => {
+  const isMeant = async (unsaved: readonly string[]) => {
+    const found = await desktopIDE.findOriginal(fullPath);
+    if (!found.ok) {
+      showFailure(found.message, 'Delete failed');
+      return false;
+    }
+    // Whoever made the project may have put a link to the person's own files into it, which looks like any folder.
+    const elsewhere = found.original && ` It does not lie in this project: a link leads to ${found.original}.`;
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
     const question = `Delete "${name}"?${elsewhere}${warning} This cannot be undone.`;
