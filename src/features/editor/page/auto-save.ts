@@ -19,14 +19,17 @@ const timers = new Map<OpenDocument, ReturnType<typeof setTimeout>>();
 
 export function installAutoSave(): void {
   saveBeforeClosingWith(async (document) => {
-    if (autoSaveEnabled.peek() && !document.isUntitled) await save(document);
+    if (autoSaveEnabled.peek()) await save(document);
+  });
+  autoSaveEnabled.subscribe((isOn) => {
+    if (isOn) for (const document of documents.peek()) void save(document);
   });
   desktopIDE.onSaveAsked(async ({ path }) => {
     const document = documentAt(path);
     if (document) await save(document);
   });
   onEdited((document) => {
-    if (!autoSaveEnabled.peek() || document.isUntitled) return;
+    if (!autoSaveEnabled.peek()) return;
     clearTimeout(timers.get(document));
     timers.set(
       document,
@@ -38,7 +41,7 @@ export function installAutoSave(): void {
 async function save(document: OpenDocument): Promise<void> {
   clearTimeout(timers.get(document));
   timers.delete(document);
-  const isChosen = !document.rival && !document.hasLostFile;
+  const isChosen = !document.isUntitled && !document.rival && !document.hasLostFile;
   if (!document.isDirty || !isChosen || !documents.peek().includes(document)) return;
   if (!(await saveDocument(document))) showNotSaved(`Auto Save failed: ${document.name}`, document);
 }

@@ -356,8 +356,10 @@ test('a text that is discarded once the host has gone does not come back', async
 
 test('Auto Save asks nothing: untitled texts stay drafts, and deleted files stay deleted', async () => {
   page.installAutoSave();
+  const document = await type('w/a.txt', 'typed before');
   page.autoSaveEnabled.value = true;
-  const document = await type('w/a.txt', 'typed');
+  await expect.poll(() => read('w/a.txt')).toBe('typed before');
+  document.replace('typed');
   await expect.poll(() => read('w/a.txt')).toBe('typed');
   rmSync(at('w/a.txt'));
   document.hasLostFile = true;
