@@ -143,7 +143,8 @@ export async function deleteEntryFlow({
       return false;
     }
     // Whoever made the project may have put a link to the person's own files into it, which looks like any folder.
-    const elsewhere = found.original && ` It does not lie in this project: a link leads to ${found.original}.`;
+    const elsewhere =
+      found.original && ` It does not lie in this project: a link leads to ${found.original}.`;
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
     const question = `Delete "${name}"?${elsewhere}${warning} This cannot be undone.`;
