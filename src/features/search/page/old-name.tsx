@@ -1,7 +1,7 @@
 /**
  * The editor renames in the open files alone, and the explorer a file without those that load it. Where the old name still
- * stands in others, this says in which, until one goes on; a click searches for it, and F6 leads there. Nothing is replaced: the same word may
- * mean something else there.
+ * stands in others, this says in which, until one goes on; a click searches for it, and F6 leads there. Nothing is replaced:
+ * the same word may mean something else there.
  */
 import './old-name.css';
 import type * as Monaco from 'monaco-editor/editor.js';
