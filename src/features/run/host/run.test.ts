@@ -406,18 +406,18 @@ test('python: what was compiled once is there at the next start, and last monthâ
     'import os, importlib.util as u\nprint(os.path.exists(u.cache_from_source(os.path.abspath("near.py"))))\nimport near';
   const home = makeHome({ 'w/main.py': source, 'w/near.py': '' });
   const old = home.write('config/Quorvia/python/2001-01/a.pyc', '');
-  const said: string[] = [];
+  let said = '';
   for (let start = 0; start < 2; start++) {
     const host = await openHost({ home });
     const { desktopIDE } = await host.openWindow(async () => ({}));
     const ended = new Promise((resolve) => desktopIDE.onRunExit(resolve));
-    desktopIDE.onRunData((text) => void said.push(text.trim()));
+    desktopIDE.onRunData((text) => void (said += text));
     await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
     await desktopIDE.runStart({ runtime: 'python', targetPath: join(home.folder, 'w/main.py') });
     await ended;
     host.kill();
   }
-  expect(said.join(' ')).toBe('False True');
+  expect(said.trim().split(/\s+/)).toEqual(['False', 'True']);
   expect(existsSync(old)).toBe(false);
 });
 
