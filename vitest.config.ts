@@ -10,6 +10,8 @@ export default defineConfig({
     // a busy machine needs its time
     expect: { poll: { timeout: 30_000 } },
     hookTimeout: 180_000,
+    // A shared machine may stall for a second. The run names at its end what needed it.
+    retry: 2,
     // A try that has failed may have asked its page something before that was closed: the next try counts. And the browser's
     // client may stumble over frames that come and go in one moment.
     onUnhandledError: ({ message, stack = '' }) =>
@@ -34,8 +36,6 @@ export default defineConfig({
           name: 'system',
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/build.ts',
-          // A shared machine may stall for a second. The run names at its end what needed it.
-          retry: 2,
           testTimeout: 60_000,
           maxWorkers: 4,
           sequence: { groupOrder: 2 },
