@@ -6,7 +6,7 @@ test.each([
   ['with the animations', true],
   ['with drawings alone, without the network', false],
 ])('the pipeline runs by hand and by the motion trigger, %s', async (_, hasPlayers) => {
-  const project = await startProject('dadazere-zi2-vla', { speed: 2 });
+  const project = await startProject('dadazere-zi2-vla');
   const page = await openPage(`${project.url}/dashboard.html`, { hasPlayers });
   const textOf = (id: string) => page.locator(`#${id}`).textContent();
   const press = (name: string | RegExp) => page.getByRole('button', { name }).click();
@@ -23,6 +23,7 @@ test.each([
   await expect.poll(() => textOf('jsonBox')).toContain('"kind": "vla_handoff_intent"');
   await press(/Forward to partner/);
   await expect.poll(() => textOf('partnerSummary')).toContain('OEM adapter executing motion');
+  await project.pass(5);
   await expect.poll(() => textOf('partnerSummary')).toContain('Partner ACK');
   expect(await page.locator('#pipe .on').count()).toBe(5);
   expect(await textOf('kpiTotes')).toBe('13');
@@ -33,7 +34,8 @@ test.each([
   await simulate.click();
   await expect.poll(() => textOf('motionPill')).toBe('AUTO');
   expect(await simulate.isEnabled()).toBe(false);
-  await expect.poll(() => textOf('kpiTotes'), { timeout: 10_000 }).toBe('14');
+  await project.pass(8);
+  await expect.poll(() => textOf('kpiTotes')).toBe('14');
 });
 
 test('the KPI record is shown, and markup in names stays text', async () => {

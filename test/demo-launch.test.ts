@@ -11,6 +11,7 @@ test('mission control is complete without the network, and an update disturbs no
 
   await page.getByRole('button', { name: 'Hold', exact: true }).focus();
   await project.post('/api/resume');
+  await project.pass(2);
   await expect.poll(() => textOf('clock')).toBe('T-00:58');
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Hold');
   expect(await textOf('overall')).toBe('GO FOR LAUNCH');
@@ -43,7 +44,7 @@ test('what drifts is acknowledged on its card, and liftoff shows with the moving
   await expect.poll(() => resume.isEnabled()).toBe(false);
   await page.getByRole('button', { name: 'Acknowledge GO' }).click();
   await resume.click();
-  await page.locator('#liftoff').waitFor();
+  await project.until(() => page.locator('#liftoff').isVisible());
   expect(await page.locator('#readout').isVisible()).toBe(false);
   expect(await page.locator('#rocket').getAttribute('src')).toContain('rocket-fire.png');
   await page.locator('#air svg').waitFor();

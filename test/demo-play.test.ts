@@ -6,7 +6,7 @@ import { makeHome } from './home.ts';
 
 const PACKAGES = join(import.meta.dirname, '../node_modules');
 
-test('the launch demo plays from the menu to LIFTOFF in the live preview', { timeout: 120_000 }, async () => {
+test('the launch demo plays from the menu to LIFTOFF in the live preview', async () => {
   const home = makeHome({
     'bin/npm': '#!/bin/sh\nmkdir -p node_modules\necho {} > node_modules/.package-lock.json\n',
   });

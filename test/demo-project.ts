@@ -3,9 +3,13 @@
  *
  *     const project = await startProject('launch', { random: [0.9] });
  *     await project.post('/api/resume');
- *     expect(await project.get('/api/launch')).toMatchObject({ countdown: { phase: 'RUNNING' } });
+ *     await project.pass(60);
+ *     expect(await project.get('/api/launch')).toMatchObject({ countdown: { phase: 'LIFTOFF' } });
+ *
+ * Nothing happens in it by itself: its timers wait until the test lets time pass.
  */
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -19,21 +23,19 @@ interface ProjectOptions {
   readonly env?: Readonly<Record<string, string>>;
   /** What `Math.random` gives in the server, over and over. */
   readonly random?: readonly number[];
-  /** How many times faster the server's clock and its timers run. */
-  readonly speed?: number;
   /** Files to put into the folder before the server starts, in place of what the seed writes. */
   readonly files?: Readonly<Record<string, string>>;
 }
+
+/** In seconds: how often the simulations tell of all that has moved. */
+const TICK = 2;
 
 const ends = new Set<() => void>();
 afterAll(() => {
   for (const end of ends) end();
 });
 
-export async function startProject(
-  slug: string,
-  { env, random, speed = 1, files = {} }: ProjectOptions = {},
-) {
+export async function startProject(slug: string, { env, random, files = {} }: ProjectOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), `demo-${slug}-`));
   const port = await freePort();
   const url = `http://127.0.0.1:${port}`;
@@ -51,12 +53,15 @@ export async function startProject(
   const seeded = execFileSync(process.execPath, ['database/seed.js'], { ...options, encoding: 'utf8' });
   for (const [path, text] of Object.entries(files)) writeFileSync(join(folder, path), text);
   const preload = join(folder, 'preload.js');
-  writeFileSync(preload, `(${changeServer})(${JSON.stringify({ random, speed })})`);
+  writeFileSync(preload, `(${changeServer})(${JSON.stringify(random ?? null)})`);
 
   let server: ChildProcess;
   let said = '';
   const start = async () => {
-    server = spawn(process.execPath, ['--require', preload, 'server.js'], options);
+    server = spawn(process.execPath, ['--require', preload, 'server.js'], {
+      ...options,
+      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+    });
     for (const stream of [server.stdout!, server.stderr!]) stream.on('data', (text) => (said += text));
     while (!(await answers(url))) {
       if (server.exitCode !== null) throw new Error(`server.js has ended: ${said}`);
@@ -73,12 +78,23 @@ export async function startProject(
   });
   await start();
 
+  async function pass(seconds: number): Promise<void> {
+    const passed = once(server, 'message');
+    server.send(seconds * 1000);
+    await passed;
+  }
+
   return {
     folder,
     url,
     seeded,
     start,
     stop,
+    pass,
+    /** Lets time pass until it is so. */
+    async until(isSo: () => Promise<boolean>) {
+      while (!(await isSo())) await pass(TICK);
+    },
     /** What the server has written to its console. */
     said: () => said,
     get: async (path: string) => (await fetch(url + path)).json(),
@@ -91,7 +107,7 @@ export async function startProject(
       return { status: response.status, ...(await response.json()) };
     },
     readFile: (path: string) => readFileSync(join(folder, path), 'utf8'),
-    /** The next messages of the event stream, from a new connection on. */
+    /** The next messages of the event stream, from a new connection on; time passes until they have come. */
     async stream(count: number): Promise<{ event: string; data: Record<string, unknown> }[]> {
       const ending = new AbortController();
       const response = await fetch(`${url}/api/stream`, { signal: ending.signal });
@@ -99,6 +115,7 @@ export async function startProject(
       for await (const piece of response.body!.pipeThrough(new TextDecoderStream())) {
         text += piece;
         if (text.split('\n\n').length > count) break;
+        if (text.endsWith('\n\n')) await pass(TICK);
       }
       ending.abort();
       const messages = text.split('\n\n').slice(0, count);
@@ -111,24 +128,44 @@ export async function startProject(
 }
 
 /** Runs inside the server, before anything else. */
-function changeServer({ random, speed }: Pick<ProjectOptions, 'random'> & { speed: number }): void {
+function changeServer(random: readonly number[] | null): void {
   let draws = 0;
   if (random) Math.random = () => random[draws++ % random.length]!;
-  if (speed === 1) return;
-  const { setInterval, setTimeout, Date: Clock } = globalThis;
-  const begun = Clock.now();
-  const now = () => begun + (Clock.now() - begun) * speed;
-  const faster = (wait: typeof setTimeout) => (run: () => void, ms?: number) => wait(run, (ms ?? 0) / speed);
-  class FastDate extends Clock {
+  const Clock = Date;
+  let passed = 0;
+  const now = () => Clock.now() + passed;
+  class ServerDate extends Clock {
     constructor(...given: [number]) {
       super(...(given.length ? given : ([now()] as [number])));
     }
     static override now = now;
   }
+  const timers = new Set<{ readonly run: () => void; due: number; readonly every: number }>();
+  const wait = (isRepeated: boolean) => (run: () => void, ms: number) => {
+    const timer = { run, due: passed + ms, every: isRepeated ? ms : 0 };
+    timers.add(timer);
+    return timer;
+  };
+  const clear = (timer: never) => timers.delete(timer);
   Object.assign(globalThis, {
-    setInterval: faster(setInterval as never),
-    setTimeout: faster(setTimeout),
-    Date: FastDate,
+    Date: ServerDate,
+    setTimeout: wait(false),
+    setInterval: wait(true),
+    clearTimeout: clear,
+    clearInterval: clear,
+  });
+  process.on('message', (ms: number) => {
+    const end = passed + ms;
+    for (;;) {
+      const [next] = [...timers].filter(({ due }) => due <= end).sort((a, b) => a.due - b.due);
+      if (!next) break;
+      passed = next.due;
+      next.due += next.every;
+      if (!next.every) timers.delete(next);
+      next.run();
+    }
+    passed = end;
+    process.send!('');
   });
 }
 

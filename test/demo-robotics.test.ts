@@ -8,8 +8,7 @@ test('an arm that needs help freezes where it is, and moves on once it is resume
   Object.assign(store.stations[0], { queue: 16, cycle_sec: 11, role: '<b>Loads</b>' });
   Object.assign(store.stations[2], { queue: 4 });
   const files = { 'data/line.json': JSON.stringify(store) };
-  // Slow enough for the jam not to clear up by itself meanwhile.
-  const project = await startProject('robotics', { files, random: [0.4], speed: 0.1 });
+  const project = await startProject('robotics', { files, random: [0.4] });
   const page = await openPage(`${project.url}/dashboard.html`);
   const caption = () => page.locator('#sceneCaption').innerText();
   await expect.poll(caption).toBe('Line paused — Pick & Place needs help');

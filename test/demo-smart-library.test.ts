@@ -3,14 +3,11 @@ import { openPage } from './demo-page.ts';
 import { startProject } from './demo-project.ts';
 
 test('a zone that gets too loud is acknowledged from the dashboard, without the network', async () => {
-  const project = await startProject('smart-library', {
-    // Every event is a noise event in the first zone.
-    random: [0.45, 0.2],
-    env: { EVENT_INTERVAL_SEC: '6' },
-  });
+  // Every event is a noise event in the first zone.
+  const project = await startProject('smart-library', { random: [0.45, 0.2] });
   const page = await openPage(`${project.url}/dashboard.html`);
   const card = page.locator('article').first();
-  await expect.poll(() => card.innerText(), { timeout: 15_000 }).toContain('Needs attention');
+  await project.until(async () => (await card.innerText()).includes('Needs attention'));
   expect(await page.locator('#summary').innerText()).toMatch(/Need attention\s+\d\s+Staff can acknowledge/);
   expect(await page.locator('#alerts li').first().innerText()).toMatch(/Urgent\s.*\s.*noise level too high/);
 

@@ -9,7 +9,7 @@ const kindsOf = async (project: Project) =>
   (await stateOf(project)).events.map(({ kind }: { kind: string }) => kind) as string[];
 
 test('by hand a tote goes from the camera to the partner robot, and is counted', async () => {
-  const project = await startProject('dadazere-zi2-vla', { speed: 20, random: [0.5] });
+  const project = await startProject('dadazere-zi2-vla', { random: [0.5] });
   expect(project.seeded).toBe('Seeded data/cell.json\n');
   expect(await project.post('/api/vla-handoff/forward')).toEqual({
     status: 404,
@@ -25,7 +25,8 @@ test('by hand a tote goes from the camera to the partner robot, and is counted',
   });
   expect(await project.post('/api/vla-handoff/forward')).toMatchObject({ ack: { status: 'accepted' } });
   expect(await stateOf(project)).toMatchObject({ phase: 'forwarded', partner: { executing: true } });
-  await expect.poll(() => phaseOf(project)).toBe('complete');
+  await project.pass(5);
+  expect(await phaseOf(project)).toBe('complete');
   expect(await kindsOf(project)).toEqual(['kpi', 'oem', 'vla', 'plan', 'er2', 'boot']);
   expect(await project.get('/api/kpi-export')).toMatchObject({
     kpi: {
@@ -44,22 +45,19 @@ test('by hand a tote goes from the camera to the partner robot, and is counted',
 });
 
 test('motion in front of the camera runs it all, again and again, until the trigger is off', async () => {
-  const project = await startProject('dadazere-zi2-vla', { speed: 40, random: [0.5] });
+  const project = await startProject('dadazere-zi2-vla', { random: [0.5] });
   const totes = async () => (await stateOf(project)).kpi.totesHandled;
   expect(await project.post('/api/motion-simulate')).toMatchObject({
     status: 400,
     message: 'Enable motion trigger first.',
   });
   await project.post('/api/motion-trigger', { enabled: true });
-  await expect.poll(totes).toBeGreaterThanOrEqual(14);
+  await project.until(async () => (await totes()) === 14);
   const kinds = await kindsOf(project);
   expect(kinds.slice(-8)).toEqual(['kpi', 'oem', 'vla', 'plan', 'er2', 'motion', 'motion', 'boot']);
   expect(await project.post('/api/motion-trigger')).toMatchObject({ motionTrigger: { enabled: false } });
-  await expect.poll(async () => (await stateOf(project)).motionTrigger.autoRunning).toBe(false);
-  const done = await totes();
-  // Longer than any wait for motion.
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  expect(await totes()).toBe(done);
+  await project.pass(60);
+  expect(await totes()).toBe(14);
 });
 
 /** What a step means for a run that has just begun: it leads to `phase`, and then so many totes are done. */
@@ -69,7 +67,7 @@ test.each([
   ['plan', { phase: 'complete', totes: 13 }],
   ['motion-trigger', { phase: 'complete', totes: 13 }],
 ])('%s during an automatic run: it goes on or is called off', async (step, { phase, totes }) => {
-  const project = await startProject('dadazere-zi2-vla', { speed: 20, random: [0.99] });
+  const project = await startProject('dadazere-zi2-vla', { random: [0.99] });
   await project.post('/api/motion-trigger', { enabled: true });
   await project.post('/api/motion-simulate');
   expect(await project.post('/api/motion-simulate')).toMatchObject({
@@ -78,18 +76,16 @@ test.each([
   });
   await project.post(`/api/${step}`);
   await project.post('/api/motion-trigger', { enabled: false });
-  // As long as a run takes.
-  await new Promise((resolve) => setTimeout(resolve, 8_000 / 20));
-  await expect
-    .poll(async () => {
-      const { phase, kpi, motionTrigger } = await stateOf(project);
-      return [phase, kpi.totesHandled, motionTrigger.autoRunning];
-    })
-    .toEqual([phase, totes, false]);
+  await project.pass(60);
+  expect(await stateOf(project)).toMatchObject({
+    phase,
+    kpi: { totesHandled: totes },
+    motionTrigger: { autoRunning: false },
+  });
 });
 
 test('a robot that has its intent finishes, whatever is reset', async () => {
-  const project = await startProject('dadazere-zi2-vla', { speed: 10 });
+  const project = await startProject('dadazere-zi2-vla');
   await project.post('/api/plan');
   await project.post('/api/vla-handoff/forward');
   await project.post('/api/vla-handoff/forward');
@@ -99,31 +95,36 @@ test('a robot that has its intent finishes, whatever is reset', async () => {
     vlaIntent: null,
     partner: { lastAck: null },
   });
-  await expect.poll(async () => (await stateOf(project)).kpi.totesHandled).toBe(14);
-  expect(await stateOf(project)).toMatchObject({ phase: 'complete', vlaIntent: null });
+  await project.pass(5);
+  expect(await stateOf(project)).toMatchObject({
+    phase: 'complete',
+    vlaIntent: null,
+    kpi: { totesHandled: 14 },
+  });
 });
 
 test('after a restart nothing is under way, and the trigger sees motion again', async () => {
-  const project = await startProject('dadazere-zi2-vla', { speed: 20 });
+  const project = await startProject('dadazere-zi2-vla');
   await project.post('/api/motion-trigger', { enabled: true });
   await project.post('/api/motion-simulate');
-  await expect.poll(() => phaseOf(project)).toBe('forwarded');
+  await project.pass(4);
+  expect(await phaseOf(project)).toBe('forwarded');
   await project.stop();
   await project.start();
-  await expect.poll(() => phaseOf(project)).toBe('idle');
   expect(await stateOf(project)).toMatchObject({
+    phase: 'idle',
     inspection: null,
     taskPlan: null,
     vlaIntent: null,
     partner: { executing: false, lastAck: null },
     motionTrigger: { enabled: true, autoRunning: false },
   });
-  await expect.poll(() => phaseOf(project)).toBe('complete');
+  await project.until(async () => (await phaseOf(project)) === 'complete');
 });
 
 test('a file that lacks nearly everything works, and pages hear of it without a name', async () => {
   const files = { 'data/cell.json': '{ "phase": "idle", "fleet": { "gateways": 3 } }' };
-  const project = await startProject('dadazere-zi2-vla', { files, speed: 20 });
+  const project = await startProject('dadazere-zi2-vla', { files });
   const [message] = await project.stream(1);
   expect(message).toMatchObject({ event: '', data: { phase: 'idle', kpi: { totesHandled: 12 } } });
   for (const step of ['analyze', 'plan', 'vla-handoff/forward', 'reset']) {

@@ -39,7 +39,7 @@ test('in one tick each reading drifts, is disturbed, held and rounded in this or
 
 test('a fault strikes a running machine, and ends by itself at the eleventh tick', async () => {
   const env = { FAULT_INTERVAL_SEC: '0' };
-  const project = await startProject('factory-iot', { env, random: [0.5], speed: 4 });
+  const project = await startProject('factory-iot', { env, random: [0.5] });
   const messages = await project.stream(16);
   const struck = messages.find(({ event }) => event === 'alert')!;
   expect(struck.data).toMatchObject({
@@ -53,9 +53,8 @@ test('a fault strikes a running machine, and ends by itself at the eleventh tick
   const from = mill.findIndex(({ status }) => status === 'fault');
   expect(mill[from]).toMatchObject({ temp_c: 54, vibration: 2.5 });
   expect(mill[from + 1]).toMatchObject({ temp_c: 53.6, vibration: 2.42 });
-  await expect
-    .poll(async () => (await alertsOf(project)).map(({ message }) => message))
-    .toContain('CNC Mill A2 recovered — sensors back to normal');
+  const recovered = 'CNC Mill A2 recovered — sensors back to normal';
+  await project.until(async () => (await alertsOf(project)).some(({ message }) => message === recovered));
 });
 
 test('the operator clears a fault; a machine that runs is left alone', async () => {
@@ -81,25 +80,20 @@ test('the operator clears a fault; a machine that runs is left alone', async () 
 });
 
 test('hours of faults leave every reading within its bounds, and the pack line on standby', async () => {
-  const project = await startProject('factory-iot', { speed: 400, env: { FAULT_INTERVAL_SEC: '30' } });
+  const project = await startProject('factory-iot', { env: { FAULT_INTERVAL_SEC: '30' } });
   const limits: Record<string, [number, number]> = { press: [38, 52], cnc: [34, 48], conveyor: [26, 33] };
   const struck = new Set<string>();
-  await expect
-    .poll(
-      async () => {
-        const { machines, history } = await project.get('/api/telemetry');
-        for (const { id, type, status, temp_c, oee, rpm } of machines as Machine[]) {
-          expect(oee).toBeGreaterThanOrEqual(62);
-          expect(oee).toBeLessThanOrEqual(98);
-          if (status === 'fault') struck.add(id);
-          else if (type === 'pack') expect([status, rpm]).toEqual(['idle', 0]);
-          else expect([temp_c >= limits[type]![0], temp_c <= limits[type]![1]]).toEqual([true, true]);
-        }
-        expect(history.length).toBeLessThanOrEqual(20);
-        return struck.size;
-      },
-      { interval: 5, timeout: 20_000 },
-    )
-    .toBe(3);
+  await project.until(async () => {
+    const { machines, history } = await project.get('/api/telemetry');
+    for (const { id, type, status, temp_c, oee, rpm } of machines as Machine[]) {
+      expect(oee).toBeGreaterThanOrEqual(62);
+      expect(oee).toBeLessThanOrEqual(98);
+      if (status === 'fault') struck.add(id);
+      else if (type === 'pack') expect([status, rpm]).toEqual(['idle', 0]);
+      else expect([temp_c >= limits[type]![0], temp_c <= limits[type]![1]]).toEqual([true, true]);
+    }
+    expect(history.length).toBeLessThanOrEqual(20);
+    return struck.size === 3;
+  });
   expect((await alertsOf(project)).length).toBeLessThanOrEqual(40);
 });

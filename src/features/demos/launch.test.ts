@@ -5,16 +5,18 @@ const phaseOf = async (project: Awaited<ReturnType<typeof startProject>>) =>
   (await project.get('/api/launch')).countdown.phase;
 
 test('counts from the seed to liftoff, which is logged once until the next reset', async () => {
-  const project = await startProject('launch', { speed: 50, random: [0.9] });
+  const project = await startProject('launch', { random: [0.9] });
   expect(project.seeded).toBe('Seeded LaunchPad with 8 systems\n');
   expect(await project.get('/api/launch')).toMatchObject({ countdown: { phase: 'HOLD', t_minus_sec: 60 } });
   expect(await project.post('/api/resume')).toMatchObject({
     ok: true,
     store: { countdown: { phase: 'RUNNING' } },
   });
-  await expect.poll(() => phaseOf(project)).toBe('LIFTOFF');
+  await project.pass(60);
+  expect(await phaseOf(project)).toBe('LIFTOFF');
   await project.post('/api/resume');
-  await expect.poll(() => phaseOf(project)).toBe('LIFTOFF');
+  await project.pass(5);
+  expect(await phaseOf(project)).toBe('LIFTOFF');
   const { countdown, events } = await project.get('/api/launch');
   expect(countdown).toMatchObject({ t_minus_sec: 0, liftoff_at: expect.any(String) });
   const isLiftoff = ({ message }: { message: string }) => message.startsWith('LIFTOFF');
@@ -26,9 +28,9 @@ test('counts from the seed to liftoff, which is logged once until the next reset
 
 test('a system that drifts holds the count until somebody clears it', async () => {
   // The sixth system; not verified; drifts.
-  const project = await startProject('launch', { speed: 50, random: [0.7, 0.5, 0.05] });
+  const project = await startProject('launch', { random: [0.7, 0.5, 0.05] });
   await project.post('/api/resume');
-  await expect.poll(() => phaseOf(project)).toBe('HOLD');
+  await project.until(async () => (await phaseOf(project)) === 'HOLD');
   const held = await project.get('/api/launch');
   expect(held.countdown).toMatchObject({
     auto_run: false,
@@ -80,6 +82,5 @@ test.each([
   const store = JSON.parse(seeded.readFile('data/launch.json'));
   Object.assign(store.countdown, { phase, t_minus_sec: 300 });
   const project = await startProject('launch', { files: { 'data/launch.json': JSON.stringify(store) } });
-  expect((await project.get('/api/launch')).countdown.t_minus_sec).toBeGreaterThan(left - 4);
-  expect((await project.get('/api/launch')).countdown.t_minus_sec).toBeLessThanOrEqual(left);
+  expect((await project.get('/api/launch')).countdown.t_minus_sec).toBe(left);
 });

@@ -66,7 +66,7 @@ test.each([
 });
 
 test('an emergency stop that nobody clears ends by itself', async () => {
-  const project = await startWith({ 3: { estop: true } }, { random: [0.5], speed: 10 });
+  const project = await startWith({ 3: { estop: true } }, { random: [0.5] });
   const gates = (await project.stream(17)).map(({ data }) => (data.stations as Station[])[3]!.status);
   expect(gates.filter((status) => status === 'help').length).toBeGreaterThan(9);
   expect(gates.at(-1)).toBe('running');
@@ -88,29 +88,24 @@ test('a resume knows its station by the exact id, and says so each time', async 
 });
 
 test('through a day unattended the line keeps going: no station stands still for good', async () => {
-  const project = await startProject('robotics', { speed: 400 });
+  const project = await startProject('robotics');
   const seen = new Map<string, Set<string>>();
-  await expect
-    .poll(
-      async () => {
-        for (const { id, status, queue, pass_pct } of await stationsOf(project)) {
-          expect(queue).toBeLessThanOrEqual(16);
-          expect(pass_pct).toBeGreaterThanOrEqual(80);
-          seen.set(id, (seen.get(id) ?? new Set()).add(status));
-        }
-        return ['PICK-PLACE', 'INSPECT', 'SAFETY'].every(
-          (id) => seen.get(id)!.has('help') && seen.get(id)!.has('running'),
-        );
-      },
-      { interval: 5, timeout: 20_000 },
-    )
-    .toBe(true);
+  await project.until(async () => {
+    for (const { id, status, queue, pass_pct } of await stationsOf(project)) {
+      expect(queue).toBeLessThanOrEqual(16);
+      expect(pass_pct).toBeGreaterThanOrEqual(80);
+      seen.set(id, (seen.get(id) ?? new Set()).add(status));
+    }
+    return ['PICK-PLACE', 'INSPECT', 'SAFETY'].every(
+      (id) => seen.get(id)!.has('help') && seen.get(id)!.has('running'),
+    );
+  });
   expect((await project.get('/api/telemetry')).history).toHaveLength(20);
 });
 
 test('without stations it runs on', async () => {
   const files = { 'data/line.json': '{ "stations": [], "alerts": [], "updatedAt": null }' };
-  const project = await startProject('robotics', { files, env: { EVENT_INTERVAL_SEC: '0' }, speed: 20 });
+  const project = await startProject('robotics', { files, env: { EVENT_INTERVAL_SEC: '0' } });
   await project.stream(4);
   expect(await project.get('/api/telemetry')).toMatchObject({ stations: [], alerts: [] });
 });

@@ -32,7 +32,7 @@ const after = async (project: Project, ticks: number) =>
   (await project.stream(ticks + 1)).at(-1)!.data as unknown as Store;
 
 test('the first tick of a pass moves the craft, the link and the antenna', async () => {
-  const project = await startProject('satellite', { random: [0.5], speed: 2 });
+  const project = await startProject('satellite', { random: [0.5] });
   expect(project.seeded).toBe('Seeded OrbitLink mission with 6 subsystems\n');
   const { mission, telemetry, ground, subsystems, history } = await after(project, 1);
   expect(mission.pass_state).toBe('TRACKING');
@@ -58,7 +58,7 @@ test('the first tick of a pass moves the craft, the link and the antenna', async
 
 test('what is lost fades, and comes back with Reacquire', async () => {
   const change = { mission: { pass_state: 'LOS' }, telemetry: { rssi_dbm: -80 } };
-  const project = await startWith(change, { random: [0.5], speed: 2 });
+  const project = await startWith(change, { random: [0.5] });
   const { telemetry, ground } = await after(project, 2);
   expect(telemetry).toMatchObject({ downlink_kbps: 19.8, rssi_dbm: -92, snr_db: 14.2 });
   expect(ground).toMatchObject({ tracking_lock: false, antenna_el: 39.6 });
@@ -79,7 +79,7 @@ test.each([
   [0.9, 'GS', 'AOS — auto-track reacquired. Carrier lock confirmed.'],
 ])('a roll of %d tells of %s', async (roll, source, message) => {
   const env = { EVENT_INTERVAL_SEC: '0' };
-  const project = await startProject('satellite', { env, random: [roll], speed: 4 });
+  const project = await startProject('satellite', { env, random: [roll] });
   expect((await after(project, 2)).alerts[0]).toMatchObject({ source, message });
 });
 
@@ -100,9 +100,9 @@ test('Acknowledge takes the alerts of a subsystem away and helps it', async () =
 test('what is acknowledged stays so until it has been good and turns bad again', async () => {
   const env = { EVENT_INTERVAL_SEC: 'never' };
   const change = { telemetry: { bus_temp_c: 30 } };
-  const project = await startWith(change, { env, random: [0.48], speed: 20 });
+  const project = await startWith(change, { env, random: [0.48] });
   const payload = async () => (await project.get('/api/subsystems'))[3];
-  await expect.poll(async () => (await payload()).status).toBe('watch');
+  await project.until(async () => (await payload()).status === 'watch');
   await project.post('/api/acknowledge', { source: 'PAYLOAD' });
   await after(project, 3);
   expect(await payload()).toMatchObject({
@@ -129,18 +129,18 @@ test('what is acknowledged stays so until it has been good and turns bad again',
 test('what nobody acknowledges ends by itself', async () => {
   const change = { telemetry: { battery_pct: 30, bus_temp_c: 43 } };
   // Nothing else happens.
-  const project = await startWith(change, { env: { EVENT_INTERVAL_SEC: 'never' }, speed: 300 });
+  const project = await startWith(change, { env: { EVENT_INTERVAL_SEC: 'never' } });
   const isWell = async () => {
     const { EPS, PAYLOAD } = await statesOf(project);
     const { telemetry } = await project.get('/api/telemetry');
     return telemetry.uptime_sec > 482_300 && EPS === 'nominal' && PAYLOAD === 'nominal';
   };
-  await expect.poll(isWell).toBe(true);
+  await project.until(isWell);
 });
 
 test('hours of passes keep 90 samples in their order, and 40 alerts', async () => {
-  const project = await startProject('satellite', { speed: 400 });
-  await expect.poll(async () => (await project.get('/api/alerts')).length, { timeout: 20_000 }).toBe(40);
+  const project = await startProject('satellite');
+  await project.until(async () => (await project.get('/api/alerts')).length === 40);
   const { history, telemetry } = await project.get('/api/telemetry');
   const times = history.map(({ at }: { at: string }) => at);
   expect(times).toHaveLength(90);
@@ -151,7 +151,7 @@ test('hours of passes keep 90 samples in their order, and 40 alerts', async () =
 test('before the first seed there is nothing to move, and nothing breaks', async () => {
   const empty = { mission: null, telemetry: null, ground: null, subsystems: [], alerts: [] };
   const files = { 'data/mission.json': JSON.stringify(empty) };
-  const project = await startProject('satellite', { files, speed: 20 });
+  const project = await startProject('satellite', { files });
   expect(await project.post('/api/reacquire')).toMatchObject({ ok: true, store: { telemetry: null } });
   const page = await fetch(`${project.url}/api/nothing`);
   expect([page.status, page.headers.get('content-type')]).toEqual([200, 'text/html; charset=UTF-8']);

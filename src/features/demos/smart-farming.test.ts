@@ -31,10 +31,10 @@ test('the farm starts with a low tank, and a page hears of it at once', async ()
 });
 
 test('a drought is told of, and handled on its card', async () => {
-  // 48 s pass in 1 s; every draw is a drought's, and picks the first area.
-  const project = await startProject('smart-farming', { speed: 48, random: [0.45, 0.2] });
+  // Every draw is a drought's, and picks the first area.
+  const project = await startProject('smart-farming', { random: [0.45, 0.2] });
   const field = async () => (await project.get('/api/fields')).fields[0] as Area;
-  await expect.poll(async () => (await field()).status, { interval: 5 }).toBe('act');
+  await project.until(async () => (await field()).status === 'act');
   const [drought] = await alertsOf(project);
   expect(drought).toMatchObject({
     severity: 'critical',
@@ -53,7 +53,7 @@ test('dry soil stays red long enough for somebody to act', async () => {
   const store = JSON.parse(seeded.readFile('data/farm.json'));
   for (const area of store.fields) Object.assign(area, { soil_moisture: 20, pump_on: false });
   const files = { 'data/farm.json': JSON.stringify(store) };
-  const project = await startProject('smart-farming', { files, speed: 4 });
+  const project = await startProject('smart-farming', { files });
   const messages = await project.stream(4);
   const states = messages.map(({ data }) => (data.fields as Area[]).slice(0, 3).map(({ status }) => status));
   expect(new Set(states.flat())).toEqual(new Set(['act']));
@@ -78,33 +78,28 @@ test('what is handled is healthy, and each time told', async () => {
 });
 
 test('through hours of weather every reading stays in its bounds, and something happens to every crop', async () => {
-  const project = await startProject('smart-farming', { speed: 400, env: { EVENT_INTERVAL_SEC: '0' } });
+  const project = await startProject('smart-farming', { env: { EVENT_INTERVAL_SEC: '0' } });
   const seen = new Set<string>();
-  await expect
-    .poll(
-      async () => {
-        const { fields, alerts, history } = await project.get('/api/telemetry');
-        for (const { id, type, soil_moisture, tank_pct, humidity, status } of fields as Area[]) {
-          expect(tank_pct).toBeGreaterThanOrEqual(type === 'water' ? 12 : 8);
-          expect(tank_pct).toBeLessThanOrEqual(100);
-          expect(humidity).toBeLessThanOrEqual(88);
-          expect(soil_moisture).toBeGreaterThanOrEqual(type === 'water' ? 0 : 18);
-          // The tank fills up within the first moments.
-          if (status === 'act' && type !== 'water') seen.add(id);
-        }
-        expect(alerts.length).toBeLessThanOrEqual(12);
-        expect(history.length).toBeLessThanOrEqual(20);
-        return [...seen].sort();
-      },
-      { interval: 5, timeout: 20_000 },
-    )
-    .toEqual(['GREENHOUSE-A', 'NORTH-FIELD', 'ORCHARD']);
+  await project.until(async () => {
+    const { fields, alerts, history } = await project.get('/api/telemetry');
+    for (const { id, type, soil_moisture, tank_pct, humidity, status } of fields as Area[]) {
+      expect(tank_pct).toBeGreaterThanOrEqual(type === 'water' ? 12 : 8);
+      expect(tank_pct).toBeLessThanOrEqual(100);
+      expect(humidity).toBeLessThanOrEqual(88);
+      expect(soil_moisture).toBeGreaterThanOrEqual(type === 'water' ? 0 : 18);
+      // The tank fills up within the first moments.
+      if (status === 'act' && type !== 'water') seen.add(id);
+    }
+    expect(alerts.length).toBeLessThanOrEqual(12);
+    expect(history.length).toBeLessThanOrEqual(20);
+    return seen.size === 3;
+  });
   expect((await alertsOf(project)).length).toBeLessThanOrEqual(40);
 });
 
 test('without areas it runs on', async () => {
   const files = { 'data/farm.json': '{ "fields": [], "alerts": [], "updatedAt": null }' };
-  const project = await startProject('smart-farming', { files, env: { EVENT_INTERVAL_SEC: '0' }, speed: 20 });
+  const project = await startProject('smart-farming', { files, env: { EVENT_INTERVAL_SEC: '0' } });
   await project.stream(4);
   expect(await project.get('/api/telemetry')).toMatchObject({ fields: [], alerts: [] });
 });

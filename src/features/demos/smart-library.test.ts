@@ -31,10 +31,10 @@ test('a page hears at once of four zones, each from the seed', async () => {
 });
 
 test('a zone gets too loud, stays so until staff acknowledge it, and is told of', async () => {
-  // 50 s pass in 1 s; every draw is a noise event's, and picks the first zone.
-  const project = await startProject('smart-library', { speed: 50, random: [0.45, 0.2] });
+  // Every draw is a noise event's, and picks the first zone.
+  const project = await startProject('smart-library', { random: [0.45, 0.2] });
   const hall = async () => (await zonesOf(project))[0]!;
-  await expect.poll(async () => (await hall()).status, { interval: 5 }).toBe('attention');
+  await project.until(async () => (await hall()).status === 'attention');
   expect((await hall()).noise_db).toBeGreaterThan(46);
   expect((await alertsOf(project))[0]).toMatchObject({
     severity: 'critical',
@@ -77,14 +77,14 @@ test('a full zone that staff have acknowledged stays so, until its noise is a re
   const hall = { id: 'HALL', name: 'Hall', type: 'reading', seats_used: 80, seats_total: 80, noise_db: 38 };
   const zones = [{ ...hall, temp_c: 23, humidity: 48, baseline_noise: 38 }];
   const files = { 'data/library.json': JSON.stringify({ zones, alerts: [] }) };
-  // The seats stay taken; 50 s pass in 1 s, and then it gets loud.
-  const project = await startProject('smart-library', { files, random: [0.45], speed: 50 });
+  // The seats stay taken, and then it gets loud.
+  const project = await startProject('smart-library', { files, random: [0.45] });
   const status = async () => (await zonesOf(project))[0]!.status;
   expect(await status()).toBe('warning');
   await project.post('/api/zones/HALL/ack');
   const heard = await project.stream(6);
   expect(heard.map(({ data }) => (data.zones as Zone[])[0]!.status)).toEqual(Array(6).fill('comfortable'));
-  await expect.poll(status, { interval: 5 }).toBe('attention');
+  await project.until(async () => (await status()) === 'attention');
 });
 
 test('a nearly full zone fills up, and students are sent elsewhere', async () => {
@@ -92,7 +92,7 @@ test('a nearly full zone fills up, and students are sent elsewhere', async () =>
   const files = { 'data/library.json': JSON.stringify({ zones: [hall], alerts: [] }) };
   const env = { EVENT_INTERVAL_SEC: '0' };
   const project = await startProject('smart-library', { files, random: [0.5], env });
-  await expect.poll(async () => (await zonesOf(project))[0]?.seats_used).toBe(80);
+  await project.until(async () => (await zonesOf(project))[0]!.seats_used === 80);
   expect((await alertsOf(project))[0]).toMatchObject({
     severity: 'warning',
     message: 'Hall is nearly full — direct students to open seats',
@@ -100,35 +100,30 @@ test('a nearly full zone fills up, and students are sent elsewhere', async () =>
 });
 
 test('through a long day every reading stays in its bounds, and each zone gets loud once', async () => {
-  const project = await startProject('smart-library', { speed: 400, env: { EVENT_INTERVAL_SEC: '0' } });
+  const project = await startProject('smart-library', { env: { EVENT_INTERVAL_SEC: '0' } });
   const loud = new Set<string>();
-  await expect
-    .poll(
-      async () => {
-        const { zones, alerts, history } = await project.get('/api/telemetry');
-        for (const zone of zones as Zone[]) {
-          expect(zone.temp_c).toBeLessThanOrEqual(28.2);
-          expect(zone.humidity).toBeLessThanOrEqual(58);
-          expect(zone.noise_db).toBeLessThanOrEqual(68);
-          expect(zone.seats_used).toBeGreaterThanOrEqual(0);
-          expect(zone.seats_used).toBeLessThanOrEqual(zone.seats_total);
-          expect(zone.lights_pct).toBeGreaterThanOrEqual(35);
-          if (zone.status === 'attention') loud.add(zone.id);
-        }
-        expect(alerts.length).toBeLessThanOrEqual(12);
-        expect(history.length).toBeLessThanOrEqual(20);
-        return loud.size;
-      },
-      { interval: 5, timeout: 20_000 },
-    )
-    .toBe(4);
+  await project.until(async () => {
+    const { zones, alerts, history } = await project.get('/api/telemetry');
+    for (const zone of zones as Zone[]) {
+      expect(zone.temp_c).toBeLessThanOrEqual(28.2);
+      expect(zone.humidity).toBeLessThanOrEqual(58);
+      expect(zone.noise_db).toBeLessThanOrEqual(68);
+      expect(zone.seats_used).toBeGreaterThanOrEqual(0);
+      expect(zone.seats_used).toBeLessThanOrEqual(zone.seats_total);
+      expect(zone.lights_pct).toBeGreaterThanOrEqual(35);
+      if (zone.status === 'attention') loud.add(zone.id);
+    }
+    expect(alerts.length).toBeLessThanOrEqual(12);
+    expect(history.length).toBeLessThanOrEqual(20);
+    return loud.size === 4;
+  });
   expect((await alertsOf(project)).length).toBeLessThanOrEqual(40);
 });
 
 test('without zones it runs on', async () => {
   const files = { 'data/library.json': '{ "zones": [], "alerts": [], "updatedAt": null }' };
   const env = { EVENT_INTERVAL_SEC: '0' };
-  const project = await startProject('smart-library', { files, env, speed: 20 });
+  const project = await startProject('smart-library', { files, env });
   await project.stream(4);
   expect(await project.get('/api/telemetry')).toMatchObject({ zones: [], alerts: [] });
 });
