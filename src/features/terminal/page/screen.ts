@@ -260,9 +260,11 @@ function usesClipboard(terminal: Terminal, event: KeyboardEvent, take: Take): bo
     // With Shift the browser would open its tools.
     if (event.shiftKey || isAgain || terminal.hasSelection()) event.preventDefault();
     if (!terminal.hasSelection()) return isAgain;
-    // What has scrolled away nobody sees marked: they may have meant to end it, and then press again.
-    if (showsSelection(terminal)) copiedAt = event.timeStamp;
+    const isSeen = showsSelection(terminal);
     void copySelection(terminal);
+    // What has scrolled away nobody sees marked: they may have meant to end it, and then press again at once.
+    if (isSeen) copiedAt = event.timeStamp;
+    else terminal.clearSelection();
     return true;
   }
   if (key.length === 1) copiedAt = Number.NEGATIVE_INFINITY;
