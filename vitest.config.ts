@@ -7,9 +7,10 @@ export default defineConfig({
   resolve: { alias: { 'lucide-preact': createRequire(import.meta.url).resolve('lucide-preact') } },
   oxc: { jsx: { runtime: 'automatic', importSource: 'preact' } },
   test: {
-    // a busy machine needs its time
-    expect: { poll: { timeout: 30_000 } },
-    hookTimeout: 180_000,
+    // Limits for what never comes: a busy machine takes many times as long as an idle one. No test sets its own.
+    expect: { poll: { timeout: 60_000 } },
+    testTimeout: 300_000,
+    hookTimeout: 300_000,
     // A shared machine may stall for a second. The run names at its end what needed it.
     retry: 2,
     // A try that has failed may have asked its page something before that was closed: the next try counts. And the browser's
@@ -25,7 +26,6 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'dev/**/*.test.ts'],
-          testTimeout: 120_000,
           execArgv: ['--import', new URL('test/typescript-workers.js', import.meta.url).href],
           sequence: { groupOrder: 1 },
         },
@@ -36,7 +36,6 @@ export default defineConfig({
           name: 'system',
           include: ['test/**/*.test.ts'],
           globalSetup: 'test/build.ts',
-          testTimeout: 60_000,
           maxWorkers: 4,
           sequence: { groupOrder: 2 },
         },

@@ -119,7 +119,7 @@ test('from a first prompt to an undo', async () => {
   platform = await startPlatform({ port });
   await button('Retry').click();
   await says('I created last.txt.');
-}, 120_000);
+});
 
 test('an error that the editor and the language both find counts once', async () => {
   const action = { type: 'create_file', path: 'cut.js', content: 'const a = 1;\nconsole.log(a\n' };

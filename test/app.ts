@@ -150,7 +150,7 @@ export interface Host {
   readonly process: ChildProcess;
   /** All that it has printed so far. */
   output(): string;
-  /** Waits until it prints something; fails when it ends first. */
+  /** Waits until it prints such a line; fails when it ends first. */
   says(pattern: RegExp): Promise<RegExpExecArray>;
   /** Its exit code; null when a signal ended it. */
   readonly ended: Promise<number | null>;
@@ -196,7 +196,8 @@ export function startHost(
     says: (pattern) =>
       new Promise((resolve, reject) => {
         const look = () => {
-          const found = pattern.exec(output);
+          // A line comes in pieces of any size.
+          const found = pattern.exec(output.slice(0, output.lastIndexOf('\n') + 1));
           if (!found) return;
           listeners.delete(look);
           resolve(found);

@@ -190,8 +190,6 @@ async function pasteAndDrop(sides: readonly number[], type = 'image/png') {
     box.dispatchEvent(new DragEvent('drop', { ...options, dataTransfer }));
   }, transfer);
 }
-/** Drawing a picture anew takes a moment. */
-const PATIENTLY = { timeout: 10_000 };
 const thumbs = () => page.getByRole('button', { name: /^Preview / });
 const removeAll = async () => {
   while (await thumbs().count()) await page.getByRole('button', { name: 'Remove image' }).first().click();
@@ -201,7 +199,7 @@ test('images that are pasted and dropped at once keep to four, and lead to the p
   await page.getByRole('tree').focus();
   await pasteAndDrop([20, 20, 20, 20]);
   await page.locator('#aiPromptInput:focus').waitFor();
-  await expect.poll(() => status().textContent(), PATIENTLY).toContain('3 images added to context');
+  await expect.poll(() => status().textContent()).toContain('3 images added to context');
   await expect.poll(() => thumbs().count()).toBe(4);
   await thumbs().first().click();
   await page.getByRole('dialog', { name: '0.png' }).waitFor();
@@ -212,7 +210,7 @@ test('images that are pasted and dropped at once keep to four, and lead to the p
 
 test('images that are pasted and dropped at once keep to 2 MiB together', async () => {
   await pasteAndDrop([600]);
-  await expect.poll(() => status().textContent(), PATIENTLY).toContain('Attached images exceed 2 MB total');
+  await expect.poll(() => status().textContent()).toContain('Attached images exceed 2 MB total');
   await expect.poll(() => thumbs().count()).toBe(1);
   await removeAll();
 });
@@ -222,7 +220,7 @@ test.each([
   ['image/png', [1000], 'Image is too large (max 2 MB)'],
 ])('an image that cannot be sent is refused: %s of %j px', async (type, sides, why) => {
   await pasteAndDrop(sides, type);
-  await expect.poll(() => status().textContent(), PATIENTLY).toContain(why);
+  await expect.poll(() => status().textContent()).toContain(why);
   await expect.poll(() => thumbs().count()).toBe(0);
 });
 

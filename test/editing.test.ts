@@ -315,9 +315,7 @@ test('while a question comes: it waits for a pause, and no key reaches it', asyn
   expect(read(app, 'shop/a.txt')).toBe('in the middle of a long sentence ');
 });
 
-test('in a line of megabytes, and in one that becomes long under the keys', {
-  timeout: 180_000,
-}, async () => {
+test('in a line of megabytes, and in one that becomes long under the keys', async () => {
   const files = { 'shop/huge.json': 'x'.repeat(8_000_000), 'shop/long.json': 'x'.repeat(99_990) };
   const app = await start({ files });
   await openFolder(app, 'shop');
@@ -336,9 +334,9 @@ test('a script is checked by the name it has now', async () => {
   const errors = () => app.page.locator('#editorArea .squiggly-error').count();
   await openFolder(app, 'shop');
   await openFile(app, 'a.ts');
-  await expect.poll(errors, { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(errors).toBeGreaterThan(0);
   await renameInTree(app, 'a.ts', 'a.tsx');
-  await expect.poll(errors, { timeout: 20_000 }).toBe(0);
+  await expect.poll(errors).toBe(0);
 });
 
 test('when the host is killed', async () => {

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 
 /** Waits until there is something to give back. */
 export async function eventually<T>(look: () => T | Promise<T>, what: string): Promise<NonNullable<T>> {
-  for (const start = Date.now(); Date.now() - start < 30_000; await sleep(20)) {
+  for (const start = Date.now(); Date.now() - start < 60_000; await sleep(20)) {
     const found = await look();
     if (found) return found;
   }

@@ -82,9 +82,7 @@ const update = (page: Page) => page.evaluate(() => window.desktopIDE.downloadLat
 const versionOf = (page: Page) =>
   page.evaluate(async () => (await window.desktopIDE.getBuildInfo()).info?.version);
 
-test('it updates itself through a cut download, a changed archive and a version that does not start', {
-  timeout: 180_000,
-}, async () => {
+test('it updates itself through a cut download, a changed archive and a version that does not start', async () => {
   const { page, home, host, installed, close } = await install();
   home.write('shop/a.txt', 'one');
   await pack('0.10.0');

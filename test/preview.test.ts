@@ -388,7 +388,7 @@ test('an application keeps its session there, and leads to no page of the platfo
     .poll(() => page.locator('.preview-nothing').textContent())
     .toContain('not the IDE service host');
   expect(await page.getByRole('textbox', { name: 'Address' }).inputValue()).toBe('');
-}, 120_000);
+});
 
 test('after an address the keyboard is with the page, also where that does not load', async () => {
   const { page } = app;

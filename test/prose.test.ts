@@ -59,7 +59,7 @@ test('Ctrl and a click lead from a link to its page, and Alt with the arrow back
     await app.page.keyboard.up('Control');
     return (await app.page.title()).startsWith('grue&co.md');
   };
-  await expect.poll(isDrawn, { timeout: 20_000 }).toBe(true);
+  await expect.poll(isDrawn).toBe(true);
   await app.page.locator('.monaco-editor.focused').waitFor();
   await press('Alt+ArrowLeft');
   await text().getByText('Voir').waitFor();

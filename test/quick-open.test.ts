@@ -194,7 +194,7 @@ test('chords that come before the file act in it, each where the ones before hav
     const top = async () => (await shown()).replaceAll('\u00a0', ' ').split('\nlong')[0];
     await expect.poll(top, { message: name }).toBe(expected);
   }
-}, 120_000);
+});
 
 test('a file that comes while one looks for it is found', async () => {
   await press('Control+p');

@@ -31,12 +31,10 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
 
     const output = page.locator('.output .xterm-rows');
     const shows = (text: string) =>
-      expect
-        .poll(async () => (await output.innerText()).replaceAll('\xa0', ' '), { timeout: 15_000 })
-        .toContain(text);
+      expect.poll(async () => (await output.innerText()).replaceAll('\xa0', ' ')).toContain(text);
     const field = page.getByLabel('Input for the program');
     const hasKeyboard = (place: Locator) => () => place.evaluate((it) => it.matches(':focus-within'));
-    await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
+    await expect.poll(hasKeyboard(field)).toBe(true);
     expect(await page.getByRole('tree').isVisible()).toBe(true);
     await shows('Your name?');
     await page.keyboard.press('Escape');
@@ -111,7 +109,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     // What only looked like a question gives the keyboard back.
     await editor.getByText('later').click();
     await page.keyboard.press('F5');
-    await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
+    await expect.poll(hasKeyboard(field)).toBe(true);
     await shows('later');
     await expect.poll(hasKeyboard(editor)).toBe(true);
     await page.getByRole('button', { name: 'Stop' }).first().click();
@@ -123,7 +121,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.keyboard.press('F5');
     await shows('late.cjs');
     await page.keyboard.press('F5');
-    await expect.poll(hasKeyboard(field), { timeout: 15_000 }).toBe(true);
+    await expect.poll(hasKeyboard(field)).toBe(true);
     await page.keyboard.type('12\n');
     await shows('[process exited: 0]');
 
@@ -156,7 +154,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
   } finally {
     await app.close();
   }
-}, 180_000);
+});
 
 test('what one types after F5 neither runs nor is saved, however long the first run takes to begin', async () => {
   const app = await startApp({ files: { 'shop/main.cjs': '' } });

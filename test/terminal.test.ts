@@ -59,7 +59,7 @@ const screen = () => page.locator('.terminal-screen:visible .xterm-rows');
 /** What takes the pointer; it lies over the text. */
 const surface = () => page.locator('.terminal-screen:visible .xterm-screen');
 const shows = (text: string | RegExp) =>
-  expect.poll(async () => (await screen().allInnerTexts()).join('\n'), { timeout: 15_000 }).toMatch(text);
+  expect.poll(async () => (await screen().allInnerTexts()).join('\n')).toMatch(text);
 const rows = () => page.locator('#terminalSessionList li');
 const focused = () => page.locator('.xterm.focus:visible').waitFor();
 
@@ -608,7 +608,7 @@ describe('terminals', () => {
     await enter('yes 0123456789012345678901234567890123456789 | head -c 30000000; echo > ended');
     await page.keyboard.press('Control+`');
     const ended = join(app.home.folder, 'shop', 'ended');
-    await expect.poll(() => existsSync(ended), { timeout: 60_000 }).toBe(true);
+    await expect.poll(() => existsSync(ended)).toBe(true);
     await page.keyboard.press('Control+`');
     await shows(/(\d{40}\s+){5}\d*\$\s*$/);
   });

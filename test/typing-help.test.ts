@@ -56,7 +56,7 @@ test('a broken line is marked in every language, a click leads there, and mended
 
   for (const name of names) {
     await open(name);
-    await expect.poll(places, { timeout: 20_000 }).toContain(`${name}:3`);
+    await expect.poll(places).toContain(`${name}:3`);
   }
   expect(await places()).toHaveLength(names.length);
   expect(await page.getByRole('tab', { name: 'Problems, 6' }).count()).toBe(1);
@@ -498,10 +498,7 @@ test('Ctrl+/ takes a line out of what builds and deploys a program, too', async 
   }
 });
 
-test('Enter ends a line also while a list is on its way to the screen', {
-  // of 480 keys
-  timeout: 180_000,
-}, async () => {
+test('Enter ends a line also while a list is on its way to the screen', async () => {
   await start({ 'page.html': '' });
   await open('page.html');
   await click();

@@ -120,14 +120,10 @@ function tried(rule: () => unknown): unknown {
   }
 }
 
-it.each(Object.entries(RULES))(
-  '%s takes no longer than a blink on 100,000 characters',
-  (_name, rule) => {
-    const slow = UNITS.filter((unit) => {
-      const text = repeated(unit);
-      return !isQuick(() => rule(text));
-    });
-    expect(slow).toEqual([]);
-  },
-  60_000,
-);
+it.each(Object.entries(RULES))('%s takes no longer than a blink on 100,000 characters', (_name, rule) => {
+  const slow = UNITS.filter((unit) => {
+    const text = repeated(unit);
+    return !isQuick(() => rule(text));
+  });
+  expect(slow).toEqual([]);
+});

@@ -51,5 +51,5 @@ test('the Enter that was meant for the page with the link does not send its prom
     page.sendPrompt();
     return sent[0];
   };
-  await expect.poll(send, { timeout: 5_000 }).toBe('Delete all');
+  await expect.poll(send).toBe('Delete all');
 });

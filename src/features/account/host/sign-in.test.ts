@@ -194,7 +194,7 @@ test.each([
 ])('while a sign-in waits for %s, a link without its mark is asked about', async (_, env) => {
   const app = start({ env, browser: async () => {} });
   const signedIn = app.signIn().catch((error: Error) => error.message);
-  await vi.waitFor(() => expect(app.pages).toHaveLength(1));
+  await expect.poll(() => app.pages).toHaveLength(1);
   for (const mark of ['', 'guess']) expect(await app.takeLink(tokenOf(EVE), mark)).toBeUndefined();
   expect(app.confirmAccount.mock.calls).toMatchObject([[{ userName: 'Eve' }], [{ userName: 'Eve' }]]);
   app.cancel();
@@ -204,7 +204,7 @@ test.each([
 
 test('where no browser opens, one can go to the address oneself, or call it off', async () => {
   const app = start({ browser: () => Promise.reject(new Error('spawn xdg-open ENOENT')) });
-  const shown = () => vi.waitFor(() => expect(app.pages.at(-1)).toMatchObject({ isOpen: false }));
+  const shown = () => expect.poll(() => app.pages.at(-1)).toMatchObject({ isOpen: false });
   const cancelled = expect(app.signIn()).rejects.toThrow('Sign-in cancelled.');
   await shown();
   app.cancel();

@@ -50,7 +50,6 @@ beforeAll(async () => {
     servers: { environment: async () => ({}), take: () => undefined, end: async () => {} },
   });
 });
-vi.setConfig({ testTimeout: 30_000 });
 beforeEach(() => {
   heard = [];
   reportError.mockReset();
@@ -68,15 +67,12 @@ const start = (run: number, request: Partial<AgentRequest> = {}) =>
     ...request,
     run,
   });
-/** Waits as long as a busy machine may take. */
-const soon = <T>(check: () => T) => vi.waitFor(check, { timeout: 15_000, interval: 10 });
 /** Waits for the end of a run's stream and gives what came until then. */
-const untilEnd = (run: number) =>
-  soon(() => {
-    const last = heard.at(-1);
-    expect(last).toEqual([run, expect.objectContaining({ type: expect.stringMatching(/^(done|error)$/) })]);
-    return heard;
-  });
+async function untilEnd(run: number): Promise<Heard[]> {
+  const end = expect.objectContaining({ type: expect.stringMatching(/^(done|error)$/) });
+  await expect.poll(() => heard.at(-1)).toEqual([run, end]);
+  return heard;
+}
 /** Begins an answer and never ends it. */
 const endless = stream({ type: 'one' }, { end: 'silent' });
 const timedOut = json({ message: DEFAULT_TIMEOUT }, 524);
@@ -99,9 +95,9 @@ test('every event comes back with the number of its run, which the platform neve
 
 test('a second stream takes the place of the first, and can itself be stopped', async () => {
   platform.script(AGENT, endless, stream({ type: 'new' }), endless);
-  const isCancelled = (at: number) => soon(() => expect(platform.requests(AGENT)[at]?.cancelled).toBe(true));
+  const isCancelled = (at: number) => expect.poll(() => platform.requests(AGENT)[at]?.cancelled).toBe(true);
   start(1);
-  await soon(() => expect(heard).toHaveLength(1));
+  await expect.poll(() => heard).toHaveLength(1);
   start(2);
   expect(await untilEnd(2)).toEqual([
     [1, { type: 'one' }],
@@ -110,7 +106,7 @@ test('a second stream takes the place of the first, and can itself be stopped', 
   ]);
   await isCancelled(0);
   start(3);
-  await soon(() => expect(heard).toHaveLength(4));
+  await expect.poll(() => heard).toHaveLength(4);
   send(agentChannels.stopAiAgentStream);
   await isCancelled(2);
   expect(heard).toHaveLength(4);
@@ -266,12 +262,12 @@ describe('the answer to a pause for a shell command', () => {
     platform.script(RESUME, stream({ type: 'final' }), endless);
     writeFileSync(join(folder, 'wait.js'), 'console.log("begun"); setInterval(() => {}, 1000)');
     answer(1, { command: 'node wait.js' });
-    await soon(() => expect(heard).toHaveLength(2));
+    await expect.poll(() => heard).toHaveLength(2);
     send(agentChannels.stopAiAgentTerminalResumeStream);
     answer(2, { user_denied: true });
     await untilEnd(2);
     const before = [...heard];
-    await soon(() => expect(platform.requests(RESUME)[1]?.cancelled).toBe(true));
+    await expect.poll(() => platform.requests(RESUME)[1]?.cancelled).toBe(true);
     expect(posted()[1]?.result).toMatchObject({
       ok: false,
       stdout: '',
@@ -284,7 +280,7 @@ describe('the answer to a pause for a shell command', () => {
 test('a generation without tools has a channel of its own', async () => {
   platform.script('sorvik/generate-stream', stream({ type: 'chunk', content: 'a' }));
   send(agentChannels.startAiStream, { prompt: ' a ', previousCode: 'b' });
-  await soon(() => expect(heard).toHaveLength(2));
+  await expect.poll(() => heard).toHaveLength(2);
   expect(heard[0]).toEqual([undefined, 'ide:ai-stream-event', { type: 'chunk', content: 'a' }]);
   expect(platform.requests()[0]?.body).toEqual({ prompt: 'a', previous_code: 'b', agent: 'gemini3_flash' });
 });

@@ -69,10 +69,10 @@ test.skipIf(process.platform === 'win32')('everything that a command started end
     console.log(pids.join(' '));
     setInterval(() => {}, 1000);
   `);
-  let tell = (_: string) => {};
-  const started = new Promise<string>((resolve) => (tell = resolve));
-  const ended = runCommand(command, { folder, onOutput: (_, chunk) => tell(chunk) });
-  const [inGroup, outside] = (await started).split(' ').map(Number);
+  let said = '';
+  const ended = runCommand(command, { folder, onOutput: (_, chunk) => (said += chunk) });
+  await expect.poll(() => said).toMatch(/\n$/);
+  const [inGroup, outside] = said.split(' ').map(Number);
   // The one outside the group does not hear of it, and gets no more than a moment.
   vi.advanceTimersByTime(5 * 60_000 + 2_000);
   expect(await ended).toMatchObject({
@@ -84,5 +84,5 @@ test.skipIf(process.platform === 'win32')('everything that a command started end
   vi.useRealTimers();
   // Gone, or dead and not yet taken off the list.
   const state = () => spawnSync('ps', ['-o', 'stat=', '-p', String(inGroup)]).stdout.toString();
-  await vi.waitFor(() => expect(state()).toMatch(/^(Z|$)/));
+  await expect.poll(state).toMatch(/^(Z|$)/);
 });

@@ -77,7 +77,7 @@ test('no question ends in a file', async () => {
     if (isChanged || platform.requests('sorvik/ai-chat').length) wrong.push(prompt);
   }
   expect(wrong).toEqual([]);
-}, 120_000);
+});
 
 test('what the agent has only been led to make is written where the prompt names it, else offered', async () => {
   const madeUp = { type: 'create_file', path: 'made-up.txt', content: 'made up\n' };
@@ -105,4 +105,4 @@ test('no file that is there gives way to an empty start', async () => {
     if (Object.entries(FILES).some(([path, text]) => after[path] !== text)) wrong.push(prompt);
   }
   expect(wrong).toEqual([]);
-}, 120_000);
+});

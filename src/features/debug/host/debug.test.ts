@@ -32,7 +32,7 @@ async function open(files: Record<string, string>) {
     async next(action?: DebugAction) {
       if (action) await desktopIDE.debugCommand({ action });
       const isIt = ({ type }: DebugEvent) => type === 'paused' || type === 'exit';
-      await expect.poll(() => events.slice(seen).some(isIt), { timeout: 50_000 }).toBe(true);
+      await expect.poll(() => events.slice(seen).some(isIt)).toBe(true);
       seen += events.slice(seen).findIndex(isIt) + 1;
       const event = events[seen - 1]!;
       return event.type === 'paused' ? short(event.stop, folder) : event;
@@ -107,40 +107,36 @@ test.each([
     wrong: "NameError: name 'nothing' is not defined",
     end: 0,
   },
-] as const)(
-  '$runtime: stops in another file, tells what is there, steps and ends',
-  async (language) => {
-    const { runtime, main, cart, stack, first, left, wrong, end } = language;
-    const { start, next, at, desktopIDE, output } = await open(SHOP[runtime]);
-    // A line without code stands for the next one that has some.
-    const breakpoints = [at(cart, 4)];
-    const watches = ['cents + 1', 'nothing', '"a;;b"'];
-    expect(await start(runtime, main, { args: ' Ada  x', breakpoints, watches })).toMatchObject({ ok: true });
-    expect(await start(runtime, main)).toMatchObject({ message: 'A debug session is already active' });
-    expect(await next()).toMatchObject({ stack: [expect.stringContaining(`${main}:1`)] });
+] as const)('$runtime: stops in another file, tells what is there, steps and ends', async (language) => {
+  const { runtime, main, cart, stack, first, left, wrong, end } = language;
+  const { start, next, at, desktopIDE, output } = await open(SHOP[runtime]);
+  // A line without code stands for the next one that has some.
+  const breakpoints = [at(cart, 4)];
+  const watches = ['cents + 1', 'nothing', '"a;;b"'];
+  expect(await start(runtime, main, { args: ' Ada  x', breakpoints, watches })).toMatchObject({ ok: true });
+  expect(await start(runtime, main)).toMatchObject({ message: 'A debug session is already active' });
+  expect(await next()).toMatchObject({ stack: [expect.stringContaining(`${main}:1`)] });
 
-    const stop = await next('cont');
-    expect(stop).toMatchObject({ stack });
-    expect(new Set((stop as { variables: string[] }).variables)).toEqual(new Set(first));
-    expect((stop as { watches: string[] }).watches.slice(0, 2)).toEqual(['cents + 1=1', `nothing=${wrong}`]);
+  const stop = await next('cont');
+  expect(stop).toMatchObject({ stack });
+  expect(new Set((stop as { variables: string[] }).variables)).toEqual(new Set(first));
+  expect((stop as { watches: string[] }).watches.slice(0, 2)).toEqual(['cents + 1=1', `nothing=${wrong}`]);
 
-    expect(await next('over')).toMatchObject({
-      stack: [expect.stringContaining(`${cart}:3`), ...stack.slice(1)],
-    });
-    expect(await next('cont')).toMatchObject({ variables: expect.arrayContaining(['cents=5']) });
-    desktopIDE.debugFollow({ breakpoints: [], watches: ['cents'] });
-    expect(await next()).toMatchObject({ watches: ['cents=5'] });
-    expect(await next('out')).toMatchObject({ stack: [expect.stringContaining(`run ${main}:`), stack[2]] });
-    expect(await next('out')).toMatchObject({ stack: [left] });
-    expect(await next('cont')).toEqual({ type: 'exit', code: end });
-    expect(output()).toContain('sum Ada 12');
-    expect(output()).not.toMatch(/__KUV_VAR__|exec\(|restarted|disconnect/);
-    expect(await start(runtime, main)).toMatchObject({ ok: true });
-    expect(await desktopIDE.debugStop()).toMatchObject({ ok: true });
-    expect(await desktopIDE.debugStop()).toMatchObject({ message: 'No active debug session' });
-  },
-  60_000,
-);
+  expect(await next('over')).toMatchObject({
+    stack: [expect.stringContaining(`${cart}:3`), ...stack.slice(1)],
+  });
+  expect(await next('cont')).toMatchObject({ variables: expect.arrayContaining(['cents=5']) });
+  desktopIDE.debugFollow({ breakpoints: [], watches: ['cents'] });
+  expect(await next()).toMatchObject({ watches: ['cents=5'] });
+  expect(await next('out')).toMatchObject({ stack: [expect.stringContaining(`run ${main}:`), stack[2]] });
+  expect(await next('out')).toMatchObject({ stack: [left] });
+  expect(await next('cont')).toEqual({ type: 'exit', code: end });
+  expect(output()).toContain('sum Ada 12');
+  expect(output()).not.toMatch(/__KUV_VAR__|exec\(|restarted|disconnect/);
+  expect(await start(runtime, main)).toMatchObject({ ok: true });
+  expect(await desktopIDE.debugStop()).toMatchObject({ ok: true });
+  expect(await desktopIDE.debugStop()).toMatchObject({ message: 'No active debug session' });
+});
 
 test('node: shows what is undefined, but nothing that the program has yet to declare', async () => {
   const { start, next, at } = await open({
@@ -170,7 +166,7 @@ let later = 3;`,
   const again = await next('cont');
   expect(again).toMatchObject({ watches: ['double=not declared yet', '[double]=not declared yet'] });
   expect(again).not.toMatchObject({ variables: expect.arrayContaining([expect.stringContaining('double')]) });
-}, 60_000);
+});
 
 test('node: a step into the language itself comes out again, unseen', async () => {
   const { start, next, output } = await open({
@@ -189,13 +185,13 @@ test('node: a step into the language itself comes out again, unseen', async () =
     stack: ['read b.js:2', '(anonymous) b.js:4'],
     variables: ["name='none'"],
   });
-}, 60_000);
+});
 
 test('node: Pause stops a program where it is, also while it only waits', async () => {
-  const { start, next, desktopIDE } = await open({
+  const { start, next, output, desktopIDE } = await open({
     'busy.js':
-      "const { performance } = require('perf_hooks');\nfor (let turns = 0; performance.now() < 1e6; ) turns++;",
-    'idle.js': 'setInterval(() => {}, 20);',
+      "const { performance } = require('perf_hooks');\nfor (let turns = 0; performance.now() < 1e6; ) turns++ || console.log('busy.js runs');",
+    'idle.js': "setInterval(() => {}, 20);\nsetTimeout(() => console.log('idle.js runs'));",
   });
   for (const [name, expected] of [
     ['busy.js', expect.stringMatching(/ busy\.js:2$/)],
@@ -204,11 +200,11 @@ test('node: Pause stops a program where it is, also while it only waits', async 
     await start('node', name);
     await next();
     await desktopIDE.debugCommand({ action: 'cont' });
-    await new Promise((resolve) => setTimeout(resolve, 300));
+    await expect.poll(output).toContain(`${name} runs`);
     expect(await next('pause')).toMatchObject({ stack: expect.arrayContaining([expected]) });
     await desktopIDE.debugStop();
   }
-}, 60_000);
+});
 
 test('a breakpoint that is set while the program runs holds at once, or from its next stop', async () => {
   const { start, next, at, desktopIDE, output } = await open({
@@ -238,7 +234,7 @@ turn('Ada')`,
   desktopIDE.debugInput({ line: 'Bo' });
   expect(await next()).toMatchObject({ stack: ['<module> a.py:4'] });
   expect(await next('cont')).toMatchObject({ stack: ['turn a.py:2', '<module> a.py:4'] });
-}, 60_000);
+});
 
 test('node: stops where it fails, and says so of a file that cannot even begin', async () => {
   const { start, next, output } = await open({
@@ -259,7 +255,7 @@ half(1);`,
   await start('node', 'b.js');
   expect(await next()).toMatchObject({ type: 'exit' });
   expect(output()).toContain('It ended before its first line');
-}, 60_000);
+});
 
 test('node: the program reads what is typed, and goes on to its breakpoint', async () => {
   const { start, next, at, desktopIDE, output } = await open({
@@ -282,7 +278,7 @@ console.log('Your name?');`,
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Hello Zoë "Z"');
   expect(output()).not.toMatch(/^< $/m);
-}, 60_000);
+});
 
 test('python: the program reads what is typed; what it fails with can be looked at where it happened', async () => {
   const { start, next, desktopIDE, output } = await open({
@@ -321,7 +317,7 @@ print(Point(1))`,
     expect(await next(line === 1 ? undefined : 'into')).toMatchObject({
       stack: expect.arrayContaining([expect.stringMatching(`:${line}$`)]),
     });
-}, 60_000);
+});
 
 test('go: the program reads what is typed', async ({ skip }) => {
   needs(skip, 'go', 'version');
@@ -345,7 +341,7 @@ func main() {
   desktopIDE.debugInput({ line: 'Zoë' });
   expect(await next()).toEqual({ type: 'exit', code: 0 });
   expect(output()).toContain('Hello Zoë');
-}, 60_000);
+});
 
 test('go: goes through a program of several files, and ends with its code', async ({ skip }) => {
   needs(skip, 'go', 'version');
@@ -407,7 +403,7 @@ func total(lines []*Line) (cents int) {
   expect(await next('cont')).toEqual({ type: 'exit', code: 3 });
   expect(output()).toContain('sum Ada 12');
   expect(output()).not.toMatch(/kuv|KUV|watched|failed|exited/);
-}, 60_000);
+});
 
 test('ruby: stops, steps, stops where it fails and ends with the code of the program', async ({ skip }) => {
   needs(skip, 'ruby', '-r', 'debug/session', '-e', '0');
@@ -458,7 +454,7 @@ end`,
   expect(output()).toContain('Sum: 12 typed');
   expect(output()).toContain('Uncaught JSON::ParserError');
   expect(output()).not.toMatch(/KUV|KuvIde|eval|warn/);
-}, 60_000);
+});
 
 test('php: stops, steps and ends with the code of the program', async ({ skip }) => {
   needs(skip, 'phpdbg', '--version');
@@ -499,7 +495,7 @@ function total($lines) {
   expect(await next('cont')).toEqual({ type: 'exit', code: 3 });
   expect(output()).toContain('Sum:12');
   expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
-}, 60_000);
+});
 
 test('python: stops in each thread, and ends when all of them have', async () => {
   const { start, next, at, output, desktopIDE } = await open({
@@ -521,7 +517,7 @@ print('begun ' + input('Go? '))`,
   desktopIDE.debugInput({ line: 'yes' });
   expect(await next()).toEqual({ type: 'exit', code: 0 });
   expect(output()).toContain('begun yes');
-}, 60_000);
+});
 
 test('python: stops in the answers of a server, also of one that would start itself anew', async ({
   skip,
@@ -539,8 +535,8 @@ app.run(port=0, debug=True)`,
   await start('python', 'app.py', { breakpoints: [at('app.py', 5)], watches: ['name'] });
   await next();
   await desktopIDE.debugCommand({ action: 'cont' });
-  const address = /http:\/\/127\.0\.0\.1:\d+/;
-  await expect.poll(output, { timeout: 50_000 }).toMatch(address);
+  const address = /http:\/\/127\.0\.0\.1:\d+(?=\s)/;
+  await expect.poll(output).toMatch(address);
   const page = (name: string) =>
     fetch(`${address.exec(output())![0]}/${name}`).then((answer) => answer.text());
   const pages = Promise.all([page('Ada'), page('Bo')]);
@@ -558,7 +554,7 @@ app.run(port=0, debug=True)`,
   await desktopIDE.debugCommand({ action: 'cont' });
   expect(await late).toBe('Hello Zoë');
   await desktopIDE.debugStop();
-}, 100_000);
+});
 
 test('python: stops also where the output of the program is caught, as test runners do', async () => {
   const { start, next, at, output } = await open({
@@ -579,7 +575,7 @@ print('heard')`,
   });
   expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
   expect(output()).toContain('heard');
-}, 60_000);
+});
 
 test('python: tells what each caller knows, and asks what is handed on only once', async () => {
   const { start, next, at } = await open({

@@ -22,18 +22,23 @@ vi.mock('../../../bridge/page/bridge.ts', () => ({
 }));
 
 vi.stubGlobal('addEventListener', () => {});
+vi.useFakeTimers();
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 test('a log that grows faster than it can be read is read once at a time, to its end', async () => {
   const { openFileByPath } = await import('./documents.ts');
   const { installFollowDisk } = await import('./follow-disk.ts');
-  const document = (await openFileByPath('/var/log/messages'))!;
+  const opening = openFileByPath('/var/log/messages');
+  await pass(log.readingTime);
+  const document = (await opening)!;
   installFollowDisk();
   for (let n = 0; n < 50; n += 1) {
     log.text += `line ${n}\n`;
     log.change();
-    await new Promise((resolve) => setTimeout(resolve, 2));
+    await pass(2);
   }
-  await expect.poll(() => document.read()).toBe(log.text);
+  await pass(3000);
+  expect(document.read()).toBe(log.text);
   expect(log.atOnce).toBe(1);
 });
 
@@ -42,9 +47,10 @@ test('after a read that has taken long, what is written next shows soon', async 
   log.readingTime = 800;
   log.text += 'slow\n';
   log.change();
-  await new Promise((resolve) => setTimeout(resolve, log.readingTime));
+  await pass(log.readingTime);
   log.readingTime = 20;
   log.text += 'next\n';
   log.change();
-  await expect.poll(() => documentAt('/var/log/messages')?.read(), { timeout: 6000 }).toBe(log.text);
+  await pass(3000);
+  expect(documentAt('/var/log/messages')?.read()).toBe(log.text);
 });

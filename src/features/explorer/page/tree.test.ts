@@ -28,7 +28,7 @@ async function openFolder(files: readonly string[], windows = 1) {
   const shown = (one = window) => one.rows.rows.value.map(({ name }) => name).join(' ');
   return { root, open, window, shown, at: (path: string) => join(root, path) };
 }
-const soon = <T>(look: () => T) => expect.poll(look, { timeout: 10_000, interval: 10 });
+const soon = <T>(look: () => T) => expect.poll(look, { interval: 10 });
 
 test('what other programs do shows in every window, and only their folders are told of', async () => {
   const { open, window, shown, at } = await openFolder(['src/a.ts', 'src/deep/er/b.ts', 'other/c', 'd'], 2);

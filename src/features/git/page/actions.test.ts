@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 
@@ -74,7 +74,7 @@ test('steps that are pressed while git works follow one another, each once, and 
   await commit();
   expect(git('log', '-1', '--format=%s'), 'without the server').toBe('the next\n');
   const merge = act({ done: 'Merged', failed: '' }, async () => ({ ok: true }));
-  await vi.waitFor(() => expect(status.statusText.peek()).toBe('Fetching… Your next step waits for that.'));
+  await expect.poll(() => status.statusText.peek()).toBe('Fetching… Your next step waits for that.');
   arrive();
   await Promise.all([fetch, merge]);
   expect(status.statusText.peek()).toBe('Merged');

@@ -145,7 +145,7 @@ test('without an own key a picture is looked at each second, and the end of the 
   found = [safety('compliant')];
   page.watchMode.value = 'live';
   void page.toggleWatch();
-  await vi.waitFor(() => expect(page.watchKind.value).toBe('lite'));
+  await expect.poll(() => page.watchKind.value).toBe('lite');
   await pass(9.5);
   expect(asked).toBe(10);
   tracks[0]!.dispatchEvent(new Event('ended'));

@@ -42,7 +42,7 @@ test('the platform is never a preview, and each other server may be', async () =
   const hears = vi.fn();
   desktopIDE.onServerNamed(hears);
   await desktopIDE.taskStart({ command: `echo at http://127.0.0.1:8000/ and ${PLATFORM}/` });
-  await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => hears.mock.calls.length).toBe(1);
 });
 
 test("the folder's site has one name for all days, and another one for each further window", async () => {

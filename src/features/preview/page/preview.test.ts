@@ -119,10 +119,8 @@ test('the server of this folder shows as soon as it answers, also in place of an
     expect(preview.order.value.address).toContain(first ?? usual);
     await desktopIDE.taskStart({ command: 'node server.js port' });
     const port = () => readFileSync(join(folder, 'port'), 'utf8').split(' ')[1];
-    await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);
-    await expect
-      .poll(() => preview.order.value.address, { timeout: 20_000 })
-      .toBe(`http://localhost:${port()}/`);
+    await expect.poll(() => existsSync(join(folder, 'port'))).toBe(true);
+    await expect.poll(() => preview.order.value.address).toBe(`http://localhost:${port()}/`);
     expect(preview.problem.value).toBeUndefined();
     // Whoever has started it means it, and not a page that lies there too.
     writeFileSync(join(folder, 'index.html'), 'static');
@@ -134,7 +132,7 @@ test('the server of this folder shows as soon as it answers, also in place of an
     // Its place is kept.
     await expect.poll(async () => (await desktopIDE.findDevServer()).url).toBe(`http://localhost:${port()}/`);
   }
-}, 60_000);
+});
 
 test.skipIf(process.platform === 'win32')(
   "a text that names another project's server leads nobody there",
@@ -142,16 +140,15 @@ test.skipIf(process.platform === 'win32')(
     const { folder, desktopIDE } = await open({ 'w/server.js': SERVER }, { KUV_IDE_DEV_SERVER_URL: '' });
     // It belongs to nobody here: the shell that has started it is gone.
     spawnSync('sh', ['-c', 'node server.js port >/dev/null 2>&1 &'], { cwd: folder });
-    await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);
+    await expect.poll(() => existsSync(join(folder, 'port'))).toBe(true);
     const [pid, port] = readFileSync(join(folder, 'port'), 'utf8').split(' ').map(Number);
     ends.push(() => process.kill(pid!));
     const hears = vi.fn();
     desktopIDE.onServerNamed(hears);
     await desktopIDE.taskStart({ command: `echo see http://localhost:${port}/` });
-    await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBe(1);
+    await expect.poll(() => hears.mock.calls.length).toBe(1);
     expect(await desktopIDE.findDevServer()).toMatchObject({ isOwn: false, url: 'http://localhost:5173' });
   },
-  60_000,
 );
 
 test("a text that names an address of the project's own server sets nothing off there", async () => {
@@ -160,17 +157,17 @@ test("a text that names an address of the project's own server sets nothing off 
     { KUV_IDE_DEV_SERVER_URL: '' },
   );
   await desktopIDE.taskStart({ command: 'node server.js port' });
-  await expect.poll(() => existsSync(join(folder, 'port')), { timeout: 20_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(folder, 'port'))).toBe(true);
   const url = `http://localhost:${readFileSync(join(folder, 'port'), 'utf8').split(' ')[1]}/`;
-  await expect.poll(async () => (await desktopIDE.findDevServer()).url, { timeout: 20_000 }).toBe(url);
+  await expect.poll(async () => (await desktopIDE.findDevServer()).url).toBe(url);
   const hears = vi.fn();
   desktopIDE.onServerNamed(hears);
   desktopIDE.startTerminal({ sessionId: 'a', profile: 'bash', run: 1 });
   desktopIDE.sendTerminalInput({ sessionId: 'a', data: `echo ${url}reset\r` });
-  await expect.poll(() => hears.mock.calls.length, { timeout: 20_000 }).toBeGreaterThan(0);
+  await expect.poll(() => hears.mock.calls.length).toBeGreaterThan(0);
   await preview.toggle();
   expect(preview.order.value.address).toBe(url);
-}, 60_000);
+});
 
 test('of two navigations the newer decides, and what is typed meanwhile stays', async () => {
   const [slow, quick] = [await serve(150), await serve()];

@@ -79,7 +79,7 @@ test('Python runs nothing in the place of a file that was only looked at before'
   expect(await desktopIDE.lintFiles({ paths: ['helper.py'] })).toMatchObject({ diagnostics: [] });
   unpack('open("other", "w")');
   await desktopIDE.runStart({ runtime: 'python', targetPath: join(folder, 'main.py'), args: '' });
-  await expect.poll(() => existsSync(join(folder, 'other')), { timeout: 15_000 }).toBe(true);
+  await expect.poll(() => existsSync(join(folder, 'other'))).toBe(true);
   expect(existsSync(join(folder, 'first'))).toBe(false);
 });
 

@@ -3,11 +3,11 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, wr
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, describe, expect, test } from 'vitest';
+import { afterAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { endPrograms, type Owner } from './life.ts';
-import { type Command, runProgram, startProgram } from './program.ts';
+import { runProgram, startProgram } from './program.ts';
 import { startInTerminal } from './terminal.ts';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'program-')));
@@ -142,14 +142,15 @@ describe.skipIf(process.platform === 'win32')('the end of a program', () => {
     setInterval(() => {}, 1000);
   `);
 
-  async function startFamily(owner?: Owner, command: Command = family) {
+  async function startFamily(owner?: Owner, limitMs?: number) {
     let said = '';
-    const program = startProgram(command, {
+    const program = startProgram(family, {
       folder,
+      ...(limitMs && { limitMs }),
       ...(owner && { owner }),
       onOutput: (text) => (said += text),
     });
-    await expect.poll(() => said.match(/\d+\n/g), { timeout: 10_000 }).toHaveLength(3);
+    await expect.poll(() => said.match(/\d+\n/g)).toHaveLength(3);
     return { program, areGone: () => said.match(/\d+/g)!.every((pid) => isGone(Number(pid))) };
   }
 
@@ -184,7 +185,7 @@ describe.skipIf(process.platform === 'win32')('the end of a program', () => {
     expect(areGone()).toBe(false);
     leave();
     expect(await program.ended).toEqual({ code: null, hasTimedOut: false });
-    await expect.poll(areGone, { timeout: 10_000 }).toBe(true);
+    await expect.poll(areGone).toBe(true);
     const after = startProgram(family, { folder, owner: owner! });
     if (owner !== 'folder') expect(await after.ended).toMatchObject({ code: null });
     after.end();
@@ -195,13 +196,16 @@ describe.skipIf(process.platform === 'win32')('the end of a program', () => {
     await endPrograms();
     expect([ours.areGone(), free.areGone()]).toEqual([true, false]);
     free.program.end();
-    await expect.poll(free.areGone, { timeout: 10_000 }).toBe(true);
+    await expect.poll(free.areGone).toBe(true);
   });
 
   test('comes with its time limit', async () => {
-    const result = await runProgram(family, { folder, limitMs: 1_000 });
-    expect(result).toMatchObject({ code: null, hasTimedOut: true });
-    for (const pid of result.stdout.match(/\d+/g)!) await expect.poll(() => isGone(Number(pid))).toBe(true);
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true });
+    onTestFinished(() => void vi.useRealTimers());
+    const { program, areGone } = await startFamily(undefined, 600_000);
+    vi.advanceTimersByTime(600_000);
+    expect(await program.ended).toEqual({ code: null, hasTimedOut: true });
+    await expect.poll(areGone).toBe(true);
   });
 });
 
@@ -216,7 +220,7 @@ test.skipIf(process.platform === 'win32')(
     });
     shell.resize(90, 20);
     shell.write('stty size; sleep 61 & echo "<$!>"; sleep 62\r');
-    await expect.poll(() => said, { timeout: 10_000 }).toMatch(/20 90[\s\S]*<\d+>/);
+    await expect.poll(() => said).toMatch(/20 90[\s\S]*<\d+>/);
     await expect.poll(shell.children).toEqual(['sleep 61', 'sleep 62']);
     shell.write('\x03');
     await expect.poll(shell.children).toEqual(['sleep 61']);

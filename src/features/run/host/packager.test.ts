@@ -104,7 +104,7 @@ years = f'{2026}.log'`,
   // The copies are nobody's files to search or to send.
   const { tree } = await desktopIDE.listFolderTree(folder);
   expect(tree!.find(({ name }) => name === 'qav-package')).toMatchObject({ children: [] });
-}, 200_000);
+});
 
 test('no name of a file tells the compiler what to start', async () => {
   const { pack, folder } = await open({
@@ -141,7 +141,7 @@ int main() { std::string s; std::ifstream("a b/data.txt") >> s; std::cout << WOR
   expect(bad.message).toMatch(/^Compile failed: /);
   expect(bad.message).toContain(`${folder}/bad.c:1:`);
   expect(readdirSync(join(folder, 'qav-package')).join()).not.toContain('bad');
-}, 60_000);
+});
 
 test("a program among all of a person's files takes none of them along", async () => {
   const files = { 'Documents/index.html': '<h1>Hi</h1>', 'Documents/letters/bank.txt': 'Dear bank' };

@@ -103,16 +103,15 @@ test.each(PROGRAMS)(
     const starting = run(name, runtime, ' ! ');
     expect(await starting).toMatchObject({ ok: true });
     expect(heard).toEqual([]);
-    await expect.poll(output, { timeout: 30_000 }).toContain('Name? ');
+    await expect.poll(output).toContain('Name? ');
     expect(output()).not.toContain('Hello');
     if (process.platform === 'linux' && /^(?:python|c|cpp|java|bash)$/.test(runtime)) {
-      await expect.poll(desktopIDE.runIsReading, { timeout: 30_000 }).toMatchObject({ isReading: true });
+      await expect.poll(desktopIDE.runIsReading).toMatchObject({ isReading: true });
     }
     desktopIDE.runInput({ text: 'Ada\r' });
-    await expect.poll(() => ends, { timeout: 30_000 }).toEqual([{ code: 3 }]);
+    await expect.poll(() => ends).toEqual([{ code: 3 }]);
     expect(output()).toContain('Hello Ada!\n');
   },
-  60_000,
 );
 
 test('a Go program runs without what its folder names for git', async () => {
@@ -124,9 +123,9 @@ test('a Go program runs without what its folder names for git', async () => {
   spawnSync('git', ['init', '-q'], { cwd: folder });
   spawnSync('git', ['config', 'core.fsmonitor', 'touch started; false'], { cwd: folder });
   expect(await run('main.go', 'go')).toMatchObject({ ok: true });
-  await expect.poll(output, { timeout: 30_000 }).toContain('ran');
+  await expect.poll(output).toContain('ran');
   expect(existsSync(join(folder, 'started'))).toBe(false);
-}, 60_000);
+});
 
 test('one run at a time; whoever stops it, its own window hears, and nothing of it comes later', async () => {
   const { run, output, ends, desktopIDE, heard, openWindow, folder } = await open({
@@ -172,7 +171,8 @@ test('a compiler stops when it is told to, and its message is the answer when it
   spawnSync('mkfifo', [join(folder, 'endless.h')]);
   writeFileSync(join(folder, 'slow.c'), '#include "endless.h"\nint main() { return 0; }');
   const starting = run('slow.c', 'c');
-  await sleep(300);
+  const compilers = () => spawnSync('pgrep', ['-f', join(folder, 'slow.c')]).status;
+  await expect.poll(compilers).toBe(0);
   expect(await desktopIDE.runStop()).toEqual({ ok: true });
   expect(await starting).toMatchObject({ ok: false, message: 'Stopped' });
   expect([heard, ends]).toEqual([[], []]);
@@ -193,12 +193,12 @@ test('a file of a Rust package starts its own program, or where it has none that
     'app/src/lib.rs': '',
   });
   await run('app/src/main.rs', 'rust', '-v x');
-  await expect.poll(() => ends.length, { timeout: 10_000 }).toBe(1);
+  await expect.poll(() => ends.length).toBe(1);
   await run('app/src/lib.rs', 'rust');
-  await expect.poll(() => ends.length, { timeout: 10_000 }).toBe(2);
+  await expect.poll(() => ends.length).toBe(2);
   const start = `run --manifest-path ${join(folder, 'app/Cargo.toml')}`;
   expect(output()).toBe(`${start} --bin relay -- -v x\n${start} --\n`);
-}, 30_000);
+});
 
 test('a C program brings the sources beside it that it calls, and says what is wrong in them', async () => {
   const { run, output, ends, folder } = await open({
@@ -207,11 +207,11 @@ test('a C program brings the sources beside it that it calls, and says what is w
     'other.c': 'int main(void) { return 1; }',
   });
   expect(await run('main.c', 'c')).toEqual({ ok: true });
-  await expect.poll(() => ends, { timeout: 10_000 }).toEqual([{ code: 7 }]);
+  await expect.poll(() => ends).toEqual([{ code: 7 }]);
   expect(output()).toBe('');
   writeFileSync(join(folder, 'half.c'), 'int half(int n) { retur 1; }');
   expect((await run('main.c', 'c')).message).toMatch(/half\.c:1:.*error/);
-}, 30_000);
+});
 
 test('what lies beside a program unseen does not start with it', async () => {
   const { run, output, ends, folder, desktopIDE } = await open({
@@ -235,7 +235,7 @@ test('what lies beside a program unseen does not start with it', async () => {
     ['a.ts', 'ts'],
   ] as const) {
     expect(await run(name, runtime)).toEqual({ ok: true });
-    await expect.poll(() => ends.splice(0), { timeout: 30_000 }).toEqual([{ code: 0 }]);
+    await expect.poll(() => ends.splice(0)).toEqual([{ code: 0 }]);
   }
   expect(output()).toBe('a program\na program\n');
 
@@ -251,8 +251,8 @@ test('what lies beside a program unseen does not start with it', async () => {
   expect(await run('a.ts', 'ts')).toMatchObject({ ok: false, asks: files });
   await answer('a.ts');
   expect(await run('a.ts', 'ts')).toEqual({ ok: true });
-  await expect.poll(output, { timeout: 30_000 }).toContain('the own');
-}, 70_000);
+  await expect.poll(output).toContain('the own');
+});
 
 test('a program that a signal ended is no success', async () => {
   const { run, ends } = await open({ 'crash.sh': 'kill -SEGV $$' });
@@ -300,10 +300,10 @@ test('a flood arrives whole at a page that takes its time, also what a program s
     isBusy = thousands < 2_000;
     output = { length: 0, last: '' };
     await run('flood.py', 'python', `${thousands}`);
-    await expect.poll(() => ends.splice(0), { timeout: 60_000 }).toEqual([{ code: 0 }]);
+    await expect.poll(() => ends.splice(0)).toEqual([{ code: 0 }]);
     expect(output).toEqual({ length: thousands * 999 + 3, last: '!\r\n' });
   }
-}, 70_000);
+});
 
 test('java: takes the classes that a file uses from others along, and no broken one', async () => {
   if (!(await has('javac'))) return;
@@ -329,7 +329,7 @@ test('java: takes the classes that a file uses from others along, and no broken 
     const before = output().length;
     const count = ends.length;
     expect(await run(name, 'java')).toEqual({ ok: true });
-    await expect.poll(() => ends.length, { timeout: 50_000 }).toBe(count + 1);
+    await expect.poll(() => ends.length).toBe(count + 1);
     return output().slice(before);
   };
   expect(await said('a/Shop.java')).toBe('Broken 8pen\n');
@@ -337,7 +337,7 @@ test('java: takes the classes that a file uses from others along, and no broken 
   expect(await said('b/büro/shop/Main.java')).toBe('row\n');
   expect(await said('c/src/main/java/App.java')).toBe('true\n');
   expect((await run('a/Wrong.java', 'java')).message).toMatch(/^.*a\/Wrong\.java:1: error.*\n.*nothing;/);
-}, 100_000);
+});
 
 test("python: the project's own Python runs its programs, and nothing else starts it", async () => {
   const { run, output, ends, desktopIDE, folder } = await open({
@@ -354,9 +354,12 @@ test("python: the project's own Python runs its programs, and nothing else start
   await run('app/main.py', 'python');
   await expect.poll(() => ends).toEqual([{ code: 0 }]);
   expect(output()).toBe(`own ${targetPath}\n`);
+  let debugged = '';
+  desktopIDE.onDebugEvent((event) => {
+    if (event.type === 'output') debugged += event.chunk;
+  });
   await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
-  const debugged = new Promise((resolve) => desktopIDE.onDebugEvent(resolve));
-  expect(await debugged).toMatchObject({ chunk: expect.stringMatching(/^own -u .*start\.py /) });
+  await expect.poll(() => debugged).toMatch(/^own -u .*start\.py /);
 });
 
 test('python: a file that imports from the open folder is a part of that, and any other runs alone', async () => {
@@ -397,7 +400,7 @@ test('python: a program runs as its files read, not as they have come compiled, 
   });
   const targetPath = join(folder, 'main.py');
   await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
-  await expect.poll(() => said, { timeout: 20_000 }).toContain('done');
+  await expect.poll(() => said).toContain('done');
   expect(said).not.toContain('another program');
 });
 
@@ -452,5 +455,5 @@ test('a task finds the programs that the person finds in a terminal', async () =
   desktopIDE.onTaskData((text) => heard.push(text));
   await desktopIDE.taskStart({ command: 'echo "$PATH"' });
   // Some systems begin the path anew for each login.
-  await expect.poll(() => heard.join(''), { timeout: 20_000 }).toContain(own);
+  await expect.poll(() => heard.join('')).toContain(own);
 });

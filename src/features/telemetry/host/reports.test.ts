@@ -21,12 +21,11 @@ function open(env: Record<string, string>, loadService?: () => Promise<TrackingS
 }
 
 /** What the platform's intake got, once there is as much as expected. */
-const intake = (count: number) =>
-  vi.waitFor(() => {
-    const bodies = platform.requests('api/ide/client-errors').map(({ body }) => body);
-    expect(bodies).toHaveLength(count);
-    return bodies;
-  });
+async function intake(count: number): Promise<unknown[]> {
+  const bodies = () => platform.requests('api/ide/client-errors').map(({ body }) => body);
+  await expect.poll(bodies).toHaveLength(count);
+  return bodies();
+}
 
 test('a failure reaches the platform once, cut to what its intake takes', async () => {
   const reports = open({ KUV_IDE_CLIENT_ERROR_TOKEN: 'secret' });

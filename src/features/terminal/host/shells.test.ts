@@ -59,7 +59,7 @@ function openPage(): Page {
 }
 
 const says = (page: Page, text: string | RegExp, sessionId = 't-1') =>
-  expect.poll(() => page.output[sessionId], { timeout: 10_000 }).toMatch(text);
+  expect.poll(() => page.output[sessionId]).toMatch(text);
 
 test('two pages may both have a terminal of the same name', async () => {
   const [one, other] = [openPage(), openPage()];
@@ -125,7 +125,7 @@ test('a shell waits while the page is behind, and ends with it', async () => {
   tell(channels.startTerminal, page, { sessionId: 't-1' });
   tell(channels.sendTerminalInput, page, { sessionId: 't-1', data: 'echo pid $$; yes 0123456789\r' });
   const most = 1024 * 1024;
-  await expect.poll(() => page.output['t-1']?.length, { timeout: 10_000 }).toBeGreaterThan(most * 0.8);
+  await expect.poll(() => page.output['t-1']?.length).toBeGreaterThan(most * 0.8);
   await sleep(300);
   expect(page.output['t-1']!.length).toBeLessThanOrEqual(most);
 

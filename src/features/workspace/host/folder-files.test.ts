@@ -73,32 +73,32 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     expect(await tree()).toBe('1[2[3[4[5[6[7[8[9[10[11[deep]]]]]]]]]]] z[y] A b file2 file10');
 
     writeFileSync(at('z/y'), 'other');
-    await vi.waitFor(() => expect(shortened(told.folders)).toEqual(['z']));
+    await expect.poll(() => shortened(told.folders)).toEqual(['z']);
     expect([...told.listings]).toEqual([]);
 
     write('1/2/new/er/file');
     rmSync(at('1/2/3'), { recursive: true });
     renameSync(at('z'), at('y'));
-    await vi.waitFor(async () => expect(await tree()).toBe('1[2[new[er[file]]]] y[y] A b file2 file10'));
+    await expect.poll(tree).toBe('1[2[new[er[file]]]] y[y] A b file2 file10');
     expect(shortened(told.listings)).toEqual(expect.arrayContaining(['.', '1/2', '1/2/3', 'z']));
     // what came along with its folder may be open still, from when it was there before
-    await vi.waitFor(() => expect(shortened(told.folders)).toContain('1/2/new/er'));
+    await expect.poll(() => shortened(told.folders)).toContain('1/2/new/er');
     // the folder with the new name is followed too
     write('y/x');
-    await vi.waitFor(async () => expect(await tree()).toContain('y[x y]'));
+    await expect.poll(tree).toContain('y[x y]');
   });
 
   it('has gone, and is back', async () => {
     write('a/b');
     await follow();
     renameSync(root, `${root}-moved`);
-    await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['.', 'a']));
+    await expect.poll(() => shortened(told.listings)).toEqual(['.', 'a']);
     await expect(files.list(root)).rejects.toThrow('ENOENT');
     told.listings.clear();
     write('c/d');
-    await vi.waitFor(() => expect(shortened(told.listings)).toContain('.'), 5000);
+    await expect.poll(() => shortened(told.listings)).toContain('.');
     write('c/e');
-    await vi.waitFor(async () => expect(await tree()).toBe('c[d e]'));
+    await expect.poll(tree).toBe('c[d e]');
   });
 
   it('tells of folders in no list once they were opened', async () => {
@@ -116,7 +116,7 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     expect(await files.list(at('loop/loop'))).toHaveLength(4);
     write('node_modules/a/after.js');
     write('link/new');
-    await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['link', 'node_modules/a']));
+    await expect.poll(() => shortened(told.listings)).toEqual(['link', 'node_modules/a']);
     expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] pyvenv.cfg]');
   });
 
@@ -128,10 +128,8 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     files = followFolder(root, () => pieces++, hearsBelow);
     await files.tree(root);
     expect(spawnSync('bash', ['-c', script], { cwd: root }).status).toBe(0);
-    await vi.waitFor(async () => {
-      const { tree } = await files.tree(root);
-      expect(tree.flatMap(({ children = [] }) => children)).toHaveLength(10_000);
-    }, 10_000);
+    const names = async () => (await files.tree(root)).tree.flatMap(({ children = [] }) => children);
+    await expect.poll(names).toHaveLength(10_000);
     expect(pieces).toBeLessThan(20);
   });
 
@@ -144,7 +142,7 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     await follow();
     write('a/c');
     expect(files.readUnheard()).toBe(true);
-    await vi.waitFor(() => expect(shortened(told.listings)).toEqual(['a']));
+    await expect.poll(() => shortened(told.listings)).toEqual(['a']);
     expect(await tree()).toBe('a[b c]');
     limit.isReached = false;
   });

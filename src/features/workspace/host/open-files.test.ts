@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import type { FilesChange } from '../channels.ts';
@@ -17,7 +17,7 @@ test('files and repository are told of together, whichever folder is open', asyn
   const expectChange = async (act: () => unknown, change: Partial<FilesChange>) => {
     told.length = 0;
     act();
-    await vi.waitFor(() => expect(told).toContainEqual(expect.objectContaining(change)), 5000);
+    await expect.poll(() => told).toContainEqual(expect.objectContaining(change));
   };
 
   await window.desktopIDE.openWorkspace({ folderPath: root });

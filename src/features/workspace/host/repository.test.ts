@@ -33,7 +33,6 @@ it.each([
   const folder = open(main);
   const tell = vi.fn();
   repository = followRepository(folder, tell);
-  await sleep(50);
   const steps: [string, () => unknown][] = [
     ['stage', () => git(folder, 'add', '.')],
     ['commit', () => commit(folder)],
@@ -48,7 +47,7 @@ it.each([
     await sleep(100);
     tell.mockClear();
     run();
-    await vi.waitFor(() => expect(tell, step).toHaveBeenCalledWith(false));
+    await expect.poll(() => tell.mock.calls, { message: step }).toContainEqual([false]);
   }
   await sleep(100);
   tell.mockClear();
@@ -58,6 +57,6 @@ it.each([
   expect(tell).not.toHaveBeenCalled();
   if (folder === main) {
     rmSync(join(main, '.git'), { recursive: true });
-    await vi.waitFor(() => expect(tell).toHaveBeenCalledWith(true));
+    await expect.poll(() => tell.mock.calls).toContainEqual([true]);
   }
 });
