@@ -41,6 +41,8 @@ export interface PackageResult {
   readonly artifactPath: string;
   /** What happened along the way. */
   readonly notes: readonly string[];
+  /** What lies beside the program, and is not named in it. */
+  readonly leftOut: readonly string[];
   /** There were more files than a package takes. */
   readonly isCut: boolean;
 }
@@ -70,8 +72,11 @@ export const runChannels = {
   /** The path of a file that was changed since the program began: what runs is the old text. */
   onRunOutdated: push<string>('ide:run-outdated', 'as is'),
 
-  /** `runtime` may also be "web". Answers once the package is there, and shows it in the system's file manager. */
-  packageProject: request<RunTarget, PackageResult>('ide:package-project', 'as is'),
+  /**
+   * `runtime` may also be "web"; `isWhole` leaves out nothing but secrets. Answers once the package is there, and shows it in the
+   * system's file manager.
+   */
+  packageProject: request<RunTarget & { isWhole?: boolean }, PackageResult>('ide:package-project', 'as is'),
 
   /** A line for the person's own shell. The rest is as for a run. */
   taskStart: request<{ command: string }>('ide:task-start', 'as is'),

@@ -74,9 +74,11 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   const others = new Set<string>();
   for await (const file of filesBelow(top)) if (others.size < MOST_NAMES) others.add(file);
   for (const file of own) others.delete(file);
-  const folders = new Set<string>();
+  /** What lies in each, without folders. */
+  const folders = new Map<string, string[]>();
   for (const file of others) {
-    for (let at = dirname(file); at !== '.' && !folders.has(at); at = dirname(at)) folders.add(at);
+    for (let at = dirname(file); !folders.has(at); at = dirname(at)) folders.set(at, []);
+    folders.get(dirname(file))!.push(file);
   }
   const all = [...own];
   let bytes = 0;
@@ -93,10 +95,11 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
       // What is built or installed comes along as far as it is named.
       if (isPassedOver(path) && !all.includes(path) && isFile(join(top, path))) others.add(path);
       await take(path);
-      const isPattern = path.endsWith('*') ? folders.has(dirname(path)) : path.includes('*');
-      if (isPattern) for (const other of others) if (fits(other, path)) await take(other);
+      const [begin, end] = path.split('*');
+      const alike = end === undefined ? [] : (folders.get(dirname(path)) ?? []);
+      for (const other of alike) if (other.startsWith(begin!) && other.endsWith(end!)) await take(other);
       // One around the program holds other programs too.
-      if (!folders.delete(path) || liesIn(path, own[0]!)) continue;
+      if (path === '.' || liesIn(path, own[0]!) || !folders.delete(path)) continue;
       for (const other of others) if (liesIn(path, other)) await take(other);
     }
   }
@@ -105,13 +108,6 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
 
 const isPassedOver = (path: string): boolean =>
   !path.startsWith('..') && path.split(sep).some((part) => NEVER_ENTERED.includes(part));
-
-/** As in "data/*.csv". */
-const alike = (file: string): string => join(dirname(file), `*${extname(file)}`);
-
-/** Whether a path is meant by "data/*.csv" or "levels/level-*". */
-const fits = (file: string, pattern: string): boolean =>
-  pattern.endsWith('*') ? file.startsWith(pattern.slice(0, -1)) : alike(file) === pattern;
 
 function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<string> {
   const isPage = isHtmlPath(file);
@@ -125,16 +121,22 @@ function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<str
   const written = isPage ? inPage().filter((name) => /\.\w/.test(name)) : quoted;
   // "prices.json?v=2", "guide.pdf#page=2"
   const names = new Set(written.flatMap((name) => [name, name.replace(/[?#].*/, '')]));
-  const paths = [...names].flatMap((name) => {
-    // Of "data/{year}.csv" the folder, of "{year}.csv" those that lie beside the program.
-    const folder = name.replace(/[^/]*[{%*$].*/, '');
-    // Of "levels/level-" + number those that begin so.
-    const ends = /\/[^/.]+$/.test(folder) ? ['', '*'] : [''];
-    const places = ['', start, dirname(file)];
-    if (folder) return places.flatMap((at) => ends.map((end) => join(at, folder + end, '.')));
-    return /^\S+\.\w+$/.test(name) ? [start, dirname(file)].map((at) => alike(join(at, name))) : [];
-  });
+  const near = [start, dirname(file)];
+  const paths = [...names]
+    .flatMap(meantBy)
+    .flatMap((name) => (name.startsWith('*') ? near : ['', ...near]).map((at) => join(at, name, '.')));
   return new Set(paths);
+}
+
+/** Where a program fills something in, any name fits: of "data/{year}.csv", and of "levels/level-" with a number. */
+function meantBy(name: string): readonly string[] {
+  const [begin = '', rest] = name.split(/[{%*$](.*)/s);
+  if (rest === undefined) return /\/[^/.]+$/.test(name) ? [name, `${name}*`] : [name];
+  // Of "data/{year}/sales.csv" the folder.
+  const folder = begin.replace(/[^/]*$/, '');
+  const [ending = ''] = /\.\w+$/.exec(rest) ?? [];
+  const known = rest.includes('/') ? folder : (folder || ending) && `${begin}*${ending}`;
+  return known ? [known] : [];
 }
 
 /** In git's own data are logins, too. Libraries of others go along: the program runs with them. */

@@ -18,8 +18,8 @@ async function open(files: Record<string, string>) {
   const { desktopIDE } = await host.openWindow(async () => ({}));
   const folder = join(host.home.folder, 'w');
   await desktopIDE.openWorkspace({ folderPath: folder });
-  const pack = async (name: string, runtime = '') => {
-    const answer = await desktopIDE.packageProject({ runtime, targetPath: join(folder, name) });
+  const pack = async (name: string, runtime = '', isWhole = false) => {
+    const answer = await desktopIDE.packageProject({ runtime, targetPath: join(folder, name), isWhole });
     const { packageDir = '' } = answer;
     const packed = packageDir ? readdirSync(packageDir, { recursive: true }).map(String).sort() : [];
     const text = (name: string) => readFileSync(join(packageDir, name), 'utf8');
@@ -46,13 +46,14 @@ test('a Python program takes its modules and data along, and no secret', async (
     "Task 2/Ann's Shop.py": `import os, prices
 print(prices.total(open('Task 2/data/books.csv').read()), open('notes.txt').read(), end=' ')
 print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())
-years = f'{2026}.log'`,
+years = f'{2026}.log', f'level{1}.txt', 'letter %d'`,
     'Task 2/prices.py': 'api_key = "hunter22"\ndef total(text): return sum(map(float, text.split()))',
     'Task 2/data/books.csv': '1.5 2',
     'Task 2/game/levels.py': String.raw`open('levels.txt'), open(r"game\words.txt")`,
     'Task 2/game/words.txt': '',
     'Task 2/levels.txt': '',
     'Task 2/2026.log': '',
+    'Task 2/level1.txt': '',
     'Task 2/letter to the bank.txt': 'Dear bank',
     'Task 2/my grades.html': '<td>4</td>',
     'Task 2/people.json': '["Hilde"]',
@@ -85,6 +86,7 @@ years = f'{2026}.log'`,
         'Task 2/game',
         'Task 2/game/levels.py',
         'Task 2/game/words.txt',
+        'Task 2/level1.txt',
         'Task 2/levels.txt',
         'Task 2/templates',
         'Task 2/templates/page.html',
@@ -97,10 +99,14 @@ years = f'{2026}.log'`,
     'Left out, as the program does not name them: Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json',
   );
   expect(notes!.slice(0, 2)).toEqual([
-    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/books.csv, Task 2/game/words.txt, Task 2/levels.txt, notes.txt, years/2026.txt',
+    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/books.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt and 1 more',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
+  const whole = await pack("Task 2/Ann's Shop.py", '', true);
+  expect(whole.packed.filter((name) => !packed.includes(name))).toEqual(
+    ['letter to the bank.txt', 'my grades.html', 'people.json'].map((name) => `Task 2/${name}`),
+  );
   // The copies are nobody's files to search or to send.
   const { tree } = await desktopIDE.listFolderTree(folder);
   expect(tree!.find(({ name }) => name === 'qav-package')).toMatchObject({ children: [] });
@@ -188,9 +194,9 @@ test("the project's own README stays as it is", async () => {
 });
 
 test('of a large site what lies nearest to its page comes along; a script needs a page', async () => {
-  const pages = Array.from({ length: 2_010 }, (_, at) => [`site/a/more/${at}.html`, '']);
+  const styles = Array.from({ length: 2_010 }, (_, at) => [`site/a/more/${at}.css`, '']);
   const { pack } = await open({
-    ...Object.fromEntries(pages),
+    ...Object.fromEntries(styles),
     'site/b/own.css': '',
     'site/b/js/app.js': '',
     'site/zoo.html': '',

@@ -14,7 +14,6 @@ import { openFiles } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
-import { isCode } from '../../workspace/language.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
@@ -31,6 +30,8 @@ interface PackageRequest {
   readonly workspace: string;
   readonly runtime: string;
   readonly targetPath: string;
+  /** With all that lies beside the program, but for secrets. */
+  readonly isWhole: boolean;
 }
 
 /** A package that is being made. */
@@ -40,6 +41,10 @@ interface Draft {
   /** Its own folder. */
   readonly folder: string;
   readonly notes: string[];
+  readonly isWhole: boolean;
+  /** What the program reads. */
+  readonly data: string[];
+  readonly leftOut: string[];
   isCut: boolean;
 }
 
@@ -82,7 +87,8 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // Packages hold data that git leaves out elsewhere.
   await writeFile(join(workspace, PACKAGES_FOLDER, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {});
 
-  const draft: Draft = { workspace, target, folder, notes: [], isCut: false };
+  const { isWhole } = request;
+  const draft: Draft = { workspace, target, folder, isWhole, notes: [], data: [], leftOut: [], isCut: false };
   const making = kind === 'web' ? packWeb(draft, site!) : PACKERS[kind](draft);
   const made = await making.catch(async (failure) => {
     // Half a package is none.
@@ -92,7 +98,10 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // The project's own stays.
   const about = await freeName(folder, 'README.md', 'HOW-TO-RUN.md', 'HOW-TO-RUN-THIS.md');
   await writeFile(join(folder, about), readme(made));
-  draft.notes.unshift(...(await warningsFor(folder)));
+  draft.notes.unshift(
+    ...warn('read its data', draft.data),
+    ...warn('use the passwords and keys in it', await withSecrets(folder)),
+  );
   if (draft.isCut) draft.notes.push('There is more than a package takes: some files were left out');
   const archived = await archive(folder);
   // The folder of packages is not followed.
@@ -106,29 +115,20 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
     zipPath: 'path' in archived ? archived.path : '',
     artifactPath: made.artifactPath,
     notes: draft.notes,
+    leftOut: draft.leftOut,
     isCut: draft.isCut,
   };
 }
 
+/** Letters, tables and exports are written in these; so are some parts of programs. */
 const DOCUMENTS =
-  /\.(?:[ct]sv|xlsx?|ods|sql|sqlite3?|db|mdb|jsonl|ndjson|vcf|ics|eml|mbox|log|ipynb|txt|md|rtf|docx?|odt|pdf)$/i;
+  /\.(?:[ct]sv|xlsx?|ods|sql|sqlite3?|db|mdb|jsonl?|ndjson|xml|vcf|ics|eml|mbox|log|ipynb|html?|txt|[rq]?md|rtf|docx?|odt|pdf)$/i;
+const ABOUT = /^(?:readme|license|robots)\b/i;
 
-/** A table, a letter or the like: beside a program may lie anything, and only what it names is its own. */
-const isDocument = (name: string): boolean =>
-  DOCUMENTS.test(name) && !isCode(name) && !/^(?:readme|how-to-run|license|robots)\b/i.test(basename(name));
-
-/** Settings and pages of a program are written in these, and so are exports and reports. */
-const EITHER = /\.(?:json|xml|html?|[rq]md)$/i;
-
-/** What to look at before the package is passed on, if anything. */
-async function warningsFor(folder: string): Promise<string[]> {
-  const [data, secrets]: [string[], string[]] = [[], []];
-  for (const name of (await readdir(folder, { recursive: true })).sort()) {
-    const text = beginningOf(join(folder, name)) ?? '';
-    if (isDocument(name)) data.push(name);
-    if (holdsSecret(text)) secrets.push(name);
-  }
-  return [...warn('read its data', data), ...warn('use the passwords and keys in it', secrets)];
+/** Those of a package's texts with passwords or keys in them. */
+async function withSecrets(folder: string): Promise<string[]> {
+  const names = (await readdir(folder, { recursive: true })).sort();
+  return names.filter((name) => holdsSecret(beginningOf(join(folder, name)) ?? ''));
 }
 
 const warn = (ofWhat: string, names: readonly string[]): string[] =>
@@ -158,20 +158,17 @@ async function refuseSecret(path: string): Promise<void> {
  * Of what lies in a program's folder its own (modules, pages, pictures), and what that names there and elsewhere: its data. All
  * are relative to `top`, the first one leading.
  */
-async function choose(
-  draft: Draft,
-  top: string,
-  files: readonly string[],
-  isWebsite = false,
-): Promise<readonly string[]> {
-  const [main, ...others] = files;
-  const isOfProgram = programsIn(top, { isWebsite });
-  const isOwn = (file: string) => !isDocument(file) && (!EITHER.test(file) || isOfProgram(join(top, file)));
-  const own = [main!, ...others.filter(isOwn)];
+async function choose(draft: Draft, top: string, files: readonly string[]): Promise<readonly string[]> {
+  const isOfProgram = programsIn(top);
+  const isOwn = (file: string) =>
+    !DOCUMENTS.test(file) || ABOUT.test(basename(file)) || isOfProgram(join(top, file));
+  const own = files.filter((file, at) => at === 0 || isOwn(file));
   const named = await findNamed(top, own);
-  const all = new Set([...own, ...named.files]);
-  const left = others.filter((file) => !all.has(file));
+  const all = new Set([...own, ...named.files, ...(draft.isWhole ? files : [])]);
+  const left = files.filter((file) => !all.has(file));
   if (left.length) draft.notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
+  draft.leftOut.push(...left);
+  draft.data.push(...[...all].filter((file) => !isHtmlPath(file) && !isOwn(file)).sort());
   draft.isCut ||= named.isCut;
   return [...all];
 }
@@ -357,7 +354,7 @@ async function packWeb(draft: Draft, { folder: site, entry: first }: Site): Prom
   if (!entry) throw new Refusal('No HTML/CSS/JS files found to package');
   await refuseSecret(join(site, entry));
   draft.isCut = isCut;
-  const all = await choose(draft, site, [entry, ...files.filter((file) => file !== entry)], true);
+  const all = await choose(draft, site, [entry, ...files.filter((file) => file !== entry)]);
   await copyInto(site, all, folder);
   notes.unshift(`Copied ${all.length} web file(s)`);
   return {

@@ -117,7 +117,12 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
       if (!targetPath) throw new Refusal('Select a target file first (Python, C/C++, or HTML)');
       requireWorkspacePath(targetPath);
       if (!targetAt(targetPath)) throw new Refusal('Target file not found');
-      const made = await packageProject({ workspace, targetPath, runtime: String(request?.runtime ?? '') });
+      const made = await packageProject({
+        workspace,
+        targetPath,
+        runtime: String(request?.runtime ?? ''),
+        isWhole: request?.isWhole === true,
+      });
       const { kind, platform, zipPath, packageDir } = made;
       void telemetry.track('package.created', { kind, platform, has_zip: zipPath !== '' });
       void shell.showInFolder(zipPath || packageDir).catch(() => {});

@@ -37,12 +37,18 @@ export function OutputActions() {
 
 export const SessionActions = ({ of: session }: { readonly of: Session }) => {
   const { program, ask } = session;
+  const offer = session.offer?.value;
   return (
     <>
+      {offer && (
+        <button type="button" class="output-offer" data-tip={offer.hint} onClick={offer.run}>
+          {offer.label}
+        </button>
+      )}
       {program?.isActive.value && program.outdated?.value && (
         <button
           type="button"
-          class="output-restart"
+          class="output-offer"
           data-tip={`${basename(program.outdated.value)} was changed since this started`}
           onClick={program.restart}
         >

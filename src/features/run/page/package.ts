@@ -1,6 +1,7 @@
 /** Makes a package of what stands in the run form, or of the file in the editor, for this computer. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
@@ -10,15 +11,21 @@ import { basename, dirname, isWithin } from '../../workspace/paths.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { createConsole } from './console.ts';
 import { config, latest } from './run.ts';
-import { addSession, type Badge, showOutput } from './sessions.ts';
+import { addSession, type Badge, type Session, showOutput } from './sessions.ts';
+
+/** Names that a tip has room for. */
+const MOST_TIPPED = 20;
 
 export const isPackaging = signal(false);
 const badge = signal<Badge>({ tone: 'muted', label: '' });
 export const output = createConsole({ onInput() {}, onSize() {} });
-const session = addSession({ name: 'Package', output, badge });
+const offer: NonNullable<Session['offer']> = signal(undefined);
+const session = addSession({ name: 'Package', output, badge, offer });
 
-export async function packageForThisComputer(): Promise<void> {
-  const { targetPath, kind, runtime } = resolveSchoolPackageTarget();
+export const packageForThisComputer = (): Promise<void> => makePackage(resolveSchoolPackageTarget());
+
+async function makePackage(target: PackageTarget, isWhole = false): Promise<void> {
+  const { targetPath, kind, runtime } = target;
   const refuse = (label: string, text: string) => {
     output.end(`[error] ${text}`, 'bad');
     badge.value = { tone: 'danger', label };
@@ -26,6 +33,7 @@ export async function packageForThisComputer(): Promise<void> {
   };
   // Nothing of the package before stands over a refusal.
   latest.value = session;
+  offer.value = undefined;
   output.begin(kind ? `[package] ${kind} → this OS\n[target] ${targetPath}` : `[package] ${targetPath}`);
   showOutput(session);
   if (!targetPath) {
@@ -39,10 +47,10 @@ export async function packageForThisComputer(): Promise<void> {
   isPackaging.value = true;
   badge.value = { tone: 'info', label: `Packaging (${kind})` };
   showStatus(`Packaging ${kind} for this computer…`);
-  const answer = await desktopIDE.packageProject({ runtime, targetPath });
+  const answer = await desktopIDE.packageProject({ runtime, targetPath, isWhole });
   isPackaging.value = false;
   if (!answer.ok) return refuse('Package failed', answer.message);
-  const { message, packageDir, zipPath, artifactPath, notes } = answer;
+  const { message, packageDir, zipPath, artifactPath, notes, leftOut } = answer;
   const places = { folder: packageDir, archive: zipPath, artifact: artifactPath };
   const lines = [
     ...Object.entries(places).flatMap(([name, path]) => (path ? `[${name}] ${path}` : [])),
@@ -51,11 +59,20 @@ export async function packageForThisComputer(): Promise<void> {
   output.end(`[ok] ${message}`, 'good');
   output.end(lines.join('\n'), 'text');
   badge.value = { tone: 'muted', label: 'Packaged' };
+  if (leftOut.length) {
+    offer.value = {
+      label: `Package again with ${leftOut.length === 1 ? basename(leftOut[0]!) : counted(leftOut.length, 'more file')}`,
+      hint: [...leftOut.slice(0, MOST_TIPPED), ...(leftOut.length > MOST_TIPPED ? ['…'] : [])].join('\n'),
+      run: () => makePackage(target, true),
+    };
+  }
   const opened = zipPath ? 'opened archive location' : 'opened folder';
   showStatus(
     answer.isCut ? `Packaged without some files: there are too many — ${opened}` : `Packaged — ${opened}`,
   );
 }
+
+type PackageTarget = ReturnType<typeof resolveSchoolPackageTarget>;
 
 /** A script or a style sheet stands for the open page that it belongs to. */
 function resolveSchoolPackageTarget() {

@@ -316,13 +316,14 @@ test('F5 shows a page and runs only programs, also while something runs', async 
 });
 
 test('what one runs and packages is what one looks at, until one picks another', async () => {
-  const { run, packs, folder, documents, adoptFolder, statusText } = await open({
+  const { run, packs, sessions, folder, documents, adoptFolder, statusText } = await open({
     'a.sh': 'echo a',
     'b.sh': 'echo b',
     'tool.js': '',
     'notes.md': '',
     'site/index.html': '',
     'site/js/app.js': '',
+    'site/letter.txt': 'Dear bank',
   });
   const look = (name: string) => documents.openFileByPath(join(folder, name));
   const target = () => run.config.now.value.targetPath.slice(folder.length + 1);
@@ -373,6 +374,12 @@ test('what one runs and packages is what one looks at, until one picks another',
   await look('site/js/app.js');
   await packs.packageForThisComputer();
   expect(statusText.value).toMatch(/^Packaged/);
+  const offer = () => sessions.shownSession.value!.offer!.value;
+  expect(offer()).toMatchObject({ label: 'Package again with letter.txt' });
+  await look('b.sh');
+  await offer()!.run();
+  expect(packs.output.text()).toContain('can read its data: letter.txt');
+  expect(offer()).toBeUndefined();
   await look('tool.js');
   await packs.packageForThisComputer();
   expect(packs.output.text()).toMatch(/tool\.js\n\[error\] Package supports/);

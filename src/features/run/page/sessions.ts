@@ -27,6 +27,10 @@ export interface Session {
   readonly program?: RunningProgram;
   /** Asks the agent about the output. */
   readonly ask?: () => Promise<void>;
+  /** What one may want after all. */
+  readonly offer?: Signal<
+    { readonly label: string; readonly hint: string; run(): Promise<void> } | undefined
+  >;
 }
 
 interface RunningProgram {
