@@ -128,27 +128,34 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'reports/may.html': '<td>Hilde</td>',
     'package.json': '{"name":"ward"}',
     'site/index.html': '<p>Ward</p>',
+    'site/site.css': '',
     'site/pages/about.html': '<!doctype html><link rel="stylesheet" href="../site.css"><p>About</p>',
-    'site/pages/foot.html': '<p>Foot</p>',
+    'site/pages/foot.html': '<p>Foot</p><a href=about.html>About</a>',
     'site/invoices/may.html':
       '<?xml version="1.0"?><html><a href="https://bank.example/pay.html">Hilde, 480 EUR</a>',
     'site/mail.htm': '<html><link rel=File-List href="mail-Dateien/filelist.xml">Hilde',
     'site/beds.htm': '<html><script>tabs()</script>Hilde',
     'site/beds_files/sheet001.htm': '<html><link rel=Stylesheet href=stylesheet.css><td>Hilde',
     'site/beds_files/stylesheet.css': '.hilde {}',
-    'templates/bed.html': '<p>Bed</p>',
-    'views/menu.html': '<p>Menu</p>',
+    'site/table.html': '<table><td>Hilde</td></table>',
+    'site/account.html': '<html><link href="/static/bank.css"><script>user()</script>Hilde',
+    'chat/messages.html': '<html><link href="css/chat.css"><a href="messages2.html">Hilde',
+    'chat/messages2.html': '<html><link href="css/chat.css">Hilde',
+    'chat/css/chat.css': '',
+    'templates/bed.html': '<p>Bed</p>{{ number }}',
+    'views/menu.html': '<p>Menu</p><a th:href="@{/bed}"></a>',
+    'public/board.html': '<html><link href="/css/board.css"><p>Board</p>',
+    'public/css/board.css': '',
     'web/base.html': '<!doctype html><p>Base</p>{{template "main"}}',
     'web/plot.html': '<!doctype html><script>label = "{{name}}"</script>Hilde',
-    'lib/list.component.html': '<p>List</p>',
-    'lib/list.component.ts': 'list()',
-    'site/dog.html': '<!doctype html><p>Dog</p><img src="dog.jpg">',
+    'popup/popup.html': '<!doctype html><p>Popup</p><script src="popup.js"></script>',
+    'popup/popup.js': '',
     'ward.py': 'ward()',
   });
   await desktopIDE.ragRebuild();
   const { text = '' } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), text]) {
-    const pages = ['Ward', 'About', 'Foot', 'Bed', 'Menu', 'Base', 'List', 'Dog'];
+    const pages = ['Ward', 'About', 'Foot', 'Bed', 'Menu', 'Base', 'Board', 'Popup'];
     const ofProgram = ['"ward"', 'ward()', ...pages.map((name) => `<p>${name}</p>`)];
     expect(ofProgram.filter((each) => !sent.includes(each))).toEqual([]);
     expect(sent).not.toContain('Hilde');

@@ -2,14 +2,14 @@
  * What goes from the open folder to the platform along with a prompt, though nobody shows or names it: programs alone, until the
  * person lets all texts go. Letters, lists and settings may say anything about anybody.
  */
-import { existsSync, readdirSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
 import { isCode } from '../language.ts';
 import { filesNamedIn } from '../named.ts';
-import { basename, isWithin, relativePath } from '../paths.ts';
+import { basename, isWithin } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
 import { isForEverything } from './projects.ts';
 import { beginningOf } from './reading.ts';
@@ -29,80 +29,49 @@ export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
 
 const PAGE = /\.html?$/i;
-const ENTRY = /^(?:index|404)\.(?:html?|php)$/i;
-const OF_PAGES = /\.(?:css|s[ac]ss|less|[cm]?[jt]sx?)$/i;
-/** Where frameworks look for pages and their parts. */
-const OF_FRAMEWORK = /(?:^|\/)_?(?:templates|layouts|includes|partials|views)\//;
-
-/** What browsers and office programs save as a page comes with a folder of its name: "Bank_files", "Konto-Dateien". */
-const OF_SAVED = '[-_.](?:files?|filer|dateien|fichiers|archivos|arquivos|ficheiros|bestanden|pliki|soubory)';
-const BESIDE_PAGE = new RegExp(`^(.+)${OF_SAVED}[\\\\/]`, 'i');
-const IS_BESIDE = new RegExp(`^${OF_SAVED}$`, 'i');
-
-/** Letters, invoices and reports are whole pages that stand alone: those of a site have a script or form, or name something near. */
-const WHOLE = /<(?:!doctype|html|body)\b/i;
-const OF_SITE = new RegExp(
-  `<(?:script|form)\\b|\\s(?:href|src)=["']?(?!\\w+:|//|#|[^"'>]*${OF_SAVED}/)[^"'\\s>]`,
-  'i',
-);
-/** What a program is to fill in; libraries that a report brings along have such marks, too. */
-const TO_FILL = /\{[{%]|<(?:%|\?(?:php|=))/i;
+/** Blanks that a program fills in; libraries that a report brings along have such marks, too. */
+const TO_FILL = /\{[{%]|="[$@]\{| \/-->|<(?:%|\?(?:php|=))/i;
 const SCRIPTS = /<script\b.*?(?:<\/script>|$)/gis;
+/** Scripts, style sheets and other pages. */
+const NAMED = /\s(?:href|src)=["']?([^"'\s>?#:]+\.(?:css|[cm]?[jt]sx?|html?|php))\b/gi;
+/**
+ * Exported chats have a style sheet, too, in a folder below. What is a site has a first page, or names scripts and style sheets
+ * beside a page or from its top.
+ */
+const FIRST = ['index.html', 'index.htm', 'index.php'];
+const FROM_SITE = /^\/|^(?:\.\/)?[^/]+\.(?!html?$|php$)\w+$/i;
+/** "Bank_files/", "Konto-Dateien/": pages that browsers and office programs save come with such a folder, and name it. */
+const OF_SAVED =
+  /[-_.](?:files?|filer|dateien|fichiers|archivos|arquivos|ficheiros|bestanden|pliki|soubory)[\\/]/i;
+const SAVED_WITH = new RegExp(`^(.+)${OF_SAVED.source}`, 'i');
 /** How it reads its beginning tells, in bytes. The host stands still meanwhile: of very many pages some are not looked into. */
 const BEGINNING = 32_768;
 const MOST_PAGES = 500;
 
 /**
- * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too: pages of a program lie
- * where a framework wants them, are to be filled in, or read like a site's and lie beside a style sheet or script, or at any depth
- * where one finds an "index.html". Somebody may have said that all of the folder is a website.
+ * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too, but stand alone: a
+ * page of a program is the first of a site, has blanks to fill in, or names other files that are there.
  */
-export function programsIn(
-  folder = activeWorkspace(),
-  { isWebsite = false } = {},
-): (path: string) => boolean {
-  const known = new Map<string, readonly string[]>();
+export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   let looked = 0;
-  const namesIn = (place: string): readonly string[] => {
-    const names = known.get(place) ?? readNames(place);
-    known.set(place, names);
-    return names;
-  };
-  const isSite = (place: string): boolean =>
-    namesIn(place).some((name) => ENTRY.test(name)) ||
-    (place !== folder && isWithin(folder, place) && isSite(dirname(place)));
-  const isOnSite = (path: string) =>
-    isWebsite || namesIn(dirname(path)).some((name) => OF_PAGES.test(name)) || isSite(dirname(path));
-  const isSaved = (path: string) => {
-    const name = basename(path).replace(PAGE, '');
-    return namesIn(dirname(path)).some(
-      (other) => other.startsWith(name) && IS_BESIDE.test(other.slice(name.length)),
-    );
-  };
   const isPage = (path: string) => {
-    if (ENTRY.test(basename(path)) || OF_FRAMEWORK.test(relativePath(folder, path))) return true;
-    const text = ++looked > MOST_PAGES && !isWebsite ? undefined : beginningOf(path, BEGINNING);
-    if (text === undefined) return false;
-    if (TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
-    return isOnSite(path) && (!WHOLE.test(text) || OF_SITE.test(text));
+    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
+    if (text === undefined || OF_SAVED.test(text)) return false;
+    if (FIRST.includes(basename(path)) || TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
+    /** In the page's folder or one above it. */
+    const isThere = (name: string, place = dirname(path)): boolean =>
+      existsSync(join(place, name)) ||
+      (place !== folder && isWithin(folder, place) && isThere(name, dirname(place)));
+    const isOnSite = FIRST.some((name) => isThere(name));
+    const names = Array.from(text.matchAll(NAMED), ([, name]) => name!);
+    return names.some((name) => (isOnSite || FROM_SITE.test(name)) && isThere(name));
   };
   return (path) => {
     if (!isCode(path)) return false;
-    const [, page] = BESIDE_PAGE.exec(path) ?? [];
-    if (page && [`${page}.html`, `${page}.htm`].some((each) => existsSync(each))) return false;
-    return !PAGE.test(path) || (!isSaved(path) && isPage(path));
+    const [, page] = SAVED_WITH.exec(path) ?? [];
+    if (page && (existsSync(`${page}.html`) || existsSync(`${page}.htm`))) return false;
+    return !PAGE.test(path) || isPage(path);
   };
-}
-
-/** Those that tell a site, of however many, and what was saved with a page. */
-function readNames(folder: string): readonly string[] {
-  try {
-    return readdirSync(folder).filter(
-      (name) => ENTRY.test(name) || OF_PAGES.test(name) || BESIDE_PAGE.test(`${name}/`),
-    );
-  } catch {
-    return [];
-  }
 }
 
 /** Those of the files that go unasked, or because `said` names them. */
