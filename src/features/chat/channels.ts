@@ -15,8 +15,8 @@ export const chatChannels = {
    */
   readWorkspaceChatTabs: request<
     { readonly folderPath?: string; readonly id?: string },
-    /** `isShared`: another window shows them, too. */
-    { payload: ChatTabsPayload | null; isShared: boolean }
+    /** `isShared`: another window shows them, too. `since`: when the folder was made, in ms since the epoch, or 0. */
+    { payload: ChatTabsPayload | null; isShared: boolean; since: number }
   >('ide:read-workspace-chat-tabs', 'or empty'),
   /** `refused` are the chats that another window has changed meanwhile. */
   writeWorkspaceChatTabs: request<

@@ -7,7 +7,7 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson } from '../../../json.ts';
 import { appendLine, readJsonFile, readLines, writeJsonFile } from '../../userdata/host/atomic-write.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
+import { madeAt, type UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { chatChannels, type KeptHistory } from '../channels.ts';
 import {
@@ -40,10 +40,16 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     chatChannels.readWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), id }, from) => {
       const { payload } = fileOf(folderPath);
+      // It may have left its place to another one since.
+      if (id === undefined) named = '';
       // A page that loads anew may still count beside itself.
       const isOther = (window: typeof from) =>
         window !== from && (!from.desktopWindow || window.desktopWindow !== from.desktopWindow);
-      return { payload: payload && withOneText(payload, id), isShared: bridge.windows().some(isOther) };
+      return {
+        payload: payload && withOneText(payload, id),
+        isShared: bridge.windows().some(isOther),
+        since: madeAt(folderPath),
+      };
     },
     'Could not read workspace chat tabs.',
   );
@@ -51,9 +57,10 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
   bridge.handle(
     chatChannels.writeWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), data }, from) => {
-      const refused = fileOf(folderPath).change(data);
+      const file = fileOf(folderPath);
       if (named !== folderPath) nameOwner(userData.workspaceFolder(folderPath), folderPath);
       named = folderPath;
+      const refused = file.change(data);
       for (const window of bridge.windows()) {
         if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
       }

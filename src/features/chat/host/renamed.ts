@@ -1,5 +1,5 @@
 /** The chats of a folder go along when it is renamed or moved, whatever program does that. */
-import { existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { readJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 
@@ -18,8 +18,22 @@ function identityOf(folder: string): string {
   return birthtimeNs ? `${ino}-${birthtimeNs}` : '';
 }
 
+/** Where another folder had the place before, that one finds a copy of its chats, whatever it is called by now. */
 export function nameOwner(privateFolder: string, path: string): void {
-  writeJsonFile(join(privateFolder, OWNER), { path, identity: identityOf(path) } satisfies Owner);
+  const identity = identityOf(path);
+  const before = ownerOf(privateFolder)?.identity;
+  // On some disks files get other numbers with each start, but not another birthday.
+  if (before && identity && bornAt(before) !== bornAt(identity))
+    bring(copyFileSync, privateFolder, `${privateFolder}-${before}`, [...KEPT, OWNER]);
+  writeJsonFile(join(privateFolder, OWNER), { path, identity } satisfies Owner);
+}
+
+const ownerOf = (privateFolder: string) => readJsonFile<Owner | null>(join(privateFolder, OWNER), null);
+const bornAt = (identity: string) => identity.split('-')[1];
+
+function bring(how: (from: string, to: string) => void, from: string, to: string, names = KEPT): void {
+  mkdirSync(to, { recursive: true, mode: 0o700 });
+  for (const name of names) if (existsSync(join(from, name))) how(join(from, name), join(to, name));
 }
 
 /** Brings what was kept for a folder while it had another name into its private folder, unless something is there. */
@@ -29,14 +43,10 @@ export function takeAlongChats(privateFolder: string, path: string): void {
   if (!identity || !existsSync(all) || existsSync(join(privateFolder, CHATS))) return;
   const before = readdirSync(all).find((name) => {
     if (!existsSync(join(all, name, CHATS))) return false;
-    const owner = readJsonFile<Owner | null>(join(all, name, OWNER), null);
+    const owner = ownerOf(join(all, name));
     return owner?.identity === identity && identityOf(owner.path) !== identity;
   });
   if (!before) return;
-  mkdirSync(privateFolder, { recursive: true, mode: 0o700 });
-  for (const name of KEPT) {
-    const from = join(all, before, name);
-    if (existsSync(from)) renameSync(from, join(privateFolder, name));
-  }
+  bring(renameSync, join(all, before), privateFolder);
   nameOwner(privateFolder, path);
 }

@@ -613,3 +613,31 @@ test('a folder that was renamed meanwhile brings its chats and half a prompt alo
   await open('customers');
   expect(prompt()).toBe('');
 });
+
+test.each(['first', 'last'])(
+  'a folder that leaves its place to another one keeps its chats, also when it is opened %s, and nothing of them is said there',
+  async (order) => {
+    const say = async (prompt: string) => {
+      page.addTurn(prompt, 'Yes.');
+      page.pushAiHistory(prompt, 'Yes.');
+      await keep();
+    };
+    host.home.write('site/a.txt', '');
+    await open('site');
+    await say('Weber lets 40 people go');
+    await open('shop');
+    renameSync(at('site'), at('site of Weber'));
+    if (order === 'first') {
+      await open('site of Weber');
+      expect(shown()).toContain('Weber lets 40 people go');
+    }
+    host.home.write('site/b.txt', '');
+    await open('site');
+    expect(shown()).toEqual(['> ']);
+    await say('A page for Meier');
+    await open('site of Weber');
+    expect(shown()).toEqual(['Weber lets 40 people go', 'Yes.', '> ']);
+    await open('site');
+    expect(shown()).toEqual(['A page for Meier', 'Yes.', '> ']);
+  },
+);

@@ -241,7 +241,7 @@ async function bringBack(folderPath: string): Promise<void> {
   batch(() => {
     if (answer?.ok) {
       const isOwn = answer.payload?.active === sessionStorage.getItem(OWN_ACTIVE);
-      showEarlier(answer.payload, isNew && answer.isShared && !isOwn);
+      showEarlier(answer, isNew && answer.isShared && !isOwn);
     }
     isNew = loading.value = false;
   });
@@ -249,21 +249,31 @@ async function bringBack(folderPath: string): Promise<void> {
   saveIn(SOON);
 }
 
-/** What was written while the chats were on their way stays, and what waits to be sent in another window is for that one. */
-function showEarlier(payload: ChatTabsPayload | null, isBesideOthers: boolean): void {
+interface Earlier {
+  readonly payload: ChatTabsPayload | null;
+  readonly since: number;
+}
+
+/**
+ * What was written while the chats were on their way stays, and what waits to be sent in another window is for that one. What is
+ * older than the folder was said in another one that had its place: it would go along with the next prompt.
+ */
+function showEarlier({ payload, since }: Earlier, isBesideOthers: boolean): void {
   const begun = chats.peek().filter((chat) => !isBlank(chat));
-  const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory();
+  const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory(since);
   const at = payload?.sessions.findIndex(({ id }) => id === payload.active) ?? -1;
   if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!);
   const shown = earlier.at(at);
   if (!shown) return;
   const [typed] = begun;
   const hasUnsent = shown.draft.peek() !== '' || shown.images.peek().length > 0;
-  if (begun.length === 1 && !typed!.bubbles.peek().length && !hasUnsent) {
+  const { savedAt = 0 } = payload?.sessions.at(at) ?? {};
+  const isOfAnother = (savedAt > 0 && savedAt < since) || (isBesideOthers && hasUnsent);
+  if (begun.length === 1 && !typed!.bubbles.peek().length && !hasUnsent && !isOfAnother) {
     shown.draft.value = typed!.draft.peek();
     shown.images.value = typed!.images.peek();
     showTabs(earlier, shown);
-  } else if (isBesideOthers && hasUnsent && !begun.length) {
+  } else if (isOfAnother && !begun.length) {
     const own = newChat();
     showTabs([...earlier, own], own);
   } else showTabs([...earlier, ...begun], begun.find((chat) => chat === activeChat.peek()) ?? shown);
@@ -298,10 +308,12 @@ function fill(chat: Chat, session: ChatSessionRecord): void {
 const MOST_FROM_HISTORY = 8;
 
 /** For a folder whose chats were never kept. */
-const chatsOfHistory = (): Chat[] =>
+const chatsOfHistory = (since: number): Chat[] =>
   aiHistory
     .peek()
-    .filter(({ archived, prompt, response }) => !archived && (prompt.trim() || response.trim()))
+    .filter(
+      ({ ts, archived, prompt, response }) => ts >= since && !archived && (prompt.trim() || response.trim()),
+    )
     .slice(0, MOST_FROM_HISTORY)
     .toReversed()
     .map(({ prompt, response, title: name }) => newChat(exchange(prompt, response), { name }));

@@ -38,7 +38,9 @@ const jsonFilesIn = (folder: string): JsonFiles => ({
   writeJson: (name, value) => writeJsonFile(join(folder, name), value),
 });
 
-const madeAt = (folder: string): number => statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
+/** In ms since the epoch; 0 where the system does not tell. */
+export const madeAt = (folder: string): number =>
+  statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
 
 /** Paths that reach one folder through links share a key. */
 function workspaceKey(workspace: string): string {
