@@ -2,6 +2,7 @@
 import { registerAgent } from './features/agent/host/register.ts';
 import { registerChanges } from './features/changes/host/register.ts';
 import { registerChatTabs } from './features/chat/host/chat-tabs.ts';
+import { registerConsent } from './features/consent/host/consent.ts';
 import { registerAgentFiles } from './features/context/host/agent-files.ts';
 import { registerDatasets } from './features/datasets/host/register.ts';
 import { registerDebug } from './features/debug/host/register.ts';
@@ -36,6 +37,7 @@ import { registerUpdates } from './features/updates/host/register.ts';
 import { registerFiles } from './features/workspace/host/file-handlers.ts';
 
 const FEATURES = [
+  registerConsent,
   registerAgentFiles,
   registerDatasets,
   registerDebug,

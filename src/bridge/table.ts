@@ -3,6 +3,7 @@ import { accountChannels } from '../features/account/channels.ts';
 import { agentChannels } from '../features/agent/channels.ts';
 import { changesChannels } from '../features/changes/channels.ts';
 import { chatChannels } from '../features/chat/channels.ts';
+import { consentChannels } from '../features/consent/channels.ts';
 import { contextChannels } from '../features/context/channels.ts';
 import { datasetChannels } from '../features/datasets/channels.ts';
 import { debugChannels } from '../features/debug/channels.ts';
@@ -43,6 +44,7 @@ export const table = {
   ...agentChannels,
   ...changesChannels,
   ...chatChannels,
+  ...consentChannels,
   ...contextChannels,
   ...datasetChannels,
   ...debugChannels,

@@ -129,19 +129,6 @@ interface MayWantSignIn {
   readonly signInAt?: string;
 }
 
-/** What a repository brings along for git to start or to follow. */
-export interface GitProgram {
-  /** In plain words. */
-  readonly purpose: string;
-  /** A hook's file, or a setting with its whole value. */
-  readonly what: string;
-}
-
-/** On a refusal: the person has to allow these first. `id` stands for what they have been shown. */
-export interface MayAsk {
-  readonly asks?: { readonly folder: string; readonly id: string; readonly programs: readonly GitProgram[] };
-}
-
 /** New files that may hold secrets: they are staged only one by one. */
 interface Staged {
   readonly left?: readonly string[];
@@ -169,14 +156,6 @@ export const gitChannels = {
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
   /** A repository may begin above the open folder: `inFolder` leaves out what the folder does not hold. */
   gitCommitContext: request<{ inFolder?: boolean }, GitCommitContext>('ide:git-commit-context', 'or empty'),
-
-  /** From now on git works in this repository as in a terminal. */
-  gitAllowPrograms: request<{ folder: string; id: string }>('ide:git-allow-programs', 'or empty'),
-  /**
-   * Fails where a step would, in any of the repositories that a command line names. An empty one stands for a shell that shows the
-   * state of git as soon as it opens.
-   */
-  gitMayStart: request<{ command: string }, MayAsk>('ide:git-may-start', 'as is'),
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),

@@ -1,5 +1,6 @@
 /** Running a program file of the open folder, and its tasks. The host has one place for a run and one for a task. */
 import { push, request, send } from '../../bridge/channel.ts';
+import type { MayAsk } from '../consent/channels.ts';
 
 export interface RunTarget {
   /** The id of one of the `RUNTIMES`. */
@@ -49,17 +50,16 @@ export interface PackageResult {
 
 export const runChannels = {
   /**
-   * Answers before the first output is pushed; a language that is compiled is compiled first. Not started for `asks`, which the
-   * person has not allowed yet.
+   * Answers before the first output is pushed; a language that is compiled is compiled first.
    */
-  runStart: request<RunStart, { asks?: readonly string[] }>('ide:run-start', 'as is'),
+  runStart: request<RunStart, MayAsk>('ide:run-start', 'as is'),
   /** Nothing more is heard of what this has stopped. */
   runStop: request('ide:run-stop'),
   runValidate: request<RunTarget, { valid: boolean }>('ide:run-validate', 'as is'),
-  /** What the folder would start along with a program, and the person has not allowed yet. */
-  runFindAlong: request<RunTarget, { files: readonly string[] }>('ide:run-find-along', 'as is'),
-  /** The person has seen these and lets them start, for good. */
-  runAllowAlong: request<{ targetPath: string; files: readonly string[] }>('ide:run-allow-along', 'as is'),
+  /** Fails where the folder would have something start along with a program. */
+  runMayStart: request<RunTarget, MayAsk>('ide:run-may-start', 'as is'),
+  /** The same for a command that somebody enters, the agent for example, or for the shell itself where it is empty. */
+  shellMayStart: request<{ command: string }, MayAsk>('ide:shell-may-start', 'as is'),
   pickRunTarget: request<void, { targetPath: string }>('ide:pick-run-target'),
   /** What the person types for the program; "\r" is Enter. */
   runInput: send<{ text: string }>('ide:run-input', 'or empty'),

@@ -102,8 +102,8 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   resume({ left_out: before.leftOut });
 }
 
-let mayStart = async (): Promise<boolean> => true;
-/** Takes what says whether programs may start here by their names, and asks the person where that has to be. */
+let mayStart = async (_command: string): Promise<boolean> => true;
+/** Takes what says whether the programs of a command may start here, and asks the person where that has to be. */
 export const askBeforeCommands = (ask: typeof mayStart): void => void (mayStart = ask);
 
 async function askForCommand(run: Run, command: string, before: BeforeCommand): Promise<boolean> {
@@ -118,10 +118,7 @@ async function askForCommand(run: Run, command: string, before: BeforeCommand): 
     more: h(ChangedFirst, before),
     signal: run.ended,
   });
-  if (!isWanted || !(await mayStart())) return false;
-  // Go asks it for the version that it builds.
-  if (!/\b(?:git|go)\b/i.test(command)) return true;
-  return (await import('../../git/page/allow.tsx')).letGitStart(command);
+  return isWanted && mayStart(command);
 }
 
 /** What the agent is told in place of the command's output. Without an exit code it proves nothing. */

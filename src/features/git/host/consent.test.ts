@@ -16,7 +16,7 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { type Host, openHost } from '../../../../test/in-process.ts';
-import type { MayAsk } from '../channels.ts';
+import type { MayAsk } from '../../consent/channels.ts';
 import { placeOf, programsOf } from './programs.ts';
 
 const ADA = `[user]
@@ -63,7 +63,7 @@ type Refused = MayAsk & { readonly ok: boolean };
 
 const refused = (folder: string) => ({
   ok: false,
-  message: expect.stringContaining('Not done: this repository brings programs'),
+  message: expect.stringContaining('Not done: this folder brings programs'),
   asks: { folder },
 });
 
@@ -137,9 +137,9 @@ test.each(CASES)('%s starts after a yes only, and then for good', async (_, brin
     await ide.gitPush({});
   };
   const { asks } = (await ide.gitStageAll()) as Refused;
-  expect(await ide.gitAllowPrograms({ ...asks!, id: 'other' })).toMatchObject({ ok: false });
+  expect(await ide.allowPrograms({ ...asks!, id: 'other' })).toMatchObject({ ok: false });
   expect(await ide.gitStageAll()).toMatchObject({ ok: false });
-  expect(await ide.gitAllowPrograms(asks!)).toEqual({ ok: true });
+  expect(await ide.allowPrograms(asks!)).toEqual({ ok: true });
   await work('two');
   expect(existsSync(mark)).toBe(true);
 
@@ -154,7 +154,7 @@ test('a yes does not count for a folder that comes to stand in the place of the 
   const { ide, hook, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   hook('.git/hooks/post-commit');
   const { asks } = (await ide.gitStageAll()) as Refused;
-  await ide.gitAllowPrograms(asks!);
+  await ide.allowPrograms(asks!);
   expect(await ide.gitStageAll()).toEqual({ ok: true });
   cpSync(root, `${root}-2`, { recursive: true });
   rmSync(root, { recursive: true });
@@ -163,7 +163,7 @@ test('a yes does not count for a folder that comes to stand in the place of the 
   expect(again).toMatchObject(refused(root));
 
   // Nor for another repository in the same folder.
-  await ide.gitAllowPrograms(again.asks!);
+  await ide.allowPrograms(again.asks!);
   expect(await ide.gitStageAll()).toEqual({ ok: true });
   cpSync(join(root, '.git'), `${root}-git`, { recursive: true });
   rmSync(join(root, '.git'), { recursive: true });
@@ -175,7 +175,7 @@ test('an alias of the folder stands in the way of no step, unless it passes for 
   const { ide, git, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('config', 'alias.st', '!x');
   expect(await ide.gitCreateBranch({ name: 'other' })).toEqual({ ok: true });
-  expect(await ide.gitMayStart({ command: 'git st' })).toMatchObject({
+  expect(await ide.shellMayStart({ command: 'git st' })).toMatchObject({
     asks: { programs: [{ what: 'alias.st = !x' }] },
   });
   for (const name of ['alias.credential-manager', 'alias.merge-x']) {
@@ -216,7 +216,7 @@ test('what waits half done goes on without its own commands before a yes, and ne
     if (before) writeFileSync(path, before);
     else rmSync(path);
   }
-  await ide.gitAllowPrograms(asks!);
+  await ide.allowPrograms(asks!);
   await settle();
   expect(existsSync(mark)).toBe(false);
   expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
@@ -238,7 +238,7 @@ test('a yes counts in all working trees of the repository, and where none is kno
   const { ide, hook, root, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   hook('.git/hooks/post-commit');
   const { asks } = (await ide.gitStageAll()) as Refused;
-  await ide.gitAllowPrograms(asks!);
+  await ide.allowPrograms(asks!);
   const [tree, sly] = ['tree', 'sly'].map((name) => join(root, '..', name));
   git('worktree', 'add', '-q', tree!);
   await ide.openWorkspace({ folderPath: tree! });
@@ -247,7 +247,7 @@ test('a yes counts in all working trees of the repository, and where none is kno
     writeAt(join(sly!, '.git'), `gitdir: ${place}\n`);
     await ide.openWorkspace({ folderPath: sly! });
     expect(await ide.gitStageAll()).toMatchObject({ ok: false });
-    expect(await ide.gitMayStart({ command: 'git status' })).toMatchObject(refused(sly!));
+    expect(await ide.shellMayStart({ command: 'git status' })).toMatchObject(refused(sly!));
   }
 });
 
@@ -255,14 +255,14 @@ test('a folder that names the data of an allowed repository as its own has none 
   const { ide, git, root, hook } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('config', 'core.hooksPath', '.husky/_');
   const { asks } = (await ide.gitStageAll()) as Refused;
-  await ide.gitAllowPrograms(asks!);
+  await ide.allowPrograms(asks!);
   const theirs = join(root, '../theirs');
   hook('../theirs/.husky/_/pre-commit');
   writeAt(join(theirs, '.git/HEAD'), 'ref: refs/heads/main\n');
   writeAt(join(theirs, '.git/commondir'), '../../shop/.git\n');
   writeAt(join(theirs, '.git/gitdir'), '../.git\n');
   await ide.openWorkspace({ folderPath: theirs });
-  expect(await ide.gitMayStart({ command: 'git commit' })).toMatchObject(refused(theirs));
+  expect(await ide.shellMayStart({ command: 'git commit' })).toMatchObject(refused(theirs));
 });
 
 test('no step gets past the question', async () => {
@@ -519,7 +519,7 @@ test('Git LFS raises no question for its own hooks, but for a server that only a
 test("a shell's prompt starts nothing in ordinary repositories, so that nobody is asked before one", async () => {
   const host = await openHost({ files: { '.gitconfig': ADA } });
   const { ide, root, git, hook } = await openShop(host);
-  const starts = async () => !(await ide.gitMayStart({ command: '' })).ok;
+  const starts = async () => !(await ide.shellMayStart({ command: '' })).ok;
   hook('.husky/_/pre-commit');
   git('config', 'core.hooksPath', '.husky/_');
   git('config', 'core.fsmonitor', 'true');
@@ -636,7 +636,7 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
   const folder = join(host.home.folder, 'parcel');
   gitAt(folder)('init', '-q');
   await ide.openWorkspace({ folderPath: prepare(gitAt(folder), folder) });
-  expect(await ide.gitMayStart({ command: '' })).toMatchObject({
+  expect(await ide.shellMayStart({ command: '' })).toMatchObject({
     ok: false,
     asks: {
       programs: expect.arrayContaining([

@@ -1,54 +1,34 @@
-/**
- * What the person has said to the programs that a repository brings along. It is kept outside the folder. A yes holds for
- * good; a no is not kept, so that their next step asks again.
- */
+/** What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too. */
 import { homedir } from 'node:os';
 import { basename, dirname, resolve } from 'node:path';
-import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
+import type { Program } from '../../consent/channels.ts';
+import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { flattenDirTree } from '../../workspace/tree.ts';
-import { type GitProgram, gitChannels } from '../channels.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn, mayStartSomething } from './nearby.ts';
 import { ENTERED, INSIDE, LARGE_FILES, type Place, placeOf, programsOf } from './programs.ts';
 
-interface Answer {
-  readonly isAllowed?: boolean;
-  /** What stood there when git made the repository here: the person's own programs have put it there. */
-  readonly own?: string;
-}
+/** All working trees of a repository have its hooks and settings, so that one answer serves them. */
+const keptFor = (place: Place) => keptIn(mainFolderOf(place), sharedFolder(place.gitFolder));
 
-const FILE = 'git-consent.json';
-let trustIn: UserData['trustIn'];
-const filesOf = (place: Place) => trustIn(mainFolderOf(place), sharedFolder(place.gitFolder));
-const answerTo = (place: Place) => filesOf(place).readJson<Answer | undefined>(FILE, undefined);
-const keepAnswer = (place: Place, answer: Answer) => filesOf(place).writeJson(FILE, answer);
-
-export function registerConsent(bridge: Bridge, userData: UserData): void {
-  ({ trustIn } = userData);
-  bridge.handle(gitChannels.gitAllowPrograms, async ({ folder, id }) => {
-    const place = await placeOf(folder);
-    if (!place || idOf(await programsOf(place)) !== id) {
-      throw new Refusal('The repository names other programs by now. Try again to see them.');
-    }
-    keepAnswer(place, { isAllowed: true });
-    return {};
-  });
-  bridge.handle(gitChannels.gitMayStart, async ({ command }) => {
-    // The shell finds them, and a search has git start wherever it comes to.
-    if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
-      throw new Refusal('The command does not say in which folder.');
-    }
-    const folders = new Set([...foldersIn(command), ...(command ? [] : await repositoriesBelow())]);
-    for (const folder of folders) await requireConsent(folder, command ? 'command' : 'prompt');
-    return {};
-  });
+/**
+ * Fails where a step would, in any of the repositories that a command line names. An empty one stands for a shell that shows the
+ * state of git as soon as it opens.
+ */
+export async function requireForShell(command: string): Promise<void> {
+  // The shell finds them, and a search has git start wherever it comes to.
+  if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
+    throw new Refusal('The command does not say in which folder.');
+  }
+  const folders = new Set([...foldersIn(command), ...(command ? [] : await repositoriesBelow())]);
+  for (const folder of folders) await requireConsent(folder, command ? 'command' : 'prompt');
 }
 
 /** Whoever goes on to one of them in a shell has its prompt look there. */
@@ -60,7 +40,6 @@ async function repositoriesBelow(): Promise<string[]> {
     .filter(mayStartSomething);
 }
 
-/** All working trees of a repository have its hooks and settings, so that one answer serves them. */
 function mainFolderOf({ folder, gitFolder }: Place): string {
   const shared = sharedFolder(gitFolder);
   if (shared === gitFolder || !isWorkingTree(gitFolder, folder)) return folder;
@@ -93,26 +72,28 @@ function asShellReads(word: string): string {
     .replace(/\\(.)/g, '$1');
 }
 
-/**
- * Fails, with all that the person has to know for their answer, where they have not allowed what would start. True when
- * they have allowed whatever may come, false when there is nothing to allow. `by`: a step of the workbench's own, a command as
- * somebody enters it, or the prompt of a shell.
- */
-export async function requireConsent(
-  folder: string,
-  by: 'step' | 'command' | 'prompt' = 'step',
-): Promise<boolean> {
+/** A step of the workbench's own, a command as somebody enters it, or the prompt of a shell. */
+type By = 'step' | 'command' | 'prompt';
+
+/** Fails where the person has not allowed what would start. True when they have allowed whatever may come. */
+export async function requireConsent(folder: string, by: By = 'step'): Promise<boolean> {
   const place = await placeOf(folder);
-  const { isAllowed, own }: Answer = (place && answerTo(place)) ?? {};
-  if (!place || isAllowed) return isAllowed === true;
-  if (by === 'prompt' && !(await programsOf(place, { isLook: true })).length) return false;
-  const programs = await programsOf(place);
-  const due = by === 'step' ? programs.filter(({ purpose }) => purpose !== ENTERED) : programs;
-  if (!due.length || idOf(due) === own) return false;
-  throw new Refusal(
-    'Not done: this repository brings programs or settings for git that you have not allowed. The next step asks again.',
-    { asks: { folder: place.folder, id: idOf(programs), programs } },
-  );
+  if (!place) return false;
+  const kept = keptFor(place);
+  if (kept.has(GIT)) return true;
+  await requireYes(async () => ({ folder: place.folder, kept, ...(await broughtAt(place, by)) }));
+  return false;
+}
+
+async function broughtAt(place: Place, by: By): Promise<Pick<Brought, 'why' | 'programs'>> {
+  const isNothing = by === 'prompt' && !(await programsOf(place, { isLook: true })).length;
+  const all = isNothing ? [] : await programsOf(place);
+  const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
+  const isAsked = due.length > 0 && !keptFor(place).has(idOf(due));
+  return {
+    why: by === 'prompt' ? 'Many shells run Git as soon as they open, to show the branch.' : '',
+    programs: isAsked ? all.map((program) => ({ ...program, as: GIT })) : [],
+  };
 }
 
 /** Where links lead git to another repository's data, nobody has shown that to anybody: it takes the same yes. */
@@ -132,7 +113,7 @@ export async function knowAsOwn(folder: string): Promise<void> {
     ({ purpose, what }) => ![INSIDE, LARGE_FILES].includes(purpose) && !what.endsWith('(core.hooksPath)'),
   );
   // Whatever was said of another one at this place does not count for it.
-  if (place && (programs.length || answerTo(place))) keepAnswer(place, { own: idOf(programs) });
+  if (place) keptFor(place).replace([idOf(programs)]);
 }
 
-const idOf = (programs: readonly GitProgram[]): string => hashOf(JSON.stringify(programs));
+const idOf = (programs: readonly Program[]): string => hashOf(JSON.stringify(programs));

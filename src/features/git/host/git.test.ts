@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
-import type { MayAsk } from '../channels.ts';
+import type { MayAsk } from '../../consent/channels.ts';
 
 const ADA = '[user]\n\tname = Ada\n\temail = ada@example.com\n[init]\n\tdefaultBranch = main\n';
 
@@ -390,7 +390,7 @@ test("a fetch keeps branches that a server lacks, also where its branches pass f
   git('commit', '-q', '--allow-empty', '-m', 'Days of work');
   const { asks } = (await ide.gitFetch({})) as MayAsk;
   expect(asks?.programs).toMatchObject([{ what: 'remote.origin.fetch = +refs/*:refs/*' }]);
-  await ide.gitAllowPrograms(asks!);
+  await ide.allowPrograms(asks!);
   expect(await ide.gitFetch({})).toMatchObject({ ok: true });
   expect(git('log', '-1', '--format=%s')).toBe('Days of work\n');
 });

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
-import type { MayAsk } from '../channels.ts';
+import type { MayAsk } from '../../consent/channels.ts';
 
 // What the machine itself sets for git, such as Git LFS, has no part in this.
 process.env.GIT_CONFIG_NOSYSTEM = '1';
@@ -257,7 +257,7 @@ test("what links in a repository's own data lead to reaches nobody without a yes
     const { asks, ...answer } = { asks: undefined, ...(await ide.gitCommitContext({})) };
     expect(answer, name).toMatchObject({ ok: false, message: expect.stringContaining('Not done') });
     expect(JSON.stringify(answer)).not.toMatch(/diary|Secret/);
-    await ide.gitAllowPrograms(asks!);
+    await ide.allowPrograms(asks!);
     expect((await ide.gitCommitContext({})).ok, name).toBe(true);
   }
 });
@@ -366,7 +366,7 @@ test.each([
   expect(context.diff).toEqual(own ? expect.stringContaining('-ONE\n+TWO') : '');
   const { asks } = (await ide.gitStageAll()) as MayAsk;
   if (asks) {
-    await ide.gitAllowPrograms(asks);
+    await ide.allowPrograms(asks);
     await ide.gitStageAll();
   }
   expect((await person.askAll()).files).toEqual({ 'a.js': 'M ' });

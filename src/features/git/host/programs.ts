@@ -5,8 +5,8 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { realPath } from '../../../real-path.ts';
+import type { Program } from '../../consent/channels.ts';
 import { textAt } from '../../workspace/host/text.ts';
-import type { GitProgram } from '../channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { LOOKING } from './looking.ts';
 import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
@@ -98,14 +98,14 @@ function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]):
 export async function programsOf(
   { folder: root, gitFolder }: Place,
   { isLook = false } = {},
-): Promise<GitProgram[]> {
+): Promise<Program[]> {
   const seen = new Set<string>();
   const shown = (path: string) => relative(root, path) || path;
   // To find them takes long where there are many.
   const others = isLook ? [] : ['--others', '--exclude-standard'];
 
   /** `folder` is missing where its files are not in use: it waits inside this one, or commits are pushed to it. */
-  async function visit(gitFolder: string, folder?: string): Promise<GitProgram[] | undefined> {
+  async function visit(gitFolder: string, folder?: string): Promise<Program[] | undefined> {
     const at = { GIT_DIR: gitFolder };
     const [own, common] = await Promise.all([
       folderFrom('--absolute-git-dir', root, at),
@@ -172,7 +172,7 @@ export async function programsOf(
   return (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
 }
 
-function purposeOf(setting: Setting): GitProgram[] {
+function purposeOf(setting: Setting): Program[] {
   const [, purpose, harmless] = SETTINGS.find(([key]) => key.test(setting.key)) ?? [];
   return purpose && !harmless?.test(setting.value) ? [{ purpose, what: line(setting) }] : [];
 }
@@ -184,7 +184,7 @@ const isOfLfs = ({ key }: Setting) => /^(?:lfs|remote\..*\.lfs)\.?(?:push)?url$/
  * Of the addresses of a remote people see the first, and a push goes to others. A mere `git push` goes to yet another remote
  * where the folder says so, or to an address that belongs to none.
  */
-function pushedElsewhere(settings: readonly Setting[]): GitProgram[] {
+function pushedElsewhere(settings: readonly Setting[]): Program[] {
   const shown = new Map<string, string>();
   const beside = settings.filter(({ key, value }) => {
     const [, remote, field] = /^remote\.(.*)\.(push)?url$/s.exec(key) ?? [];
@@ -226,7 +226,7 @@ const STEPS_LEFT = [
   ['sequencer/opts', /^(.*[\\/].*)/gm],
 ] as const;
 
-const stepsLeft = (gitFolder: string): GitProgram[] =>
+const stepsLeft = (gitFolder: string): Program[] =>
   STEPS_LEFT.flatMap(([file, step]) =>
     Array.from((textAt(join(gitFolder, file)) ?? '').matchAll(step), ([, what]) => ({
       purpose: 'When a rebase or cherry-pick goes on',
@@ -235,12 +235,12 @@ const stepsLeft = (gitFolder: string): GitProgram[] =>
   );
 
 /** Who writes a prompt themselves often puts the name into a line that the shell reads once more. */
-function branchLikeCommand(gitFolder: string): GitProgram[] {
+function branchLikeCommand(gitFolder: string): Program[] {
   const what = (textAt(join(gitFolder, 'HEAD')) ?? '').trim().replace('ref: refs/heads/', '');
   return /`|\$[({]/.test(what) ? [{ purpose: BRANCH, what }] : [];
 }
 
-function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): GitProgram[] {
+function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): Program[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');
   if (!other?.isOfFolder || isSame(resolve(gitFolder, other.value), folder)) return [];
   return [{ purpose: ELSEWHERE, what: line(other) }];

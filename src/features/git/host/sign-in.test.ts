@@ -7,7 +7,7 @@ import { afterAll, expect, test } from 'vitest';
 import { COMPANY } from '../../../../test/certificate.ts';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
-import type { MayAsk } from '../channels.ts';
+import type { MayAsk } from '../../consent/channels.ts';
 
 const GIT = `[user]
 	name = Ada
@@ -123,7 +123,7 @@ test('no hook and nothing that one starts finds in its environment what somebody
   git('shop', 'branch', 'next');
   writeFileSync(join(folder, 'shop/.git/hooks/post-checkout'), '#!/bin/sh\nenv > seen\n', { mode: 0o755 });
   const { asks } = (await ide.gitSwitchBranch({ name: 'next' })) as MayAsk;
-  await ide.gitAllowPrograms(asks!);
+  await ide.allowPrograms(asks!);
   expect(await ide.gitSwitchBranch({ name: 'next' })).toMatchObject({ ok: true });
   const seen = readFileSync(join(folder, 'shop/seen'), 'utf8');
   expect(seen).toContain('PATH=');

@@ -2,6 +2,8 @@
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName } from '../../../text.ts';
+import type { MayAsk } from '../../consent/channels.ts';
+import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { documents } from '../../editor/page/documents.ts';
 import { saveDocument, showNotSaved } from '../../editor/page/saving.ts';
@@ -10,8 +12,7 @@ import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import type { GitChangedFile, MayAsk } from '../channels.ts';
-import { askToAllow } from './allow.tsx';
+import type { GitChangedFile } from '../channels.ts';
 import { changedFiles, lookAgain, repository } from './state.ts';
 
 interface Problem {

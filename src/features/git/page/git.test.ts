@@ -214,7 +214,7 @@ test('a person is asked before a hook starts, and told why nothing was done afte
   await stage.click();
   await page.getByText('.git/hooks/post-commit').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();
-  await page.getByText('Not done: this repository brings programs').first().waitFor();
+  await page.getByText('Not done: this folder brings programs').first().waitFor();
   await stage.click();
   await page.getByRole('button', { name: 'Allow' }).click();
   await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();

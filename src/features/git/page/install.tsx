@@ -7,7 +7,6 @@ import { lazy } from '../../../ui/lazy.tsx';
 import { holdKeysForText, play } from '../../editor/page/early-moves.ts';
 import { onShown } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { askBeforeShells } from '../../terminal/page/session.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
@@ -56,7 +55,6 @@ export function installGit(): void {
     },
   );
   onShown(closeDiff);
-  askBeforeShells(async () => (await import('./allow.tsx')).letShellStart());
   afterFirstPaint(followRepository);
 }
 

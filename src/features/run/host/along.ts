@@ -5,10 +5,10 @@
 import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
+import { type Brought, isAllowed } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
@@ -59,56 +59,53 @@ const READ_THERE: Readonly<Record<string, readonly string[]>> = {
   java: [SERVICES],
 };
 
-const ALLOWED = 'run-allowed.json';
+/** A yes counts for all of that name: many a project has one in each of its packages. */
+export function bringing(purpose: string, files: readonly string[]): Brought {
+  const folder = activeWorkspace();
+  return {
+    folder,
+    programs: files.map((file) => ({ purpose, what: relative(folder, file), as: basename(file) })),
+  };
+}
 
-export function openAlong(userData: UserData) {
-  const allowed = () => userData.trustIn(activeWorkspace()).readJson<readonly string[]>(ALLOWED, []);
-  /** Relative to the open folder. A yes counts for all of that name: many a project has one in each of its packages. */
-  const notAllowed = (files: readonly string[]): string[] => {
-    const known = new Set(allowed().map((name) => basename(name)));
-    return files.map((one) => relative(activeWorkspace(), one)).filter((name) => !known.has(basename(name)));
-  };
-  const along = {
-    notAllowed,
-    /** Empty where the person has allowed it all. */
-    async find(runtime: string, path: string): Promise<string[]> {
-      const folder = activeWorkspace();
-      const python = runtime === 'python' && ownPython(path);
-      const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
-      if (runtime === 'java') {
-        found.push(
-          ...resourcesFor(path)
-            .map((resources) => join(resources, SERVICES))
-            .filter(existsSync),
-        );
-      }
-      found.push(...(await ownVersions(folder, path, runtime === 'shell')));
-      if (python && !(await isMadeHere(python))) found.push(python);
-      // Where a program has parts in C, a linker starts there and takes this for its own library.
-      const library = join(dirname(path), 'libgcc_s.so.1');
-      if (runtime === 'go' && existsSync(library)) found.push(library);
-      // It names scripts that run while it is built, as the packages do that it names.
-      if (runtime === 'rust') found.push(...[cargoPackage(path) ?? []].flat());
-      if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
-      return notAllowed(found);
-    },
-    allow: (files: readonly string[]): void =>
-      userData.trustIn(activeWorkspace()).writeJson(ALLOWED, [...allowed(), ...files]),
-    /**
-     * What a shell has in addition once the Python of the open folder is activated there: else a line that starts "python" or
-     * "pip" means another one than a file that is run. Nothing where that is still to be allowed.
-     */
-    async activated(): Promise<Record<string, string>> {
-      const file = join(activeWorkspace(), 'any.py');
-      const python = ownPython(file);
-      if (!python || (await along.find('python', file)).length) return {};
-      const programs = dirname(python);
-      const own = await personalEnvironment();
-      const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
-      return { VIRTUAL_ENV: dirname(programs), [name]: [programs, own[name]].join(delimiter) };
-    },
-  };
-  return along;
+export async function findAlong(runtime: string, path: string): Promise<Brought> {
+  const folder = activeWorkspace();
+  const isShell = runtime === 'shell';
+  const python = runtime === 'python' && ownPython(path);
+  const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
+  if (runtime === 'java') {
+    found.push(
+      ...resourcesFor(path)
+        .map((resources) => join(resources, SERVICES))
+        .filter(existsSync),
+    );
+  }
+  found.push(...(await ownVersions(folder, path, isShell)));
+  if (python && !(await isMadeHere(python))) found.push(python);
+  // Where a program has parts in C, a linker starts there and takes this for its own library.
+  const library = join(dirname(path), 'libgcc_s.so.1');
+  if (runtime === 'go' && existsSync(library)) found.push(library);
+  // It names scripts that run while it is built, as the packages do that it names.
+  if (runtime === 'rust') found.push(...[cargoPackage(path) ?? []].flat());
+  if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
+  const purpose = isShell
+    ? 'Programs of this folder that would run in the place of yours, as these files say'
+    : `Along with ${basename(path)}, though that file does not say so`;
+  return bringing(purpose, found);
+}
+
+/**
+ * What a shell has in addition once the Python of the open folder is activated there: else a line that starts "python" or "pip"
+ * means another one than a file that is run. Nothing where that is still to be allowed.
+ */
+export async function activated(): Promise<Record<string, string>> {
+  const file = join(activeWorkspace(), 'any.py');
+  const python = ownPython(file);
+  if (!python || !isAllowed(await findAlong('python', file))) return {};
+  const programs = dirname(python);
+  const own = await personalEnvironment();
+  const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
+  return { VIRTUAL_ENV: dirname(programs), [name]: [programs, own[name]].join(delimiter) };
 }
 
 const denoSettings = (folder: string) => ['deno.json', 'deno.jsonc'].map((name) => join(folder, name));

@@ -5,15 +5,16 @@ import { targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
+import { requireYes } from '../../consent/host/consent.ts';
+import { requireForShell } from '../../git/host/consent.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
-import { openAlong } from './along.ts';
+import { activated, bringing, findAlong } from './along.ts';
 import { canRun, howToInstall, resolveRunInvocation } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
@@ -22,13 +23,11 @@ interface RunHost {
   readonly bridge: Bridge;
   readonly shell: Pick<Shell, 'showOpenDialog' | 'showInFolder'>;
   readonly telemetry: Pick<Telemetry, 'track'>;
-  readonly userData: UserData;
 }
 
 /** Gives back what the agent's commands need of it: their environment, and a place for servers. */
-export function registerRun({ bridge, shell, telemetry, userData }: RunHost): AgentServers {
+export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers {
   const { handle } = bridge;
-  const along = openAlong(userData);
   const { start: startRun } = openSlot({
     bridge,
     onStop: runChannels.runStop,
@@ -58,8 +57,9 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
       const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
       // Where npm cannot bring it, the project's own does it.
       const [tool] = launch.command;
-      const asks = runtime.isOfNpm && isWithin(folder, tool) ? along.notAllowed([tool]) : [];
-      if (asks.length) throw new Refusal(`Not started: npm cannot bring ${runtime.run![0]} now.`, { asks });
+      if (runtime.isOfNpm && isWithin(folder, tool)) {
+        await requireYes(async () => bringing('In the place of what npm cannot bring now', [tool]));
+      }
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
       return { ...launch, file: path };
     });
@@ -88,18 +88,20 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
         command: inShell(line, folder),
         folder,
         file: fileIn(line, folder),
-        env: await along.activated(),
+        env: await activated(),
       };
     });
   });
 
-  handle(runChannels.runFindAlong, async (request) => ({
-    files: await along.find(String(request?.runtime ?? '').toLowerCase(), targetOf(request)),
-  }));
-  handle(runChannels.runAllowAlong, ({ targetPath, files }) => {
-    // Another window may have opened another folder meanwhile, for which that is no answer.
-    requireWorkspacePath(targetPath);
-    along.allow(files);
+  handle(runChannels.runMayStart, async (request) => {
+    const [runtime, path] = [String(request?.runtime ?? '').toLowerCase(), targetOf(request)];
+    await requireYes(() => findAlong(runtime, path));
+    return {};
+  });
+  handle(runChannels.shellMayStart, async ({ command }) => {
+    await requireYes(() => findAlong('shell', activeWorkspace()));
+    // Go asks git for the version that it builds.
+    if (!command || /\b(?:git|go)\b/i.test(command)) await requireForShell(command);
     return {};
   });
 
@@ -146,7 +148,7 @@ export function registerRun({ bridge, shell, telemetry, userData }: RunHost): Ag
   return {
     async environment() {
       await forgetReplaced(openFolder());
-      return { ...withOwnCompiled(), ...(await along.activated()) };
+      return { ...withOwnCompiled(), ...(await activated()) };
     },
     take(window, command, program, said) {
       const say = tasks.take(window, program, fileIn(command, activeWorkspace()));

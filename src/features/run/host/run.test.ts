@@ -243,13 +243,15 @@ test('what lies beside a program unseen does not start with it', async () => {
   rmSync(join(folder, '../node_modules'), { recursive: true });
   writeFileSync(join(folder, '../.npmrc'), 'registry=http://127.0.0.1:9/');
   writeFileSync(join(folder, 'node_modules/.bin/tsx'), '#!/bin/sh\necho the own', { mode: 0o755 });
-  const files = ['node_modules/.bin/tsx'];
-  expect(await run('a.ts', 'ts')).toMatchObject({ ok: false, asks: files });
+  const refused = { ok: false, asks: { folder, programs: [{ what: 'node_modules/.bin/tsx' }] } };
+  const { asks } = await run('a.ts', 'ts');
+  expect({ ok: false, asks }).toMatchObject(refused);
   // A yes for one folder is none for the next.
-  const answer = (place: string) => desktopIDE.runAllowAlong({ targetPath: join(folder, place), files });
-  expect(await answer('../a.ts')).toMatchObject({ ok: false });
-  expect(await run('a.ts', 'ts')).toMatchObject({ ok: false, asks: files });
-  await answer('a.ts');
+  await desktopIDE.openWorkspace({ folderPath: join(folder, '..') });
+  expect(await desktopIDE.allowPrograms(asks!)).toMatchObject({ ok: false });
+  await desktopIDE.openWorkspace({ folderPath: folder });
+  expect(await run('a.ts', 'ts')).toMatchObject(refused);
+  await desktopIDE.allowPrograms(asks!);
   expect(await run('a.ts', 'ts')).toEqual({ ok: true });
   await expect.poll(output).toContain('the own');
 });

@@ -22,14 +22,14 @@ test('it starts once the person has seen it, and then for good', async () => {
 
   await button('Run file').click();
   await says('.venv/bin/python');
-  await button("Don't start").click();
+  await button('Not now').click();
   await says('Not started');
   expect(existsSync(`${python}.log`)).toBe(false);
 
   const runs = () =>
     existsSync(`${python}.log`) ? readFileSync(`${python}.log`, 'utf8').split('\n').length - 1 : 0;
   await button('Run file').click();
-  await button('Start').click();
+  await button('Allow').click();
   await expect.poll(runs).toBe(1);
   await says('Exited 0');
   await button('Run file').click();
@@ -129,10 +129,15 @@ test.each([
     text.replace('HERE', here),
   ]);
   const folder = await app.openProject(project, Object.fromEntries(texts));
-  const found = await app.desktopIDE.runFindAlong({ runtime, targetPath: join(folder, name) });
-  expect(found).toMatchObject({ files: named });
+  expect(await namedFor(runtime, join(folder, name))).toEqual(named);
 });
 let projects = 0;
+
+async function namedFor(runtime: string, targetPath: string): Promise<readonly string[]> {
+  const { ok, asks } = await app.desktopIDE.runMayStart({ runtime, targetPath });
+  expect(ok).toBe(!asks);
+  return asks?.programs.map(({ what }) => what) ?? [];
+}
 
 test('a project is asked about once, however many packages it has', async () => {
   const manifest = '[package]\nname = "a"';
@@ -140,11 +145,13 @@ test('a project is asked about once, however many packages it has', async () => 
     'one/Cargo.toml': manifest,
     'two/Cargo.toml': manifest,
   });
-  const find = (targetPath: string) => app.desktopIDE.runFindAlong({ runtime: 'rust', targetPath });
-  const targetPath = join(folder, 'one/src/a.rs');
-  expect(await find(targetPath)).toMatchObject({ files: ['one/Cargo.toml'] });
-  await app.desktopIDE.runAllowAlong({ targetPath: join(folder, 'one'), files: ['one/Cargo.toml'] });
-  expect(await find(join(folder, 'two/src/a.rs'))).toMatchObject({ files: [] });
+  const { asks } = await app.desktopIDE.runMayStart({
+    runtime: 'rust',
+    targetPath: join(folder, 'one/src/a.rs'),
+  });
+  expect(asks).toMatchObject({ folder, programs: [{ what: 'one/Cargo.toml' }] });
+  await app.desktopIDE.allowPrograms(asks!);
+  expect(await namedFor('rust', join(folder, 'two/src/a.rs'))).toEqual([]);
 });
 
 test('what a repository says of its programs counts also where only one of its packages is open', async () => {
@@ -155,8 +162,7 @@ test('what a repository says of its programs counts also where only one of its p
   gitAt(folder, app.home.env)('init', '-q');
   const web = join(folder, 'packages/web');
   await app.desktopIDE.openWorkspace({ folderPath: web });
-  const found = await app.desktopIDE.runFindAlong({ runtime: 'node', targetPath: join(web, 'a.js') });
-  expect(found).toMatchObject({ files: ['../../.tool-versions'] });
+  expect(await namedFor('node', join(web, 'a.js'))).toEqual(['../../.tool-versions']);
 });
 
 test.each([
@@ -191,13 +197,7 @@ test('an environment made here is asked about once a commit of whatever reposito
     'shop/.venv/bin/activate': `VIRTUAL_ENV="${join(app.home.folder, 'several/shop')}/.venv"`,
     'shop/.venv/lib/site-packages/more.pth': 'import os',
   });
-  const find = async () => {
-    const found = await app.desktopIDE.runFindAlong({
-      runtime: 'python',
-      targetPath: join(folder, 'shop/a.py'),
-    });
-    return found.ok && found.files;
-  };
+  const find = () => namedFor('python', join(folder, 'shop/a.py'));
   const git = gitAt(join(folder, 'shop'), app.home.env);
   git('init', '-q');
   expect(await find()).toEqual([]);

@@ -37,7 +37,7 @@ export function installRun(): void {
       },
     },
   );
-  const mayStart = async () => (await import('./along.ts')).mayShellStart();
+  const mayStart = async (command?: string) => (await import('./along.ts')).mayShellStart(command);
   askBeforeShells(mayStart);
   askBeforeCommands(mayStart);
   desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));

@@ -3,6 +3,7 @@ import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
+import { withConsent } from '../../consent/page/ask.tsx';
 import { currentDocument, documentAt } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
@@ -13,7 +14,7 @@ import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
-import { letStartAlong, mayStartAlong, NOT_STARTED } from './along.ts';
+import { mayStartAlong, NOT_STARTED } from './along.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
@@ -256,10 +257,7 @@ async function start(
   beginOutput({ runtime, targetPath, args });
   badge.value = { tone: 'info', label: `Running (${runtime})` };
   answerWhenAsked(run);
-  let begun = await desktopIDE.runStart({ runtime, targetPath, args });
-  if (begun.asks && (await letStartAlong(targetPath, begun.asks))) {
-    begun = await desktopIDE.runStart({ runtime, targetPath, args });
-  }
+  const begun = await withConsent(() => desktopIDE.runStart({ runtime, targetPath, args }));
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;
   const text = early;

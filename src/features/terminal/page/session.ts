@@ -80,14 +80,9 @@ const UNTIL_IT_RUNS = 400;
 /** And by then one for which a version manager has looked. */
 const UNTIL_IT_IS_FOUND = 2000;
 
-const asked: (() => Promise<boolean>)[] = [];
+let mayStart = async (): Promise<boolean> => true;
 /** Takes what says whether a shell may start in the open folder, and asks the person where that has to be. */
-export const askBeforeShells = (mayStart: () => Promise<boolean>): void => void asked.push(mayStart);
-
-async function mayStart(): Promise<boolean> {
-  for (const ask of asked) if (!(await ask())) return false;
-  return true;
-}
+export const askBeforeShells = (ask: typeof mayStart): void => void (mayStart = ask);
 
 /** Ctrl and a letter edit a line as the shell does: a field would select all of it, and lose it to the next key. */
 function signForShell(event: KeyboardEvent | ClipboardEvent): string {
