@@ -1,6 +1,7 @@
 /** What the page may ask about the demos' projects. */
 import { request } from '../../bridge/channel.ts';
 import type { ShellResult } from '../agent/protocol.ts';
+import type { MayAsk } from '../consent/channels.ts';
 
 /** By default the open folder. */
 interface InFolder {
@@ -30,13 +31,8 @@ export const demoChannels = {
     InFolder & { pack?: string },
     { pack: string; destDir: string; copied: readonly string[] }
   >('ide:copy-guided-demo-assets', 'or empty'),
-  /** The commands that `startGuidedDemoServer` would run in a folder that neither the host has written nor the person has allowed. */
-  findUnknownDemoStarts: request<InFolder, { commands: readonly string[] }>(
-    'ide:find-unknown-demo-starts',
-    'or empty',
-  ),
-  /** The person has seen these commands and lets them run there, for good. */
-  allowDemoStarts: request<InFolder>('ide:allow-demo-starts', 'or empty'),
+  /** Fails where `startGuidedDemoServer` would not even begin. */
+  guidedDemoMayStart: request<InFolder, MayAsk>('ide:guided-demo-may-start', 'or empty'),
   /** `npm install`, `npm ci` or `node database/seed.js`; it ends when the request is called off. */
   runGuidedDemoShell: request<InFolder & { command?: string }, ShellResult>(
     'ide:run-guided-demo-shell',

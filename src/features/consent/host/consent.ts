@@ -2,7 +2,8 @@
  * Programs that a folder brings along start once the person has seen them named. A yes is kept outside the folder and holds for
  * good; a no is not kept, so that their next step asks again.
  */
-import { basename } from 'node:path';
+import { existsSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { JsonFiles, UserData } from '../../userdata/host/userdata.ts';
 import { hashOf } from '../../workspace/host/text.ts';
@@ -47,6 +48,16 @@ export async function requireYes(look: Look): Promise<void> {
   );
 }
 
+/** The commands among these whose file, by its path there, is in the folder. */
+export const startsIn = (
+  folder: string,
+  purpose: string,
+  commands: Readonly<Record<string, string>>,
+): Program[] =>
+  Object.entries(commands).flatMap(([path, what]) =>
+    existsSync(join(folder, path)) ? { purpose, what } : [],
+  );
+
 export const isAllowed = (brought: Brought): boolean => !questionAbout(brought).programs.length;
 
 function questionAbout({ folder, why = '', programs: all, kept = keptIn(folder) }: Brought): Question {
@@ -78,5 +89,11 @@ function keptEarlier(files: JsonFiles): readonly string[] {
   return [
     ...(isAllowed ? [GIT] : own ? [own] : []),
     ...files.readJson<readonly string[]>('run-allowed.json', []).map((path) => basename(path)),
+    ...(files.readJson('demo-allowed.json', false)
+      ? ['npm install', 'node database/seed.js', 'node server.js']
+      : []),
+    ...(files.readJson('edge-allowed.json', false)
+      ? ['node server.js', 'bash scripts/package-edge.sh', 'bash scripts/deploy-edge.sh']
+      : []),
   ];
 }

@@ -3,6 +3,8 @@ import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { packedFiles } from '../../../packed.ts';
+import { type Brought, startsIn } from '../../consent/host/consent.ts';
+import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { hashOf } from '../../workspace/host/text.ts';
@@ -12,8 +14,6 @@ import { INSTALL, SEED, SERVE } from '../setup.ts';
 
 /** In a workspace's private folder: the hash of each file as it was written there. */
 const WRITTEN = 'demo-files.json';
-/** There too: that the person lets start what somebody else has written. */
-const ALLOWED = 'demo-allowed.json';
 
 /** What starts in a project, by the file that says what it does. */
 const STARTS = { 'package.json': INSTALL, 'database/seed.js': SEED, 'server.js': SERVE };
@@ -60,14 +60,12 @@ export function openProjects(userData: UserData) {
 
   return {
     sync,
-    /** What would start in a folder that the person has to be asked about first. */
-    unknownStarts(folder: string): string[] {
-      if (isOwn(folder) || userData.trustIn(folder).readJson(ALLOWED, false)) return [];
-      return Object.entries(STARTS).flatMap(([path, command]) =>
-        existsSync(join(folder, path)) ? command : [],
-      );
-    },
-    allow: (folder: string): void => userData.trustIn(folder).writeJson(ALLOWED, true),
+    /** Nothing where it was written here. */
+    broughtBy: (folder: string): Brought => ({
+      folder,
+      why: `It has the name of a demo, but ${DISPLAY_NAME} did not create it here.`,
+      programs: isOwn(folder) ? [] : startsIn(folder, 'To show the live preview', STARTS),
+    }),
     /** Does nothing in a folder that was not written here. */
     restore(folder: string): void {
       if (!isOwn(folder)) return;

@@ -6,6 +6,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { runCommand } from '../../agent/host/command.ts';
+import { requireYes } from '../../consent/host/consent.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, openWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -13,9 +14,11 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { demoChannels } from '../channels.ts';
 import { demos } from '../demos.ts';
-import { INSTALL, reasonOf, SEED } from '../setup.ts';
+import { INSTALL, reasonOf, SEED, SERVE } from '../setup.ts';
 import { openProjects } from './projects.ts';
 import { endDemoServer, startDemoServer } from './server.ts';
+
+const NO_SERVER = 'server.js not found in workspace.';
 
 interface DemoHost {
   readonly bridge: Bridge;
@@ -62,19 +65,15 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
     'Could not copy demo assets.',
   );
 
-  handle(demoChannels.findUnknownDemoStarts, (where) => ({
-    commands: projects.unknownStarts(folderOf(where)),
-  }));
-
-  handle(demoChannels.allowDemoStarts, (where) => {
-    projects.allow(folderOf(where));
+  const requireAllowed = (folder: string) => requireYes(async () => projects.broughtBy(folder));
+  handle(demoChannels.guidedDemoMayStart, async (where) => {
+    const folder = folderOf(where);
+    const { programs } = projects.broughtBy(folder);
+    // It has nothing to show but its files, as any folder has.
+    if (programs.length && !programs.some(({ what }) => what === SERVE)) throw new Refusal(NO_SERVER);
+    await requireAllowed(folder);
     return {};
   });
-
-  const refuseUnknown = (folder: string) => {
-    if (projects.unknownStarts(folder).length === 0) return;
-    throw new Refusal('This project was not written here, and nobody has allowed it to start.');
-  };
 
   // ---- one step after another: two installations in one folder would spoil each other
 
@@ -89,13 +88,13 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
     // What npm would like to tell besides takes time, too.
     runCommand(command, { folder, stopped, env: { npm_config_audit: 'false', npm_config_fund: 'false' } });
 
-  handle(demoChannels.runGuidedDemoShell, ({ command: given = '', ...where }, _, signal) => {
+  handle(demoChannels.runGuidedDemoShell, async ({ command: given = '', ...where }, _, signal) => {
     const command = given.trim();
     if (![INSTALL, 'npm ci', SEED].includes(command) || !(where.cwd?.trim() || activeWorkspace())) {
       throw new Refusal('Command not allowed for guided demo.');
     }
     const folder = folderOf(where);
-    refuseUnknown(folder);
+    await requireAllowed(folder);
     return inTurn(signal, () => run(command, folder, signal));
   });
 
@@ -121,9 +120,9 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
   });
 
   async function getReady(folder: string, signal: AbortSignal): Promise<void> {
-    refuseUnknown(folder);
+    await requireAllowed(folder);
     projects.restore(folder);
-    if (!existsSync(join(folder, 'server.js'))) throw new Refusal('server.js not found in workspace.');
+    if (!existsSync(join(folder, 'server.js'))) throw new Refusal(NO_SERVER);
     const need = async (command: typeof INSTALL | typeof SEED) => {
       const result = await run(command, folder, signal);
       if (!result.ok) throw new Refusal(reasonOf(command, result));

@@ -44,7 +44,7 @@ const started = () => (existsSync(at('started')) ? readFileSync(at('started'), '
 const press = (name: string) => workbench.page.getByRole('button', { name, exact: true }).click();
 const preview = () => workbench.page.getByRole('button', { name: 'Toggle Live Preview' }).click();
 const address = () => workbench.page.getByLabel('Address').inputValue();
-const questions = () => workbench.page.getByText('Start this project?').count();
+const questions = () => workbench.page.getByText('Allow what this folder brings along?').count();
 async function open(name: string): Promise<void> {
   const { folder } = await import('../../workspace/page/folder.ts');
   await workbench.desktopIDE.openWorkspace({ folderPath: at(name) });
@@ -63,14 +63,16 @@ test("a stranger's folder with a demo's name starts nothing and gets nothing wri
   const before = readdirSync(at('theirs'), { recursive: true });
   await open('theirs');
   await preview();
-  await workbench.page.getByText('npm install node database/seed.js node server.js').waitFor();
+  for (const command of ['npm install', 'node database/seed.js', 'node server.js']) {
+    await workbench.page.getByText(command).waitFor();
+  }
   for (const asked of [
     await workbench.desktopIDE.startGuidedDemoServer({}),
     await workbench.desktopIDE.runGuidedDemoShell({ command: 'npm install' }),
   ]) {
-    expect(asked).toMatchObject({ ok: false, message: expect.stringContaining('nobody has allowed it') });
+    expect(asked).toMatchObject({ ok: false, message: expect.stringContaining('you have not allowed') });
   }
-  await press("Don't start");
+  await press('Not now');
   // From here on it is a folder like any other.
   await expect.poll(address).toMatch(/theirs\/index\.html$/);
   await preview();
@@ -94,7 +96,7 @@ test('a demo opens its preview with one click, and its copy with one question in
   rmSync(at('copy/README.md'));
   await open('copy');
   await preview();
-  await press('Start');
+  await press('Allow');
   await expect.poll(address).toMatch(/^http:.*\/dashboard\.html$/);
   expect(existsSync(at('copy/README.md'))).toBe(false);
 
@@ -110,5 +112,5 @@ test('what an earlier version has put into such a folder does not make it ours',
   await workbench.desktopIDE.syncGuidedDemoTemplate({ slug: 'launch' });
   expect(readFileSync(at('theirs/server.js'), 'utf8')).toContain("'server '");
   await preview();
-  await workbench.page.getByText('Start this project?').waitFor();
+  await workbench.page.getByText('Allow what this folder brings along?').waitFor();
 });
