@@ -1,6 +1,7 @@
 /** What the page asks of edge gateways: it may not reach their addresses itself. */
 import { request } from '../../bridge/channel.ts';
 import type { JsonObject } from '../../json.ts';
+import type { MayAsk } from '../consent/channels.ts';
 import type { RoboticsErGatewayPoll } from './edge.ts';
 
 export interface RoboticsErEdgeCtlRequest {
@@ -9,8 +10,6 @@ export interface RoboticsErEdgeCtlRequest {
   /** The folder of an edge pack; else the one that was last started, or the open folder. */
   readonly cwd?: string;
   readonly port?: number;
-  /** The person has agreed to what the last answer `asks`. */
-  readonly isAllowed?: boolean;
   /** For a rollback; without one the gateway chooses. */
   readonly release_id?: string;
   readonly releaseId?: string;
@@ -28,9 +27,7 @@ export type EdgeAction =
   | 'kpi-export';
 
 /** Each action answers with what it knows. */
-export interface EdgeAnswer {
-  /** Refused until the person lets this run there. */
-  readonly asks?: { readonly cwd: string; readonly command: string };
+export interface EdgeAnswer extends MayAsk {
   readonly running?: boolean;
   readonly port?: number;
   /** The folder of the pack that it was about. */

@@ -96,13 +96,13 @@ test('a folder that only looks like a pack starts nothing before the person says
   await expect.poll(() => Object.values(localStorage)).toContain(folder);
   for (const step of ['Start gateway', 'Package']) {
     await press(step);
-    await says(/did not create this edge pack here/);
-    await press("Don't start");
-    await says('Not started: this pack was not created here.');
+    await says(/did not create the edge pack/);
+    await press('Not now');
+    await says(/Not done: this folder brings programs/);
   }
   expect(['served', 'packed'].filter((name) => existsSync(join(folder, name)))).toEqual([]);
   await press('Package');
-  await press('Start');
+  await press('Allow');
   await expect.poll(() => existsSync(join(folder, 'packed'))).toBe(true);
   // From then on it is theirs to start.
   await press('Start gateway');

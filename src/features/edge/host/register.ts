@@ -4,11 +4,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf, wordsOf } from '../../../json.ts';
+import { requireYes } from '../../consent/host/consent.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
-import { allowPack, isAllowedPack, isPack } from '../../inspection-projects/host/allowed.ts';
+import { broughtByPack, isPack } from '../../inspection-projects/host/allowed.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import {
   type EdgeAction,
@@ -22,29 +22,27 @@ import { startGateway, stopGateway } from './gateway.ts';
 interface EdgeHost {
   readonly bridge: Bridge;
   readonly telemetry: Pick<Telemetry, 'track'>;
-  readonly userData: UserData;
 }
 
 type Done = EdgeAnswer & { readonly message?: string };
 
-export function registerEdge({ bridge, telemetry, userData }: EdgeHost): void {
+export function registerEdge({ bridge, telemetry }: EdgeHost): void {
   let lastPort = EDGE_PORT;
   let lastFolder = '';
 
-  /** The pack whose own `command` is to run. */
-  const packOf = ({ cwd, isAllowed }: RoboticsErEdgeCtlRequest, command: string, refusal: string): string => {
+  /** The pack whose own programs are to run. */
+  const packOf = async ({ cwd }: RoboticsErEdgeCtlRequest, refusal: string): Promise<string> => {
     const pack = [wordsOf(cwd) || lastFolder, activeWorkspace(), lastFolder].find(isPack);
     if (!pack) throw new Refusal(refusal);
-    if (isAllowed && pack === cwd) allowPack(userData, pack);
-    if (isAllowedPack(userData, pack)) return pack;
-    throw new Refusal('Not started: this pack was not created here.', { asks: { cwd: pack, command } });
+    await requireYes(async () => broughtByPack(pack));
+    return pack;
   };
   const portOf = ({ port }: RoboticsErEdgeCtlRequest) => Number(port ?? lastPort) || EDGE_PORT;
   const urlOf = (request: RoboticsErEdgeCtlRequest) => `http://127.0.0.1:${portOf(request)}/`;
 
   const actions: Record<EdgeAction, (request: RoboticsErEdgeCtlRequest) => Promise<Done>> = {
     async start(request) {
-      const cwd = packOf(request, 'node server.js', 'Create an Edge pack first (or open its folder).');
+      const cwd = await packOf(request, 'Create an Edge pack first (or open its folder).');
       const port = portOf(request);
       const url = urlOf(request);
       await startGateway(cwd, port);
@@ -128,8 +126,8 @@ export function registerEdge({ bridge, telemetry, userData }: EdgeHost): void {
     package: (request) => runOwn(request, 'scripts/package-edge.sh'),
     deploy: (request) => runOwn(request, 'scripts/deploy-edge.sh'),
   };
-  const runOwn = (request: RoboticsErEdgeCtlRequest, script: string) =>
-    runScript(script, packOf(request, `bash ${script}`, NO_PACK));
+  const runOwn = async (request: RoboticsErEdgeCtlRequest, script: string) =>
+    runScript(script, await packOf(request, NO_PACK));
 
   bridge.handle(
     edgeChannels.roboticsErEdgeCtl,

@@ -3,11 +3,10 @@ import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf, wordsOf } from '../../../json.ts';
 import { readStored, readText, writeStored, writeText } from '../../../ui/storage.ts';
-import { askToStart } from '../../dialogs/page/ask-to-start.ts';
+import { withConsent } from '../../consent/page/ask.tsx';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { say } from '../../inspection/page/inspection.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
-import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { EdgeAction, RoboticsErEdgeCtlRequest } from '../channels.ts';
 import {
@@ -37,12 +36,8 @@ function useFolder(folder: string): void {
 const tell = (request: RoboticsErEdgeCtlRequest) => desktopIDE.roboticsErEdgeCtl(request);
 
 async function control(action: EdgeAction, more?: RoboticsErEdgeCtlRequest): ReturnType<typeof tell> {
-  const answer = await tell({ action, cwd: edgeFolder.peek(), port: EDGE_PORT, ...more });
-  if (answer.asks && !more?.isAllowed) {
-    const { cwd, command } = answer.asks;
-    const about = `${DISPLAY_NAME} did not create this edge pack here. It would run in ${cwd}:`;
-    if (await askToStart(about, [command])) return control(action, { ...more, cwd, isAllowed: true });
-  }
+  const request = { action, cwd: edgeFolder.peek(), port: EDGE_PORT, ...more };
+  const answer = await withConsent(() => tell(request));
   // It may have ended by itself, or from another window.
   if (!answer.ok && isRunning.peek()) void lookForGateway();
   return answer;

@@ -1,15 +1,23 @@
 /** Edge packs may start where they were written here, or where the person has agreed: anybody can write a "server.js". */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import type { UserData } from '../../userdata/host/userdata.ts';
+import { type Brought, keptIn, startsIn } from '../../consent/host/consent.ts';
+import { DISPLAY_NAME } from '../../messages/messages.ts';
 
-const ALLOWED = 'edge-allowed.json';
+/** By the file that says what it does. */
+const STARTS = {
+  'server.js': 'node server.js',
+  'scripts/package-edge.sh': 'bash scripts/package-edge.sh',
+  'scripts/deploy-edge.sh': 'bash scripts/deploy-edge.sh',
+};
 
-export const allowPack = (userData: UserData, folder: string): void =>
-  userData.trustIn(folder).writeJson(ALLOWED, true);
+export const allowPack = (folder: string): void => keptIn(folder).add(Object.values(STARTS));
 
-export const isAllowedPack = (userData: UserData, folder: string): boolean =>
-  userData.trustIn(folder).readJson(ALLOWED, false);
+export const broughtByPack = (folder: string): Brought => ({
+  folder,
+  why: `${DISPLAY_NAME} did not create the edge pack in ${folder}.`,
+  programs: startsIn(folder, 'To run its gateway and to pack it for a plant', STARTS),
+});
 
 /** Many projects have a server; this one has more. */
 export const isPack = (folder: string): boolean =>

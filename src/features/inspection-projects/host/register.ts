@@ -7,7 +7,6 @@ import { documentsFolder } from '../../../shell/folders.ts';
 import { utcStamp } from '../../../stamp.ts';
 import { MIN_FRAME_LENGTH } from '../../inspection/limits.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
-import type { UserData } from '../../userdata/host/userdata.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { makeFolder } from '../../workspace/host/projects.ts';
@@ -31,10 +30,9 @@ const PREFIXES: Readonly<Record<Template, string>> = {
 interface ProjectsHost {
   readonly bridge: Bridge;
   readonly telemetry: Pick<Telemetry, 'track'>;
-  readonly userData: UserData;
 }
 
-export function registerInspectionProjects({ bridge, telemetry, userData }: ProjectsHost): void {
+export function registerInspectionProjects({ bridge, telemetry }: ProjectsHost): void {
   bridge.handle(
     inspectionProjectChannels.roboticsErScaffold,
     async (request, window) => {
@@ -69,7 +67,7 @@ export function registerInspectionProjects({ bridge, telemetry, userData }: Proj
           write(join(folderPath, framePath), frame.bytes);
           written.push(framePath);
         }
-        if (template === 'edge') allowPack(userData, folderPath);
+        if (template === 'edge') allowPack(folderPath);
         openWorkspace(folderPath, { by: window });
         void telemetry.track('robotics_er.scaffold', {
           playbook,
