@@ -130,11 +130,11 @@ test('no shell finds a program of a folder from elsewhere in the place of a usua
   );
   await page.getByRole('treeitem', { name: 'mise.toml' }).waitFor();
   await page.keyboard.press('Control+`');
-  await page.getByText('programs of this folder would run in the place of yours').waitFor();
-  await page.getByRole('button', { name: "Don't start" }).click();
+  await page.getByText('Programs of this folder that would run in the place of yours').waitFor();
+  await page.getByRole('button', { name: 'Not now' }).click();
   await shows('No shell has started in this folder');
   await page.keyboard.press('Enter');
-  await page.getByRole('button', { name: 'Start', exact: true }).click();
+  await page.getByRole('button', { name: 'Allow' }).click();
   await shows('$ ');
 });
 

@@ -373,7 +373,7 @@ test("a harmless command starts no program of the folder in the place of the per
   await ask('which Node.js is this?');
   await button('OK').click();
   await says('.tool-versions');
-  await button("Don't start").click();
+  await button('Not now').click();
   await says('As you like.');
   expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
 });

@@ -1,0 +1,50 @@
+import { chmodSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { gitAt } from '../../../test/git.ts';
+import { openHost } from '../../../test/in-process.ts';
+import { openUserData } from '../userdata/host/userdata.ts';
+
+const FILES = {
+  'w/package.json': '{ "name": "launch-countdown-demo" }',
+  'w/server.js': '',
+  'w/lib/edge-deploy.js': '',
+  'w/one/Cargo.toml': '[package]\nname = "a"',
+  'w/.git/hooks/post-commit': '#!/bin/sh\n',
+};
+
+async function openFolder() {
+  const host = await openHost({ files: FILES });
+  const { desktopIDE: ide } = await host.openWindow(async () => ({}));
+  const folder = join(host.home.folder, 'w');
+  chmodSync(join(folder, '.git/hooks/post-commit'), 0o755);
+  gitAt(folder, host.home.env)('init', '-q');
+  await ide.openWorkspace({ folderPath: folder });
+  const steps = {
+    git: () => ide.shellMayStart({ command: 'git status' }),
+    run: () => ide.runMayStart({ runtime: 'rust', targetPath: join(folder, 'one/src/a.rs') }),
+    demo: () => ide.guidedDemoMayStart({}),
+    edge: () => ide.roboticsErEdgeCtl({ action: 'package' }),
+  };
+  return { ide, folder, steps, trustIn: openUserData(host.home.userData).trustIn };
+}
+
+test.each([
+  ['git', 'git-consent.json', { isAllowed: true }],
+  ['run', 'run-allowed.json', ['two/Cargo.toml']],
+  ['demo', 'demo-allowed.json', true],
+  ['edge', 'edge-allowed.json', true],
+] as const)('what an earlier version has kept of a yes to %s goes on counting', async (kind, file, kept) => {
+  const { folder, steps, trustIn } = await openFolder();
+  expect((await steps[kind]()).asks).toBeDefined();
+  trustIn(folder, kind === 'git' ? join(folder, '.git') : folder).writeJson(file, kept);
+  expect((await steps[kind]()).asks).toBeUndefined();
+});
+
+test('a yes counts for whatever starts the program that was named, and for no other one', async () => {
+  const { ide, steps } = await openFolder();
+  const named = async () => (await steps.demo()).asks?.programs.map(({ what }) => what);
+  expect(await named()).toEqual(['npm install', 'node server.js']);
+  await ide.allowPrograms((await steps.edge()).asks!);
+  expect(await named()).toEqual(['npm install']);
+});
