@@ -34,8 +34,8 @@ export async function askToAllow({ id, folder, why, programs }: Question): Promi
       <div class="consent">
         {why && <p>{why}</p>}
         <p>
-          “<Plain text={basename(folder)} />” itself names these programs and settings. They would start or
-          apply now:
+          These programs would start, and these settings apply, because “
+          <Plain text={basename(folder)} />” names them:
         </p>
         <Brought programs={programs} />
         <p>

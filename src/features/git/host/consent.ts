@@ -85,13 +85,16 @@ export async function requireConsent(folder: string, by: By = 'step'): Promise<b
   return false;
 }
 
+const FOLLOWS = 'Git follows what a repository names, not only what you have set.';
+
 async function broughtAt(place: Place, by: By): Promise<Pick<Brought, 'why' | 'programs'>> {
   const isNothing = by === 'prompt' && !(await programsOf(place, { isLook: true })).length;
   const all = isNothing ? [] : await programsOf(place);
   const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
   const isAsked = due.length > 0 && !keptFor(place).has(idOf(due));
   return {
-    why: by === 'prompt' ? 'Many shells run Git as soon as they open, to show the branch.' : '',
+    why:
+      by === 'prompt' ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}` : FOLLOWS,
     programs: isAsked ? all.map((program) => ({ ...program, as: GIT })) : [],
   };
 }

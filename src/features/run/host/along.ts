@@ -89,8 +89,8 @@ export async function findAlong(runtime: string, path: string): Promise<Brought>
   if (runtime === 'rust') found.push(...[cargoPackage(path) ?? []].flat());
   if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
   const purpose = isShell
-    ? 'Programs of this folder that would run in the place of yours, as these files say'
-    : `Along with ${basename(path)}, though that file does not say so`;
+    ? 'Programs of this folder in the place of yours, as these files say'
+    : `Along with ${basename(path)}, which does not say so itself`;
   return bringing(purpose, found);
 }
 
