@@ -24,6 +24,7 @@ import {
   answerWhenAsked,
   type Badge,
   endForNext,
+  renewable,
   type Session,
   showOutput,
 } from './sessions.ts';
@@ -82,8 +83,6 @@ export const takeCurrentFile = (): void =>
 
 export const badge = signal<Badge>({ tone: 'muted', label: 'Idle' });
 export const isActive = signal(false);
-/** A file of what runs that was changed since it began; else empty. */
-const outdated = signal('');
 
 /** What was typed for a program before it runs; undefined once it does. */
 let early: string | undefined;
@@ -102,14 +101,16 @@ const run = addSession({
   name: 'Run',
   output,
   badge,
-  program: {
-    isActive,
-    stop: stopRun,
-    outdated,
-    restart,
-    title: () => basename(lastRun?.targetPath ?? ''),
-    isReading: async () => (await desktopIDE.runIsReading()).isReading === true,
-  },
+  program: renewable(
+    {
+      isActive,
+      stop: stopRun,
+      title: () => basename(lastRun?.targetPath ?? ''),
+      isReading: async () => (await desktopIDE.runIsReading()).isReading === true,
+    },
+    desktopIDE.onRunOutdated,
+    () => start(lastRun!),
+  ),
   ask: askAboutRun,
 });
 /** What the sidebar tells of. */
@@ -136,7 +137,7 @@ export async function makeRoom(path = ''): Promise<boolean> {
   if (!isActive.peek()) return true;
   const { targetPath = '' } = lastRun ?? {};
   const isBegun = early === undefined;
-  if (!isBegun || !(isEdited || outdated.peek() || !isSamePath(path, targetPath))) {
+  if (!isBegun || !(isEdited || run.program.outdated.peek() || !isSamePath(path, targetPath))) {
     showStatus('A run is already active — Stop it first', 5_000);
     if (output.asks()) answerProgram(run);
     else answerWhenAsked(run);
@@ -186,20 +187,11 @@ export async function runCurrentFileNow(
   if (!(await makeRoom(targetPath))) return;
   showRun();
   const program = { runtime, targetPath, args: config.argsFor(targetPath).trim() };
-  const problem = await start(program, saving, `Running ${runtime}: ${basename(targetPath)}`);
+  const problem = await start(program, saving);
   if (problem) {
     beginOutput(program);
     output.end(`[error] ${problem}`, 'bad');
   }
-}
-
-/** The same program again, as its files are now. */
-async function restart(): Promise<void> {
-  const program = lastRun!;
-  const saving = saveForProgram(folder.peek());
-  if (!(await saving)) return;
-  await stopRun();
-  await start(program, saving, `Running ${program.runtime}: ${basename(program.targetPath)}`);
 }
 
 /**
@@ -222,7 +214,6 @@ function beginOutput(program: Omit<Program, 'name'>): void {
   const { runtime, targetPath, args } = program;
   lastRun = program;
   lastRunExitCode.value = undefined;
-  outdated.value = '';
   wasStopped = false;
   output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
 }
@@ -230,8 +221,8 @@ function beginOutput(program: Omit<Program, 'name'>): void {
 /** Gives back why it cannot be run, where that is known beforehand. */
 async function start(
   { runtime, targetPath, args }: Omit<Program, 'name'>,
-  saving: Promise<boolean>,
-  running: string,
+  saving = Promise.resolve(true),
+  running = `Running ${runtime}: ${basename(targetPath)}`,
 ): Promise<string | undefined> {
   const own = ++lastStart;
   isEdited = false;
@@ -354,7 +345,6 @@ desktopIDE.onRunData((text) => {
   badge.value = { tone: 'info', label: 'Running…' };
   return output.write(text);
 });
-desktopIDE.onRunOutdated((path) => void (outdated.value = path));
 desktopIDE.onRunExit(({ code, stopped }) => {
   if (!isActive.peek()) return;
   if (stopped || code === AFTER_CTRL_C) return showStopped();

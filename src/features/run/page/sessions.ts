@@ -8,8 +8,10 @@ import type { Tone } from '../../../ui/controls.tsx';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { isPointerInUse, whenNobodyTypes } from '../../../ui/typing.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { goBackFrom, goThere } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import type { Console } from './console.ts';
 
 export interface Badge {
@@ -62,6 +64,23 @@ export function addSession<S extends Session>(session: S): S {
   all.value = [...all.peek(), session];
   session.program?.isActive.subscribe((isActive) => void (isActive || leaveLine(session)));
   return session;
+}
+
+/** Adds to a program of the open folder that its files may have changed since it began, and how it starts anew then. */
+export function renewable<P extends RunningProgram>(
+  program: P,
+  onOutdated: (hear: (path: string) => void) => unknown,
+  start: () => Promise<unknown>,
+) {
+  const outdated = signal('');
+  program.isActive.subscribe(() => void (outdated.value = ''));
+  onOutdated((path) => void (outdated.value = path));
+  const restart = async () => {
+    if (!(await saveForProgram(folder.peek()))) return;
+    await program.stop();
+    await start();
+  };
+  return { ...program, outdated, restart };
 }
 
 const running = () => all.peek().flatMap(({ program }) => (program?.isActive.peek() ? program : []));

@@ -8,7 +8,7 @@ import type { RunningServer } from '../channels.ts';
 import { createConsole } from './console.ts';
 import { openTasks } from './open-tasks.ts';
 import { openSavedForm } from './saved-form.ts';
-import { addSession, type Badge, chooseOutput } from './sessions.ts';
+import { addSession, type Badge, chooseOutput, renewable } from './sessions.ts';
 
 export const form = openSavedForm({
   prefix: 'kuv_ide_tasks_',
@@ -19,8 +19,6 @@ export const form = openSavedForm({
 });
 
 const isActive = signal(false);
-/** A file of what runs that was changed since it began; else empty. */
-const outdated = signal('');
 const badge = signal<Badge>({ tone: 'muted', label: 'Ready' });
 const output = createConsole({
   onInput: (text) => isActive.peek() && desktopIDE.taskInput({ text }),
@@ -31,7 +29,9 @@ export const task = addSession({
   name: 'Task',
   output,
   badge,
-  program: { isActive, stop: stopTask, outdated, restart, title: () => lastCommand },
+  program: renewable({ isActive, stop: stopTask, title: () => lastCommand }, desktopIDE.onTaskOutdated, () =>
+    start(lastCommand),
+  ),
 });
 
 export async function runTask(): Promise<void> {
@@ -40,13 +40,6 @@ export async function runTask(): Promise<void> {
   // What one types next is the command that is missing.
   if (!saved) return openTasks();
   if (await saveForProgram(folder.peek())) await start(saved.command);
-}
-
-/** The same command again, for what its files hold now. */
-async function restart(): Promise<void> {
-  if (!(await saveForProgram(folder.peek()))) return;
-  await stopTask();
-  await start(lastCommand);
 }
 
 async function start(command: string): Promise<void> {
@@ -65,7 +58,6 @@ async function start(command: string): Promise<void> {
 
 function begin(line: string, command: string): void {
   isActive.value = true;
-  outdated.value = '';
   lastCommand = command;
   output.begin(line);
   chooseOutput(task);
@@ -94,7 +86,6 @@ function showStopped(): void {
 }
 
 desktopIDE.onTaskData((text) => (isActive.peek() ? output.write(text) : undefined));
-desktopIDE.onTaskOutdated((path) => void (outdated.value = path));
 desktopIDE.onTaskExit(({ code, stopped }) => {
   if (!isActive.peek()) return;
   if (stopped) return showStopped();
