@@ -35,7 +35,7 @@ export async function askToAllow({ id, folder, why, programs }: Question): Promi
         {why && <p>{why}</p>}
         <p>
           These programs would start, and these settings apply, because “
-          <Plain text={basename(folder)} />” names them:
+          <Plain text={basename(folder)} />” brings them:
         </p>
         <Brought programs={programs} />
         <p>

@@ -2,13 +2,13 @@
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
+import { mayStart } from '../../consent/page/ask.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument, documentAt, type OpenDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { mayStartAlong, NOT_STARTED } from '../../run/page/along.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { addSession, answerWhenAsked, type Badge, endForNext, showOutput } from '../../run/page/sessions.ts';
@@ -116,7 +116,8 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   const isOther = front && !isSamePath(front.path, targetPath);
   notInFront = isOther ? `Debugging ${basename(targetPath)}, not ${front.name}` : '';
   if (!(await (saving ?? saveForProgram(folder.peek())))) return;
-  if (!(await mayStartAlong({ runtime, targetPath }))) return showStatus(NOT_STARTED);
+  const isAllowed = await mayStart(() => desktopIDE.runMayStart({ runtime, targetPath }));
+  if (!isAllowed) return showStatus('Not started');
   showOutput(shown);
   output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));
   session.value = { runtime, targetPath };

@@ -4,7 +4,7 @@ import { basename, dirname, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
-import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
+import { GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
@@ -75,28 +75,30 @@ function asShellReads(word: string): string {
 /** A step of the workbench's own, a command as somebody enters it, or the prompt of a shell. */
 type By = 'step' | 'command' | 'prompt';
 
+const FOLLOWS = 'Git follows what a repository names, not only what you have set.';
+
 /** Fails where the person has not allowed what would start. True when they have allowed whatever may come. */
 export async function requireConsent(folder: string, by: By = 'step'): Promise<boolean> {
   const place = await placeOf(folder);
   if (!place) return false;
   const kept = keptFor(place);
   if (kept.has(GIT)) return true;
-  await requireYes(async () => ({ folder: place.folder, kept, ...(await broughtAt(place, by)) }));
+  await requireYes(async () => {
+    const isNothing = by === 'prompt' && !(await programsOf(place, { isLook: true })).length;
+    const all = isNothing ? [] : await programsOf(place);
+    const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
+    const isKnown = !due.length || kept.has(idOf(due));
+    return {
+      folder: place.folder,
+      why:
+        by === 'prompt'
+          ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}`
+          : FOLLOWS,
+      programs: isKnown ? [] : all.map((program) => ({ ...program, as: GIT })),
+      kept,
+    };
+  });
   return false;
-}
-
-const FOLLOWS = 'Git follows what a repository names, not only what you have set.';
-
-async function broughtAt(place: Place, by: By): Promise<Pick<Brought, 'why' | 'programs'>> {
-  const isNothing = by === 'prompt' && !(await programsOf(place, { isLook: true })).length;
-  const all = isNothing ? [] : await programsOf(place);
-  const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
-  const isAsked = due.length > 0 && !keptFor(place).has(idOf(due));
-  return {
-    why:
-      by === 'prompt' ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}` : FOLLOWS,
-    programs: isAsked ? all.map((program) => ({ ...program, as: GIT })) : [],
-  };
 }
 
 /** Where links lead git to another repository's data, nobody has shown that to anybody: it takes the same yes. */

@@ -37,9 +37,10 @@ export function installRun(): void {
       },
     },
   );
-  const mayStart = async (command?: string) => (await import('./along.ts')).mayShellStart(command);
-  askBeforeShells(mayStart);
-  askBeforeCommands(mayStart);
+  const mayShellStart = async (command = '') =>
+    (await import('../../consent/page/ask.tsx')).mayStart(() => desktopIDE.shellMayStart({ command }));
+  askBeforeShells(mayShellStart);
+  askBeforeCommands(mayShellStart);
   desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));
   addEditorAction({ id: 'run', label: 'Run file', order: 5, view: RunButton });
   addSidebarSection({

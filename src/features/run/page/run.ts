@@ -3,7 +3,7 @@ import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
-import { withConsent } from '../../consent/page/ask.tsx';
+import { mayStart, withConsent } from '../../consent/page/ask.tsx';
 import { currentDocument, documentAt } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
@@ -14,7 +14,6 @@ import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
-import { mayStartAlong, NOT_STARTED } from './along.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
@@ -240,9 +239,9 @@ async function start(
     showStatus(problem);
     return problem;
   }
-  if (!(await mayStartAlong({ runtime, targetPath }))) {
+  if (!(await mayStart(() => desktopIDE.runMayStart({ runtime, targetPath })))) {
     isActive.value = false;
-    showStatus(NOT_STARTED);
+    showStatus('Not started');
     return undefined;
   }
   beginOutput({ runtime, targetPath, args });
