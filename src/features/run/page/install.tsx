@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
 import { askBeforeCommands } from '../../agent/page/pauses.ts';
+import { mayStart } from '../../consent/page/ask.tsx';
 import { activeDocument, currentDocument } from '../../editor/page/documents.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { askBeforeShells } from '../../terminal/page/session.ts';
@@ -37,8 +38,7 @@ export function installRun(): void {
       },
     },
   );
-  const mayShellStart = async (command = '') =>
-    (await import('../../consent/page/ask.tsx')).mayStart(() => desktopIDE.shellMayStart({ command }));
+  const mayShellStart = (command = '') => mayStart(() => desktopIDE.shellMayStart({ command }));
   askBeforeShells(mayShellStart);
   askBeforeCommands(mayShellStart);
   desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));
