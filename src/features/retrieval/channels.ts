@@ -55,10 +55,11 @@ export const retrievalChannels = {
   /** Nothing more is sent for the index before the next prompt. */
   ragStop: send('ide:rag-stop'),
   onRagStatus: push<RagIndexStatus>('ide:rag-status', 'as is'),
-  ragSearch: request<{ query: string; topK?: number; top_k?: number }, RagSearchResult & Searched>(
-    'ide:rag-search',
-    'or empty',
-  ),
+  /** `unsaved` are files whose text is newer than on disk. */
+  ragSearch: request<
+    { query: string; topK?: number; top_k?: number; unsaved?: readonly string[] },
+    RagSearchResult & Searched
+  >('ide:rag-search', 'or empty'),
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. */

@@ -187,6 +187,28 @@ test('what somebody has taken back is found no more, also while the index still 
   expect(told).not.toContain('name: Hilde');
 });
 
+test('what somebody has deleted leaves no more, though it is not saved yet, or the index cannot follow', async () => {
+  await start({ 'ward.js': 'function ward() {\n  // Hilde\n}', 'door.js': 'function door() {}' });
+  const unsaved = [join(folderPath, 'ward.js')];
+  const sent = async (asked = {}) => {
+    const answer = await desktopIDE.ragSearch({ query: 'Who opens the door of the ward?', ...asked });
+    return JSON.stringify(answer) + embedded().join();
+  };
+  expect(await sent({ unsaved })).toContain('door()');
+  await desktopIDE.ragRebuild();
+  expect(await sent({ unsaved })).not.toContain('Hilde');
+  // Closed as it was.
+  await eventually(async () => (await sent()).includes('Hilde'), 'the text of the file');
+
+  platform.script(EMBED, json({ error: 'Busy' }, 503));
+  write({ 'ward.js': 'function ward() {}', 'late.js': 'late()' });
+  const listed = async () => JSON.stringify(await desktopIDE.listFolderTree(folderPath));
+  await eventually(async () => (await listed()).includes('late.js'), 'the new file');
+  const told = await sent();
+  expect(told).toContain('door()');
+  expect(told).not.toContain('Hilde');
+});
+
 test('of letters, and of all that lies among the documents of a person, nothing is sent before they want it', async () => {
   await start({
     '../Documents/diary.js': 'dear();',

@@ -90,10 +90,9 @@ export const jobs = {
     let taken = 0;
     while (taken < Math.min(files.length, MAX_INDEX_FILES) && chunks.length < MAX_INDEX_CHUNKS) {
       const { path, ...state } = files[taken++]!;
-      const was = before?.fileMeta[path];
-      const isSame = was?.mtimeMs === state.mtimeMs && was.size === state.size;
       const text = () => readText(home.workspace, path) ?? '';
-      const own = (isSame && known.get(path)) || parseFileIntoChunks(path, text());
+      const own =
+        (isSame(before?.fileMeta[path], state) && known.get(path)) || parseFileIntoChunks(path, text());
       for (const chunk of own) chunks.push(chunk);
       // One that did not fit as a whole is read again.
       if (chunks.length <= MAX_INDEX_CHUNKS) fileMeta[path] = state;
@@ -150,27 +149,31 @@ export const jobs = {
   },
 
   /**
-   * Chunks beyond the index that may answer a query, with the texts for which vectors are needed. Without an index all
+   * Chunks beyond the index that may answer a query, with the texts for which vectors are needed. Where it `isNew`, all
    * of the folder's `paths` are beyond it, and it begins with those that are `begun`.
    */
   lookBeyond(
     home: Home,
     query: string,
-    paths: readonly string[] | undefined,
+    paths: readonly string[],
+    isNew: boolean,
   ): { chunks: readonly Chunk[]; texts: readonly string[]; begun: readonly string[] } {
     open(home);
     const read = (path: string) => anyText(home.workspace, path) ?? '';
     const isHere = (path: string) => liesIn(home.workspace, path);
-    const others = paths ? mostUseful(home.workspace, paths).map(({ path }) => path) : beyond;
+    const free = new Set(beyond.length ? placesIn(home.workspace, paths) : []);
+    const others = isNew
+      ? mostUseful(home.workspace, paths).map(({ path }) => path)
+      : beyond.filter((path) => free.has(path));
     const chunks = others.length ? likelyChunks(query, others, { most: BATCH - 1, read, isHere }) : [];
-    const begun = paths ? others.slice(0, MAX_INDEX_FILES) : [];
+    const begun = isNew ? others.slice(0, MAX_INDEX_FILES) : [];
     return { chunks, texts: chunks.map(textToEmbed), begun };
   },
 
   /**
    * The chunks nearest to a query, also among `others`. The first vector is the query's, then come theirs. There are
    * none when these are of another kind than those of the index. That may still hold what must no longer leave: of it
-   * only the files at `paths` count.
+   * only the files at `paths` count, and none that has changed since it was read, or that lay there in another project.
    */
   search(
     home: Home,
@@ -178,20 +181,27 @@ export const jobs = {
     { others, paths, most }: { others: readonly Chunk[]; paths: readonly string[]; most: number },
   ): RagSearchResult {
     const size = query!.length;
-    const { chunks, vectors } = open(home) ?? { chunks: [], vectors: { size, numbers: new Float32Array() } };
+    const {
+      chunks,
+      vectors,
+      fileMeta = {},
+    } = open(home) ?? { chunks: [], vectors: { size, numbers: new Float32Array() } };
     if (vectors.size !== size) {
       forget(home.file);
       return { hits: [], symbolMap: '' };
     }
-    const free = new Set(placesIn(home.workspace, paths));
-    const hitsIn = (of: readonly Chunk[], vectors: Vectors) =>
+    const places = placesIn(home.workspace, paths);
+    const asRead = new Set(
+      places.filter((path) => isSame(fileMeta[path], targetAt(join(home.workspace, path)))),
+    );
+    const hitsIn = (of: readonly Chunk[], vectors: Vectors, free: ReadonlySet<string>) =>
       nearest(vectors, query!, most, (at) => free.has(of[at]!.path)).map(({ at, score }) =>
         hitOf(of[at]!, score),
       );
-    const hits = [...hitsIn(chunks, vectors), ...hitsIn(others, joined(near))];
+    const hits = [...hitsIn(chunks, vectors, asRead), ...hitsIn(others, joined(near), new Set(places))];
     return {
       hits: hits.sort((a, b) => b.score - a.score).slice(0, most),
-      symbolMap: buildSymbolMapText(chunks.filter(({ path }) => free.has(path))),
+      symbolMap: buildSymbolMapText(chunks.filter(({ path }) => asRead.has(path))),
     };
   },
 
@@ -202,6 +212,9 @@ export const jobs = {
   bundleProject: (workspace: string, paths: readonly string[], most: number): CodebaseBundle =>
     buildComposerCodebaseBundleString(placesIn(workspace, paths), most, (path) => readText(workspace, path)),
 };
+
+const isSame = (was: FileState | undefined, now: FileState | undefined): boolean =>
+  was !== undefined && was.mtimeMs === now?.mtimeMs && was.size === now.size;
 
 function nextTexts(): readonly string[] {
   const isMissing = (source: number | string) => typeof source === 'string' && !begun.has(source);

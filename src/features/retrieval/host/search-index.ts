@@ -62,6 +62,10 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   let isBehind = true;
   /** Whether it was built from all texts. */
   let hasAll = false;
+  /** Files that read otherwise in an editor: what somebody has deleted there still stands on the disk. */
+  let unsaved: ReadonlySet<string> = new Set();
+  const filesOf = async (workspace: string) =>
+    (await collectShownFiles(workspace)).filter((path) => !unsaved.has(path));
 
   const homeOf = (workspace: string) => {
     const key = createHash('sha256').update(workspace).digest('hex').slice(0, 16);
@@ -113,7 +117,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     const isBuilding = () => tell({ building: true, needsSignIn: false, lastError: '' });
     if (!before.chunkCount) isBuilding();
     try {
-      const paths = await collectShownFiles(workspace);
+      const paths = await filesOf(workspace);
       for (;;) {
         let texts = await work('prepare', home, paths);
         if (texts.length) isBuilding();
@@ -155,7 +159,15 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     },
 
     /** The nearest first. Without an index it begins now, and only what shares words with the query is compared. */
-    async search(query: string, most: number, isLeft: AbortSignal): Promise<RagSearchResult> {
+    async search(
+      query: string,
+      most: number,
+      typedIn: readonly string[],
+      isLeft: AbortSignal,
+    ): Promise<RagSearchResult> {
+      // One that was left out may have been closed since as it was.
+      if (unsaved.size) isBehind = true;
+      unsaved = new Set(typedIn);
       const signal = AbortSignal.any([isLeft, calledOff.signal]);
       const workspace = activeWorkspace();
       const nothing = { hits: [], symbolMap: '' };
@@ -171,9 +183,9 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       }
       if (!isNew && (isBehind || hasAll !== sendsAllTexts()))
         await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
-      const paths = await collectShownFiles(workspace);
+      const paths = await filesOf(workspace);
       if (!paths.length) return nothing;
-      const others = await work('lookBeyond', home, query, isNew ? paths : undefined);
+      const others = await work('lookBeyond', home, query, paths, isNew);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
       const vectors = await vectorsFor([text, ...others.texts], signal);
       // The index begins with them.

@@ -2,6 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { mentionsOf } from '../../composer/page/mentions.ts';
 import { addContextSource, type ContextAddition, type ContextQuestion } from '../../context/page/sources.ts';
+import { unsavedUnder } from '../../editor/page/documents.ts';
 import { addSettingsPane } from '../../workbench/page/places.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -38,7 +39,7 @@ export function installRetrieval(): void {
 async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
   const stop = new AbortController();
   signal.addEventListener('abort', () => run.signal.aborted && stop.abort());
-  const answer = await desktopIDE.ragSearch({ query: prompt, topK }, stop.signal);
+  const answer = await searchIndex({ query: prompt, topK }, stop.signal);
   const { hits = [], symbolMap = '', begun = [] } = answer;
   if (begun.length)
     run.noteSent('Sent for the search index, again with later prompts where they change', begun);
@@ -51,9 +52,13 @@ async function search({ prompt, run, signal }: ContextQuestion, topK: number): P
   return { fields, chunks: hits.map(chunkOf), files: filesOf(hits.slice(0, MOST_FILES)) };
 }
 
+/** It reads the disk. Texts that nobody has saved go along as they stand in the editors. */
+const searchIndex = async (asked: { query: string; topK: number }, signal: AbortSignal) =>
+  desktopIDE.ragSearch({ ...asked, unsaved: await unsavedUnder(folder.peek()) }, signal);
+
 /** `named` are those that are called so or speak of it: what lies near a name need not. */
 async function findSymbol(name: string, signal: AbortSignal) {
-  const { hits = [] } = await desktopIDE.ragSearch({ query: name, topK: 8 }, signal);
+  const { hits = [] } = await searchIndex({ query: name, topK: 8 }, signal);
   const isNamed = (hit: RagHit) =>
     hit.name.toLowerCase() === name.toLowerCase() || hit.preview.includes(name);
   return { hits, named: hits.filter(isNamed) };
