@@ -105,7 +105,9 @@ test('from a first prompt to an undo', async () => {
   await expect.poll(() => existsSync(join(project, 'bye.txt'))).toBe(false);
   expect(read('hello.html')).toContain('<h1>Welcome</h1>');
 
-  app.home.write('site/slow.js', 'setTimeout(() => {}, 700);\n');
+  // It ends once there is a file of this name.
+  const slow = "const wait = setInterval(() => require('fs').existsSync('go') && clearInterval(wait), 20);\n";
+  app.home.write('site/slow.js', slow);
   platform.script(TURN, stream(...asksToRun('node slow.js')));
   await ask('create last.txt');
   await button('OK').click();
@@ -114,6 +116,7 @@ test('from a first prompt to an undo', async () => {
   const places = () => Promise.all([button('Explorer'), prompt()].map((control) => control.boundingBox()));
   const before = await places();
   await platform.close();
+  app.home.write('site/go', '');
   await says('Tap Retry to resend your last Agent prompt');
   expect(await places(), 'nothing moves away under the mouse').toEqual(before);
   platform = await startPlatform({ port });

@@ -86,6 +86,13 @@ export async function startApp(options: StartOptions & { readonly window?: boole
   }
 }
 
+/** A second passes for the page, however busy the machine is, and the host has heard what was said in it. */
+export const aSecondLater = (page: Page) =>
+  page.evaluate(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    await window.desktopIDE.getBuildInfo();
+  });
+
 type Opened = Pick<App, 'page' | 'host' | 'display'>;
 
 /** One for all tests of a file; each application has a context of its own, which shares nothing. */
@@ -137,7 +144,11 @@ export async function startDisplay(): Promise<{ env: { DISPLAY: string }; stop()
   const ended = new Promise((resolve) => server.on('close', resolve));
   const number = await new Promise<string>((resolve, reject) => {
     server.on('error', reject);
-    (server.stdio[3] as Readable).once('data', (data) => resolve(String(data).trim()));
+    let said = '';
+    (server.stdio[3] as Readable).on('data', (data) => {
+      said += data;
+      if (said.endsWith('\n')) resolve(said.trim());
+    });
   });
   const stop = () => {
     server.kill();

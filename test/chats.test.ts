@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
-import { type App, startApp } from './app.ts';
+import { type App, aSecondLater, startApp } from './app.ts';
 
 const tabs = ({ page }: App) => page.getByRole('tablist', { name: 'Chats' }).getByRole('tab').allInnerTexts();
 const prompt = ({ page }: App) => page.getByLabel('Prompt', { exact: true });
@@ -62,8 +62,7 @@ test('chats side by side, found again in the history and after the program was k
     await expect.poll(() => prompt(app).inputValue()).toBe('half a thought');
     await prompt(app).press('End');
     await app.page.keyboard.type(' more');
-    await app.page.waitForTimeout(1000);
-
+    await aSecondLater(app.page);
     app.host.process.kill('SIGKILL');
     const next = await startApp({ env, home: app.home });
     try {

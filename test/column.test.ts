@@ -203,10 +203,9 @@ it('keeps a transcript as text and makes it anew', async () => {
     column.activeChat.value = column.newChat(column.readTranscript(markup));
     return [markup, column.readTranscript('<div onclick="x">old</div>').length];
   });
-  await settled();
   expect(kept).not.toContain('<script>');
   expect(stranger).toBe(0);
-  expect(await texts()).toEqual(before);
+  await expect.poll(texts).toEqual(before);
   expect(
     await page.getByRole('group', { name: '1 attached image' }).getByRole('img').getAttribute('alt'),
   ).toBe('shot "1"');

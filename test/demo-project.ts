@@ -12,7 +12,6 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll } from 'vitest';
@@ -29,6 +28,9 @@ interface ProjectOptions {
 
 /** In seconds: how often the simulations tell of all that has moved. */
 const TICK = 2;
+
+/** More than the servers of one file. */
+const PORTS = 50;
 
 const ends = new Set<() => void>();
 afterAll(() => {
@@ -178,10 +180,16 @@ async function answers(url: string): Promise<boolean> {
   return isThere;
 }
 
+let picked = Math.floor(Math.random() * PORTS);
+
+/** One of this process's own: what the system gives out may go to another program before the server has it. */
 export async function freePort(): Promise<number> {
+  const port = 11_000 + (process.pid % 400) * PORTS + (picked++ % PORTS);
   const server = createServer();
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
+  const isFree = await new Promise<boolean>((resolve) => {
+    server.once('error', () => resolve(false)).listen(port, '127.0.0.1', () => resolve(true));
+  });
+  if (!isFree) return freePort();
   await new Promise((resolve) => server.close(resolve));
   return port;
 }

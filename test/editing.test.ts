@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
-import { type App, startApp } from './app.ts';
+import { type App, aSecondLater, startApp } from './app.ts';
 
 const apps: App[] = [];
 const start = async (options: Parameters<typeof startApp>[0]) => {
@@ -353,7 +353,7 @@ test('when the host is killed', async () => {
     typed += `word ${word} `;
   }
   // What was typed a second ago is safe, however busy the machine.
-  await app.page.waitForTimeout(1000);
+  await aSecondLater(app.page);
   app.host.process.kill('SIGKILL');
   await app.host.ended;
 

@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { asksToRun, final, json, type StreamEvent, stream, TURN } from '../dev/platform/answers.ts';
+import { asksToRun, final, held, json, type StreamEvent, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 import { share } from './share.ts';
@@ -63,18 +63,15 @@ async function openFile(name: string): Promise<void> {
 
 /** The agent answers once the person has done something `meanwhile`. */
 async function ask(words: string, actions: StreamEvent[] = [], meanwhile = async () => {}): Promise<void> {
-  let answer = () => {};
-  const until = new Promise<void>((resolve) => {
-    answer = resolve;
-  });
-  platform.script(TURN, stream({ until }, final(`Done: ${words}.`, ...actions)));
+  const answer = held(stream(final(`Done: ${words}.`, ...actions)));
+  platform.script(TURN, answer);
   const earlier = platform.requests(TURN).length;
   await prompt().fill(words);
   await prompt().press('Enter');
   // What is typed before would go along, and the agent would know it.
   await expect.poll(() => platform.requests(TURN).length).toBeGreaterThan(earlier);
   await meanwhile();
-  answer();
+  answer.release();
 }
 const create = (path: string, content: string) => ({ type: 'create_file', path, content });
 

@@ -214,6 +214,7 @@ test('a page of the folder follows its files, and leaves the workbench its chord
     await page.locator('.sidebar').dispatchEvent('pointerover', { pointerType: 'mouse' });
     await page.keyboard.press('Escape');
     await page.locator('#quickOpenInput').waitFor({ state: 'detached' });
+    await expect.poll(place).toBe('IFRAME');
     await page.waitForTimeout(100);
     expect(await place()).toBe('IFRAME');
   }

@@ -1,5 +1,5 @@
 /** Running the file in the editor, as a person does it: a key, an answer, and the way back to the line that failed. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -10,8 +10,9 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
   const app = await startApp({
     files: {
       'shop/main.cjs': '\n\nprocess.stdin.once("data", (name) => { throw new Error("no " + name); });',
+      // It goes on once there is a file of this name.
       'shop/slow.cjs':
-        'process.stdout.write("Wait "); setTimeout(() => console.log("later"), 2000);setTimeout(() => {}, 9000);',
+        'process.stdout.write("Wait "); const wait = setInterval(() => { if (require("fs").existsSync("go")) console.log("later", clearInterval(wait)); }, 50); setInterval(() => {}, 9000);',
       'shop/late.cjs':
         'setTimeout(() => process.stdout.write("Age? "), 1500); process.stdin.once("data", () => process.exit());',
       'shop/notes.txt': 'a note',
@@ -95,6 +96,9 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.keyboard.press('F5');
     await shows('slow.cjs');
     await page.keyboard.type('//on');
+    // So long a program is silent that seems to wait for an answer.
+    await page.waitForTimeout(1500);
+    const go = app.home.write('shop/go', '');
     await shows('later');
     expect(await hasKeyboard(editor)()).toBe(true);
     await page.keyboard.press('F5');
@@ -107,9 +111,11 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await shows('stopped by user');
 
     // What only looked like a question gives the keyboard back.
+    rmSync(go);
     await editor.getByText('later').click();
     await page.keyboard.press('F5');
     await expect.poll(hasKeyboard(field)).toBe(true);
+    app.home.write('shop/go', '');
     await shows('later');
     await expect.poll(hasKeyboard(editor)).toBe(true);
     await page.getByRole('button', { name: 'Stop' }).first().click();

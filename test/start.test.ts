@@ -158,8 +158,7 @@ test('failures after its terminal has gone leave the workbench at work', async (
     host.kill('SIGUSR2');
     await app.page.waitForTimeout(300);
   }
-  const answer = app.page.evaluate(() => window.desktopIDE.getBuildInfo());
-  expect(await Promise.race([answer, app.page.waitForTimeout(10_000)])).toMatchObject({ ok: true });
+  expect(await app.page.evaluate(() => window.desktopIDE.getBuildInfo())).toMatchObject({ ok: true });
   await app.close();
 });
 

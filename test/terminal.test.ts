@@ -394,14 +394,24 @@ test('a shell that ends once another folder is open is followed there only by on
 });
 
 test('Ctrl+C stops a flood of output at once', async () => {
+  const timeOf = async (work: () => Promise<unknown>) => {
+    const start = performance.now();
+    await work();
+    return performance.now() - start;
+  };
   await openPanel();
+  const usual = await timeOf(async () => {
+    await enter('echo $((40 + 2)) here');
+    await shows('42 here');
+  });
   await enter('yes 0123456789012345678901234567890123456789');
   await shows(/(\d{40}\s+){5}/);
   await page.waitForTimeout(1000);
-  const start = Date.now();
-  await page.keyboard.press('Control+c');
-  await shows(/\^C\s+\$\s*$/);
-  expect(Date.now() - start).toBeLessThan(2000);
+  const taken = await timeOf(async () => {
+    await page.keyboard.press('Control+c');
+    await shows(/\^C\s+\$\s*$/);
+  });
+  expect(taken).toBeLessThan(20 * usual);
   await enter('echo still $((1 + 1)) here');
   await shows('still 2 here');
 });

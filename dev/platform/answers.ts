@@ -12,8 +12,6 @@ export type Step =
   | StreamEvent
   /** Nothing comes for so many ms. */
   | { readonly pause: number }
-  /** Nothing comes before that. Only from a test in the platform's own process. */
-  | { readonly until: Promise<unknown> }
   /** Text as it stands, for what is no proper event. */
   | { readonly raw: string }
   /** An event that arrives in pieces of so many bytes, also cut inside a letter. */
@@ -28,6 +26,8 @@ export interface Answer {
   readonly type?: string;
   /** How long the answer takes to begin, in ms. */
   readonly delay?: number;
+  /** It begins no sooner than that. Only from a test in the platform's own process. */
+  readonly until?: Promise<unknown>;
   readonly steps: readonly Step[];
 }
 
@@ -41,16 +41,23 @@ export const json = (value: unknown, status = 200): Answer => ({
 
 export const html = (text: string): Answer => ({ type: 'text/html; charset=utf-8', steps: [{ raw: text }] });
 
+/** An answer that comes once a test lets it: what somebody does meanwhile may take as long as it likes. */
+export function held(answer: Answer) {
+  let release = () => {};
+  const until = new Promise<void>((resolve) => (release = resolve));
+  return { ...answer, until, release };
+}
+
 export async function send(response: ServerResponse, answer: Answer): Promise<void> {
-  const { status = 200, type = 'text/event-stream', delay = 0, steps } = answer;
+  const { status = 200, type = 'text/event-stream', delay = 0, until, steps } = answer;
   if (delay) await wait(delay);
+  await until;
   response.writeHead(status, { 'Content-Type': type, 'Cache-Control': 'no-store' });
   response.flushHeaders();
   for (const step of steps) {
     if (response.destroyed) return;
     if ('type' in step) response.write(frame(step));
     else if ('pause' in step) await wait(step.pause);
-    else if ('until' in step) await step.until;
     else if ('raw' in step) response.write(step.raw);
     else if ('split' in step) await sendPieces(response, Buffer.from(frame(step.split)), step.bytes);
     else if (step.end === 'silent') return;

@@ -2,7 +2,16 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import { AFTER_COMMAND, asksToRun, final, html, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import {
+  AFTER_COMMAND,
+  asksToRun,
+  final,
+  held,
+  html,
+  json,
+  stream,
+  TURN,
+} from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
@@ -25,8 +34,7 @@ const network = (change: 'offline' | 'online') => window.dispatchEvent(new Event
 const isSilentOn = (text: string | RegExp) => expect(app.page.getByText(text).count()).resolves.toBe(0);
 const read = (path: string) => readFileSync(join(project, path), 'utf8');
 
-// The agent has its pauses, and a busy machine too.
-describe('a turn', { retry: 1 }, () => {
+describe('a turn', () => {
   let port: number;
   let projects = 0;
 
@@ -103,7 +111,8 @@ describe('a turn', { retry: 1 }, () => {
     const { attachedImages } = await import('../composer/page/images.ts');
     const { activeChat } = await import('../chat/page/chats.ts');
     const file = { type: 'create_file', path: 'new.js', content: 'made();\n' };
-    platform.script(TURN, stream({ pause: 300 }, final('Made new.js.', file)), stream(final('A cat.')));
+    const first = held(stream(final('Made new.js.', file)));
+    platform.script(TURN, first, stream(final('A cat.')));
     await ask('create new.js');
     setMode('ask');
     const picture = { name: 'cat.png', mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.padEnd(64, 'A') };
@@ -112,6 +121,7 @@ describe('a turn', { retry: 1 }, () => {
     await says('Queued prompts (1)');
     expect(attachedImages.peek()).toEqual([]);
     setMode('agent');
+    first.release();
     await says('A cat.');
     expect(read('new.js')).toBe('made();\n');
     expect(platform.requests(TURN)[1]!.body).toMatchObject({
@@ -249,14 +259,13 @@ describe('a turn', { retry: 1 }, () => {
     const isOn = (name: string) => expect.poll(() => repository.peek()?.branch).toBe(name);
     const makeMeanwhile = async (path: string, goTo: () => Promise<void>) => {
       platform.reset();
-      let goOn = () => {};
-      const until = new Promise<void>((resolve) => (goOn = resolve));
       const change = { type: 'create_file', path, content: 'made();\n' };
-      platform.script(TURN, stream({ type: 'status' }, { until }, final('Made.', change)));
+      const answer = held(stream(final('Made.', change)));
+      platform.script(TURN, answer);
       await ask(`create ${path}`);
       await expect.poll(() => platform.requests(TURN).length).toBe(1);
       await goTo();
-      goOn();
+      answer.release();
     };
     await isOn('');
     // Many a tool that makes a project begins its repository, too.
@@ -342,10 +351,12 @@ describe('a turn', { retry: 1 }, () => {
   });
 
   test('goes on where Escape is pressed in another chat', async () => {
-    platform.script(TURN, stream({ pause: 500 }, final('It is fine.')));
+    const answer = held(stream(final('It is fine.')));
+    platform.script(TURN, answer);
     await ask('is check.js fine?');
     await button('New chat').click();
     await prompt().press('Escape');
+    answer.release();
     await button('Other chat').click();
     await says('It is fine.');
   });
@@ -357,7 +368,10 @@ describe('a turn', { retry: 1 }, () => {
     await button('Stop agent').click();
     await expect.poll(() => platform.requests(TURN)[0]!.cancelled).toBe(true);
 
-    app.home.write(`project${projects}/slow.js`, 'setTimeout(() => console.log("late"), 1500);\n');
+    // It ends once there is a file of this name.
+    const slow =
+      "const wait = setInterval(() => require('fs').existsSync('go') && clearInterval(wait), 20);\n";
+    app.home.write(`project${projects}/slow.js`, slow);
     platform.script(
       TURN,
       stream(...asksToRun('node slow.js')),
@@ -367,6 +381,7 @@ describe('a turn', { retry: 1 }, () => {
     await button('OK').click();
     await says('Running node slow.js');
     await button('Stop agent').click();
+    app.home.write(`project${projects}/go`, '');
     await ask('fix check.js');
     await says('The next answer.');
     await says('Stopped: node slow.js');
@@ -471,10 +486,12 @@ describe('a turn', { retry: 1 }, () => {
   });
 
   test('lets the next prompt wait, and tells it of the one before', async () => {
-    platform.script(TURN, stream({ pause: 600 }, final('The first answer.')));
+    const first = held(stream(final('The first answer.')));
+    platform.script(TURN, first);
     await ask('fix check.js');
     await ask('create second.txt');
     await says('Queued prompts (1)');
+    first.release();
     await says('I created second.txt.');
     await says('The first answer.');
     expect(read('second.txt')).toBe('Hello\n');
@@ -569,24 +586,26 @@ describe('a turn', { retry: 1 }, () => {
   });
 
   test('still offers its changes when the next one has begun', async () => {
-    platform.script(
-      TURN,
-      stream({ pause: 300 }, final('All pass now.', change)),
-      stream({ pause: 3000 }, final('The second answer.')),
-    );
+    const first = held(stream(final('All pass now.', change)));
+    const second = held(stream(final('The second answer.')));
+    platform.script(TURN, first, second);
     await ask('fix check.js');
     await ask('explain check.js');
+    first.release();
     await button('Review & Apply').click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
+    second.release();
     await says('The second answer.');
   });
 
   test('keeps what one turn proposes while that of another is applied', async () => {
     const second = { ...change, original_snippet: 'exitCode = 3', new_snippet: 'exitCode = 0' };
-    platform.script(TURN, stream({ pause: 300 }, final('First.', change)), stream(final('Second.', second)));
+    const first = held(stream(final('First.', change)));
+    platform.script(TURN, first, stream(final('Second.', second)));
     await ask('fix check.js');
     await ask('fix its exit code');
+    first.release();
     await says('1 proposed file change');
     for (const _ of [change, second]) {
       await button('Review & Apply').first().click();
@@ -652,10 +671,12 @@ describe('a turn', { retry: 1 }, () => {
 
   test('keeps the next prompts while the Wi-Fi asks to sign in', async () => {
     const login = html('<!doctype html><html><body>Sign in</body></html>');
-    platform.script(TURN, { ...login, delay: 500 });
+    const first = held(login);
+    platform.script(TURN, first);
     platform.script('sorvik/ai-chat', login);
     await ask('create first.txt');
     await ask('create next.txt');
+    first.release();
     await says('your Wi-Fi asks you to sign in');
     await says('Queued prompts (1)');
     await button('Regenerate').click();
@@ -716,7 +737,7 @@ describe('a turn', { retry: 1 }, () => {
       prompt().evaluate((box) => {
         box.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }));
       });
-    platform.script(TURN, stream({ pause: 2000 }, final('Done.')));
+    platform.script(TURN, stream({ end: 'silent' }));
     await ask('delete check.js');
     await ask('and README.md');
     await says('Queued prompts (1)');

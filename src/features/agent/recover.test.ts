@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import {
   type Answer,
   final,
+  held,
   html,
   json,
   type StreamEvent,
@@ -262,12 +263,14 @@ test.each(Object.entries(CASES))('%s', async (_, { prompt, files, first, again =
 test('after Stop nothing comes of what was asked for', async () => {
   platform.reset();
   platform.script(TURN, answer('Print a greeting.'));
-  platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
+  const late = held(sends(create('hello.py')));
+  platform.script(CHAT, late);
   const folder = await play('create hello.py');
   await app.page.getByText('asking the agent for the changes').waitFor();
   await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
   await button('Stop agent').click();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  late.release();
   await app.page.getByText('Print a greeting.').waitFor();
   expect(existsSync(join(folder, 'hello.py'))).toBe(false);
 });
@@ -275,13 +278,15 @@ test('after Stop nothing comes of what was asked for', async () => {
 test('after Stop the facts answer what the reply claims', async () => {
   platform.reset();
   platform.script(TURN, answer('I created hello.py.'));
-  platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
+  const late = held(sends(create('hello.py')));
+  platform.script(CHAT, late);
   await play('create hello.py');
   await app.page.getByText('asking the agent for the changes').waitFor();
   await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
   await button('Stop agent').click();
   await app.page.getByText('No file changes · no commands run · stopped').last().waitFor();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  late.release();
   await app.page.getByText('I created hello.py.').waitFor();
 });
 
@@ -312,11 +317,13 @@ test('a person who has asked for the changes can stop asking', async () => {
 test('after Stop nothing comes of an answer in one piece', async () => {
   platform.reset();
   platform.script(TURN, challenge);
-  platform.script(CHAT, { ...sends(create('hello.py')), delay: 600 });
+  const late = held(sends(create('hello.py')));
+  platform.script(CHAT, late);
   const folder = await play('create hello.py');
   await expect.poll(() => platform.requests(CHAT)).toHaveLength(1);
   await button('Stop agent').click();
   await expect.poll(() => platform.requests(CHAT)[0]!.cancelled).toBe(true);
+  late.release();
   await idle();
   expect(existsSync(join(folder, 'hello.py'))).toBe(false);
 });

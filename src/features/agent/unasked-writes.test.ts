@@ -2,7 +2,7 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { AFTER_COMMAND, asksToRun, final, stream, TURN } from '../../../dev/platform/answers.ts';
+import { AFTER_COMMAND, asksToRun, final, held, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
 import { compileElsewhere } from '../../../test/python.ts';
@@ -618,12 +618,13 @@ test.each([
       content: `{ "scripts": { "test": "node -p 2${text}" } }\n`,
     },
   ];
-  const mended = { ...stream(final('Mended.', ...made('1'))), delay: 1_500 };
+  const mended = held(stream(final('Mended.', ...made('1'))));
   platform.script(TURN, stream(final('Here it is.', ...made(''))), mended);
   await ask('add a module');
   await says(/it corrects that/);
   await takeAway();
   await expect.poll(() => isThere('add.js')).toBe(false);
+  mended.release();
   await says('Mended.');
   await says(/files? to review/);
   expect(isThere('add.js')).toBe(false);

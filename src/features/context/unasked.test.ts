@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { asksToRun, final, held, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
@@ -29,13 +29,15 @@ test('a file that was opened since the prompt stays here, and one that was on sh
   const { openFileByPath } = await import('../editor/page/documents.ts');
   const open = (name: string) => openFileByPath(join(app.home.folder, 'shop', name));
   await open('plan.md');
-  platform.script(TURN, stream({ type: 'status' }, { pause: 600 }, final('I will write b.js for you.')));
+  const first = held(stream(final('I will write b.js for you.')));
+  platform.script(TURN, first);
   platform.script('sorvik/ai-chat', json({ success: true, actions: [] }));
   await ask('Write b.js by that plan');
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
   // It waits for the first.
   await ask('And what comes next?');
   await open('payroll.csv');
+  first.release();
   await expect.poll(() => platform.requests(TURN).length).toBe(2);
   const sent = [...platform.requests('sorvik/ai-chat'), ...platform.requests(TURN)];
   expect(sent).toHaveLength(3);

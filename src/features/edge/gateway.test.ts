@@ -7,7 +7,7 @@ import { type AddressInfo, connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { packDemos } from '../../../scripts/pack-demos.js';
 import { freePort } from '../../../test/demo-project.ts';
 import { resultFingerprint, safetyRank } from '../inspection/analysis.ts';
@@ -586,7 +586,8 @@ test('a rollback leads to the newest release that differs from what runs', async
   }
   const old = await release('2', 'new');
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ version: '2' }));
-  await new Promise((resolve) => setTimeout(resolve, 1_000));
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 1_000 });
+  onTestFinished(() => void vi.useRealTimers());
   const copy = (await snapshotRelease(folder, 'gateway boot')).id;
   expect(copy).not.toBe(old);
   expect(await getDeployStatus(folder)).toMatchObject({ previous_release_id: oldest, release_count: 3 });

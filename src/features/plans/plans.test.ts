@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type Answer, html, json } from '../../../dev/platform/answers.ts';
+import { type Answer, held, html, json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE } from '../../shell/questions.ts';
@@ -105,13 +105,17 @@ test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
 
 test('what is typed while it is planned is the next prompt, and a plan that fails gives its own back', async () => {
   const prompt = app.page.getByLabel('Prompt');
-  await plan('split the shop', { ...planned([newFile('a.js')]), delay: 200 });
+  const ready = held(planned([newFile('a.js')]));
+  await plan('split the shop', ready);
   expect(await prompt.inputValue()).toBe('');
   await prompt.fill('and then');
+  ready.release();
   await says('1 proposed file change');
   expect(await prompt.inputValue()).toBe('and then');
-  await plan('split it again', { ...json({ success: false }), delay: 200 });
+  const failure = held(json({ success: false }));
+  await plan('split it again', failure);
   await prompt.fill('and then');
+  failure.release();
   await expect.poll(() => prompt.inputValue()).toBe('split it again\n\nand then');
 });
 

@@ -210,10 +210,13 @@ describe('a replacement', () => {
       batch = progress.batch;
       // None has changed before the page knows the way back.
       expect(names.filter((name) => read(name) !== 'foo')).toEqual([]);
-      setTimeout(() => host.kill(), 5);
     });
     void replace('foo', 'bar').catch(() => {});
-    await expect.poll(() => names.some((name) => read(name) === 'bar')).toBe(true);
+    const isChanged = (name: string) => read(name) === 'bar';
+    // Others have their turn after each file.
+    while (!names.some(isChanged)) await new Promise((resolve) => setImmediate(resolve));
+    host.kill();
+    expect(names.every(isChanged)).toBe(false);
     const again = await openHost({ home: host.home });
     ({ desktopIDE } = await again.openWindow(async () => ({})));
     await open();
