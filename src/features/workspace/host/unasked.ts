@@ -47,6 +47,7 @@ const SAVED_WITH = new RegExp(`^(.+)${OF_SAVED.source}`, 'i');
 /** How it reads its beginning tells, in bytes. The host stands still meanwhile: of very many pages some are not looked into. */
 const BEGINNING = 32_768;
 const MOST_PAGES = 500;
+const MOST_NAMES = 10;
 
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too, but stand alone: a
@@ -58,13 +59,13 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
     if (text === undefined || OF_SAVED.test(text)) return false;
     if (FIRST.includes(basename(path)) || TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
-    /** In the page's folder or one above it. */
+    /** In the page's folder or one above it; a page may name any place of the machine. */
     const isThere = (name: string, place = dirname(path)): boolean =>
-      existsSync(join(place, name)) ||
+      (isWithin(folder, join(place, name)) && existsSync(join(place, name))) ||
       (place !== folder && isWithin(folder, place) && isThere(name, dirname(place)));
     const isOnSite = FIRST.some((name) => isThere(name));
     const names = Array.from(text.matchAll(NAMED), ([, name]) => name!);
-    return names.some((name) => (isOnSite || FROM_SITE.test(name)) && isThere(name));
+    return names.slice(0, MOST_NAMES).some((name) => (isOnSite || FROM_SITE.test(name)) && isThere(name));
   };
   return (path) => {
     if (!isCode(path)) return false;
