@@ -77,7 +77,7 @@ const problem = signal('');
 
 /** The last result that still fits the pictures: plans and projects are made from it, on show or not. */
 export const heldResult: ReadonlySignal<RoboticsErAnalysis | null> = held;
-/** The last plan; it stays when the pictures change. */
+/** The last plan; it stays when the pictures change, but for those of another plant. */
 export const heldPlan: ReadonlySignal<RoboticsErTaskPlan | null> = plan;
 /** What the picture and the lists beside it show. */
 export const shownResult: ReadonlySignal<RoboticsErAnalysis | null> = marked;
@@ -115,6 +115,9 @@ function failAnalysis(reason: string, isWatched: boolean): void {
   problem.value = reason;
   if (!isWatched) reading.value = 'result';
 }
+
+/** For which plant the plan was made, and beside which pictures. */
+let planned = { plant: '', pictures: batch.peek() };
 
 function showPlan(next: RoboticsErTaskPlan | null): void {
   plan.value = next;
@@ -162,6 +165,9 @@ export async function analyze({ watch }: { watch?: AbortSignal } = {}): Promise<
       return false;
     }
     front.value = isWatching.peek() ? 'live' : 'still';
+    // Else it would stand in the project of this plant.
+    const isOfAnother = planned.plant !== '' && planned.plant !== request.plant_name;
+    if (isOfAnother && planned.pictures !== sent) plan.value = null;
     showResult(answer.result);
     showKeySource(answer.key_source);
     const paidBy = answer.key_source === 'user' ? 'your key' : 'platform key';
@@ -193,13 +199,15 @@ export async function planTasks(): Promise<void> {
   say('Planning tasks (software only — no motor control)…');
   try {
     const scene = currentFrame.peek();
+    const madeFor = { plant: plantName.peek().trim(), pictures: batch.peek() };
     const answer = await desktopIDE.roboticsErTaskPlan({
       goal: wanted,
-      plant_name: plantName.peek().trim(),
+      plant_name: madeFor.plant,
       inspection_context: held.peek(),
       ...(scene ? asSent(scene) : { image_base64: '', image_mime_type: 'image/jpeg' }),
     });
     if (!answer.ok) return say(answer.message || 'Task planning failed.');
+    planned = madeFor;
     showPlan(answer.plan);
     showKeySource(answer.key_source);
     const steps = Array.isArray(answer.plan?.steps) ? answer.plan.steps.length : 0;

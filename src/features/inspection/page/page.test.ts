@@ -64,6 +64,31 @@ test('result and plan take turns, and neither is lost to the other or to a failu
   expect(page.heldResult.value).toBeNull();
 });
 
+test('the plan for one plant is none for the next, but outlives a slip in its name', async () => {
+  const page = await open();
+  const planFor = async (plant: string) => {
+    page.plantName.value = plant;
+    page.goal.value = 'Check the valve';
+    platform.script(PLAN, json({ plan: { summary: 'look' } }));
+    await page.planTasks();
+  };
+  page.showFrames([picture('A')]);
+  await planFor('Webber');
+  page.plantName.value = 'Weber';
+  await page.analyze();
+  expect(page.heldPlan.value).toEqual({ summary: 'look' });
+  page.showFrames([picture('B')]);
+  await planFor('Weber');
+  page.showFrames([picture('C')]);
+  await page.analyze();
+  expect(page.heldPlan.value).toEqual({ summary: 'look' });
+  page.plantName.value = 'Meier';
+  page.showFrames([picture('D')]);
+  await page.analyze();
+  expect(page.heldPlan.value).toBeNull();
+  page.plantName.value = '';
+});
+
 test('an answer for pictures that were replaced meanwhile is dropped, and the new ones need not wait for it', async () => {
   const page = await open();
   page.showFrames([picture('A')]);
