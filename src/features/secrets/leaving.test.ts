@@ -180,3 +180,16 @@ test('what the agent writes back holds them again, and what it cannot know is no
   await app.page.getByText('copy.txt not changed: The edit holds [REDACTED]').waitFor();
   expect(existsSync(join(app.home.folder, 'shop/copy.txt'))).toBe(false);
 });
+
+test('what has failed in one project is told in no other', async () => {
+  const { showFailure } = await import('../status/page/status.ts');
+  const { folder } = await import('../workspace/page/folder.ts');
+  showFailure('"weber.git" does not appear to be a git repository', 'Push failed');
+  app.home.write('blog/a.txt', '');
+  await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'blog') });
+  await expect.poll(() => folder.peek()).toContain('blog');
+  platform.reset();
+  platform.script(TURN, stream(final('Well.')));
+  await ask('@problems what is wrong?');
+  await tells(TURN, 'No problems/diagnostics found.');
+});

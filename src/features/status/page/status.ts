@@ -57,8 +57,9 @@ export interface Diagnostic {
 
 const MOST_DIAGNOSTICS = 80;
 const failures = signal<readonly Diagnostic[]>([]);
-/** What has failed since the page was loaded, the newest first: "Problems" lists it. */
+/** What has failed since the folder was opened, the newest first: "Problems" lists it. */
 export const diagnostics: ReadonlySignal<readonly Diagnostic[]> = failures;
+export const forgetFailures = (): void => void (failures.value = []);
 
 function pushDiagnostic(message: string): void {
   const ts = Math.max(Date.now(), (failures.peek()[0]?.ts ?? 0) + 1);
