@@ -25,11 +25,15 @@ const running = new Set();
 
 /** Runs sequences from a seed on; gives back whether nothing was lost. */
 function search(from, time) {
-  const child = spawn(process.execPath, [binary('vitest'), 'run', '--project', 'unit', 'never-lost'], {
-    cwd: root,
-    stdio: 'inherit',
-    env: { ...process.env, TMPDIR, NEVER_LOST_SEED: String(from), NEVER_LOST_SECONDS: String(time) },
-  });
+  const child = spawn(
+    process.execPath,
+    [binary('vitest'), 'run', '--project', 'unit', '--retry=0', 'never-lost'],
+    {
+      cwd: root,
+      stdio: 'inherit',
+      env: { ...process.env, TMPDIR, NEVER_LOST_SEED: String(from), NEVER_LOST_SECONDS: String(time) },
+    },
+  );
   running.add(child);
   return new Promise((resolve) => {
     child.on('exit', (code) => {

@@ -14,6 +14,8 @@ import { makeHome } from '../../../test/home.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
 import { loseNothing, NO_LIMIT } from '../../../test/never-lost.ts';
 import { readLines } from '../userdata/host/atomic-write.ts';
+import { workspaceChannels } from '../workspace/channels.ts';
+import { decodeText, encodeLocal } from '../workspace/host/encoding.ts';
 import { isWithin } from '../workspace/paths.ts';
 import { type TextChange, withChanges } from './drafts.ts';
 import type { OpenDocument } from './page/documents.ts';
@@ -43,19 +45,28 @@ vi.mock('node:fs/promises', async (importOriginal) => {
   };
 });
 
-/** Where the application keeps its own records; the person's files lie elsewhere. */
-const disk = vi.hoisted(() => ({ folder: '', isFull: false }));
+/** The application keeps its own records in `folder`; the person's files lie on another disk. */
+const disk = vi.hoisted(() => ({ folder: '', isFull: false, isFullForFiles: false }));
 vi.mock('node:fs', async (importOriginal) => {
   const fs = await importOriginal<typeof import('node:fs')>();
+  const noRoom = () => Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
   const writing =
     (write: typeof fs.appendFileSync): typeof write =>
     (path, text, options) => {
-      const isRefused = disk.isFull && String(path).startsWith(disk.folder);
+      const isRefused = String(path).startsWith(disk.folder) ? disk.isFull : disk.isFullForFiles;
       write(path, isRefused ? text.slice(0, text.length >> 1) : text, options);
-      if (isRefused) throw Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' });
+      if (isRefused) throw noRoom();
     };
+  const writeSync = (file: number, bytes: Uint8Array, from: number, length: number, at: number) => {
+    // What stands there already has its room.
+    const isRefused = disk.isFullForFiles && at + length > fs.fstatSync(file).size;
+    const written = fs.writeSync(file, bytes, from, isRefused ? length >> 1 : length, at);
+    if (isRefused) throw noRoom();
+    return written;
+  };
   return {
     ...fs,
+    writeSync,
     appendFileSync: writing(fs.appendFileSync),
     writeFileSync: writing(fs.writeFileSync as typeof fs.appendFileSync),
   };
@@ -66,6 +77,8 @@ const person = vi.hoisted(() => ({
   unsaved: async (_name: string): Promise<string> => 'cancel',
   confirm: async (_message: string): Promise<boolean> => true,
   text: '',
+  /** Where a new file goes; empty to call the question off. */
+  path: '',
 }));
 vi.mock('../dialogs/page/dialogs.tsx', () => ({
   askUnsaved: (name: string) => person.unsaved(name),
@@ -97,29 +110,48 @@ const load = async () => {
 };
 type Page = Awaited<ReturnType<typeof load>> & Awaited<ReturnType<Host['openWindow']>>;
 
-/** Stands in for the editor component's model, which tells of each change. */
-function showInEditor(document: OpenDocument): void {
-  let text = document.read();
-  let version = 0;
+/** Stands in for the editor component's model, which tells of each change and takes it back. Gives back what undoes a step. */
+function showInEditor(document: OpenDocument): () => { gone: string } | undefined {
+  let steps = [{ text: document.read(), version: 0 }];
+  let at = 0;
+  let last = 0;
+  let isBack = false;
+  const show = (next: number) => {
+    const [text, shown] = [steps[at]!.text, steps[next]!.text];
+    let same = 0;
+    while (same < text.length && text[same] === shown[same]) same++;
+    at = next;
+    document.edited([{ at: same, length: text.length - same, text: shown.slice(same) }]);
+  };
   document.holdIn({
-    read: () => text,
+    read: () => steps[at]!.text,
     get length() {
-      return text.length;
+      return steps[at]!.text.length;
     },
     get version() {
-      return version;
+      return steps[at]!.version;
     },
-    replace(next) {
-      let at = 0;
-      while (at < text.length && text[at] === next[at]) at++;
-      const change = { at, length: text.length - at, text: next.slice(at) };
-      text = next;
-      version++;
-      document.edited([change]);
+    replace(text) {
+      steps = [...steps.slice(0, at + 1), { text, version: ++last }];
+      show(at + 1);
+      if (isBack) queueMicrotask(() => document.joinAgain());
+      isBack = false;
     },
     endStep() {},
     dispose() {},
   });
+  return () => {
+    const from = at;
+    isBack = true;
+    while (at > 0) {
+      const gone = steps[at]!.text;
+      show(at - 1);
+      if (!document.isBeforeOthers) return { gone };
+    }
+    // Only what others have written is left to undo.
+    if (from !== at) show(from);
+    return undefined;
+  };
 }
 
 // ---- what can happen
@@ -135,8 +167,15 @@ const action = fc.record({
 });
 const STEPS = {
   open: fc.record({ file }),
-  type: fc.record({ which, how: fc.constantFrom('end', 'end', 'start', 'all', 'long') }),
+  type: fc.record({
+    which,
+    how: fc.constantFrom('end', 'end', 'start', 'all', 'long'),
+    /** Older programs have a byte for the first of them, and none for the second. */
+    letter: fc.constantFrom('', '', 'é', 'ж'),
+  }),
+  takeBack: fc.record({ which }),
   save: fc.record({ which }),
+  saveAs: fc.record({ which }),
   write: fc.record({}),
   close: fc.record({ which, answer: fc.constantFrom('save', 'discard', 'cancel') }),
   revert: fc.record({}),
@@ -146,21 +185,30 @@ const STEPS = {
   prompt: fc.record({ isShown: fc.boolean() }),
   answer: fc.record({ which, how: fc.constantFrom('whole', 'line', 'delete') }),
   undo: fc.record({ which: fc.option(which) }),
-  elsewhere: fc.record({ file, what: fc.constantFrom('change', 'delete', 'move'), to: file }),
+  elsewhere: fc.record({ file, what: fc.constantFrom('change', 'add', 'delete', 'move'), to: file }),
+  /** Another program writes the same text in another way. */
+  rewrite: fc.record({ file, as: fc.constantFrom('local', 'utf-8', 'marked', 'crlf') }),
+  /** `git stash`, and the next time `git stash pop`. */
+  stash: fc.record({}),
   rename: fc.record({
     file: fc.constantFrom(...FILES, 'w/sub'),
-    name: fc.constantFrom('a.txt', 'x.txt', 'lib'),
+    name: fc.constantFrom('a.txt', 'A.txt', 'x.txt', 'lib'),
   }),
+  move: fc.record({ file: fc.constantFrom(...FILES, 'w/sub'), to: fc.constantFrom(...FOLDERS) }),
   delete: fc.record({ file: fc.constantFrom(...FILES, 'w/sub') }),
   folder: fc.record({ folder: fc.constantFrom(...FOLDERS, '') }),
   /** The project gets another name, whoever has it open. */
   project: fc.record({ isOpen: fc.boolean() }),
+  /** Its disk is taken out, and the next time put back. */
+  away: fc.record({}),
   autoSave: fc.record({ on: fc.boolean() }),
+  /** The window closes as it should. */
+  quit: fc.record({ answer: fc.constantFrom('save', 'discard', 'cancel') }),
   reload: fc.record({}),
   window: fc.record({}),
   /** The host ends; in an ordinary browser its pages go on for a while. */
   kill: fc.record({ pagesGoOn: fc.boolean() }),
-  disk: fc.record({ isFull: fc.boolean() }),
+  disk: fc.record({ isFull: fc.boolean(), isForFiles: fc.boolean() }),
   wait: fc.record({ ms: fc.constantFrom(10, 30, 300, 800, 1500, 4000) }),
 };
 type Steps = { [K in keyof typeof STEPS]: (typeof STEPS)[K] extends fc.Arbitrary<infer T> ? T : never };
@@ -208,22 +256,30 @@ async function run(steps: readonly Step[]): Promise<void> {
   const home = makeHome(Object.fromEntries(FILES.map((path) => [path, `first line of ${path}\n`])));
   const projects = ['w'];
   const at = (path: string) => join(home.folder, path.replace(/^w\b/, projects.at(-1)!));
-  let host = await openHost({ home });
+  const startHost = async () => {
+    const started = await openHost({ home });
+    started.bridge.handle(workspaceChannels.pickSaveFile, () =>
+      person.path ? { filePath: person.path } : { ok: false, message: 'Selection cancelled' },
+    );
+    return started;
+  };
+  let host = await startHost();
   let pages: Page[] = [];
   let folder = 'w';
-  Object.assign(disk, { folder: home.userData, isFull: false });
+  Object.assign(disk, { folder: home.userData, isFull: false, isFullForFiles: false });
   /** When the disk was full last: what was typed then is kept once there is room, and a few seconds have passed. */
   const full = { from: 0, to: 0 };
   const ROOM_MS = 4000;
 
   /** When each word was typed, for as long as the person wants it. */
   const words = new Map<string, number>();
-  const wordsIn = (text = '') => text.match(/word\d+/g) ?? [];
+  const wordsIn = (text = '') => text.match(/word\d+[éж]?/g) ?? [];
   const letGo = (text: string, except = '') => {
     const stay = new Set(wordsIn(except));
     for (const word of wordsIn(text)) if (!stay.has(word)) words.delete(word);
   };
-  const shown = new WeakSet<OpenDocument>();
+  /** What takes back the last step in an editor. */
+  const shown = new WeakMap<OpenDocument, ReturnType<typeof showInEditor>>();
   /** Files with unsaved text that were to be deleted without a word about it. */
   const unnamed: string[] = [];
   /** The window in which the person has a question to answer; further questions wait. */
@@ -241,9 +297,10 @@ async function run(steps: readonly Step[]): Promise<void> {
   /** Typed since the prompt, and gone from its file with the answer. */
   const overwritten: string[] = [];
   let count = 0;
-  const nextWord = () => {
-    words.set(`word${++count}`, Date.now());
-    return `word${count}`;
+  const nextWord = (letter = '') => {
+    const word = `word${++count}${letter}`;
+    words.set(word, Date.now());
+    return word;
   };
 
   const openPage = async () => {
@@ -266,13 +323,21 @@ async function run(steps: readonly Step[]): Promise<void> {
     if (name) await page.desktopIDE.openWorkspace({ folderPath: at(name) });
     else await page.adoptFolder('');
   };
-  const fileText = (path: string) =>
-    existsSync(path) && statSync(path).isFile() ? readFileSync(path, 'utf8') : '';
+  const textAt = (path: string) => decodeText(readFileSync(path)) ?? '';
+  const fileText = (path: string) => (existsSync(path) && statSync(path).isFile() ? textAt(path) : '');
+  /** Other programs write beside a file, and put that in its place. */
+  const writeElsewhere = (path: string, text: string | Buffer) => {
+    const { isFullForFiles } = disk;
+    disk.isFullForFiles = false;
+    writeFileSync(`${path}.new`, text);
+    renameSync(`${path}.new`, path);
+    disk.isFullForFiles = isFullForFiles;
+  };
   const textsUnder = (path: string): string[] => {
     const found = statSync(path, { throwIfNoEntry: false });
     if (!found) return [];
     if (!found.isFile()) return readdirSync(path).flatMap((name) => textsUnder(join(path, name)));
-    if (!path.endsWith('.changes')) return [readFileSync(path, 'utf8')];
+    if (!path.endsWith('.changes')) return [textAt(path)];
     const changes = readLines(path).flatMap((line) => JSON.parse(line) as TextChange[]);
     return [withChanges(readFileSync(path.replace(/changes$/, 'txt'), 'utf8'), changes)];
   };
@@ -282,11 +347,17 @@ async function run(steps: readonly Step[]): Promise<void> {
     return [...words.keys()].filter((word) => !found.has(word));
   };
 
-  const somewhere = () => [
-    ...textsUnder(home.folder),
-    ...pages.flatMap(textsIn),
-    ...Object.keys(localStorage).map((key) => localStorage.getItem(key) ?? ''),
-  ];
+  /** By path, in git alone. */
+  let stashed: Map<string, string> | undefined;
+  const inGit: string[] = [];
+  const awayFolder = join(home.folder, 'away');
+
+  const missingEverywhere = () => {
+    const open = pages.flatMap(textsIn);
+    if (!missing(...open).length) return [];
+    const stored = Object.keys(localStorage).map((key) => localStorage.getItem(key) ?? '');
+    return missing(...open, ...stored, ...inGit, ...(stashed?.values() ?? []), ...textsUnder(home.folder));
+  };
   const isPromised = (typed: number) => {
     const isWithoutRoom = typed > full.from - 1000 && Date.now() < full.to + ROOM_MS;
     return Date.now() - typed > 1000 && !isWithoutRoom;
@@ -296,7 +367,7 @@ async function run(steps: readonly Step[]): Promise<void> {
     for (const page of gone) page.kill();
     pages = pages.filter((page) => !gone.includes(page));
     if (asking && gone.includes(asking)) asking = undefined;
-    const lost = new Set(missing(...somewhere()));
+    const lost = new Set(missingEverywhere());
     for (const [word, typed] of words) if (!isPromised(typed) && lost.has(word)) words.delete(word);
   };
   const killAll = async () => {
@@ -305,11 +376,26 @@ async function run(steps: readonly Step[]): Promise<void> {
     vi.clearAllTimers();
     // that has set the clock back
     vi.setSystemTime(now);
-    host = await openHost({ home });
+    host = await startHost();
   };
 
   /** The explorer shows what is in the open folder. */
   const isListed = (page: Page, path: string) => existsSync(path) && isWithin(page.folder.peek(), path);
+
+  const newPath = (page: Page) => page.folder.peek() && join(page.folder.peek(), `new${++count}.txt`);
+  /** Answers what becomes of unsaved texts. */
+  const answering = (page: Page, { pause, answer }: { pause: number; answer: string }) => ({
+    path: newPath(page),
+    async unsaved(name: string) {
+      await moments(pause);
+      person.path = newPath(page);
+      for (const document of page.documents.peek().filter((each) => each.name === name)) {
+        const kept = document.isUntitled ? '' : document.savedText;
+        if (answer === 'discard') letGo(document.read(), kept);
+      }
+      return answer;
+    },
+  });
 
   const act = async (step: Step): Promise<unknown> => {
     const page = pages[step.window % pages.length]!;
@@ -321,33 +407,36 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'type': {
         const document = documentAt(step.which);
         if (!document) return;
-        if (!shown.has(document)) showInEditor(document);
-        shown.add(document);
+        if (!shown.has(document)) shown.set(document, showInEditor(document));
         const text = document.read();
         if (step.how === 'all') letGo(text);
-        const word = nextWord();
+        const word = nextWord(step.letter);
         if (step.how === 'end') document.replace(`${text}${word} `);
         else if (step.how === 'start') document.replace(`${word}\n${text}`);
         else if (step.how === 'all') document.replace(word);
         else document.replace(`${text}${word}\n${'.'.repeat(1_100_000)}\n`);
         return;
       }
+      case 'takeBack': {
+        const document = documentAt(step.which);
+        const back = document && shown.get(document)?.();
+        if (back) letGo(back.gone, document.read());
+        return;
+      }
       case 'save': {
         const document = documentAt(step.which);
         return document && !document.isUntitled && page.saveDocument(document);
+      }
+      case 'saveAs': {
+        person.path = newPath(page);
+        const document = documentAt(step.which);
+        return document?.isUntitled ? page.saveDocument(document) : page.saveCurrentFileAs();
       }
       case 'write':
         return page.createUntitledFileTab().replace(nextWord());
       case 'close': {
         const document = documentAt(step.which);
-        if (!document || (document.isUntitled && step.answer === 'save')) return;
-        const unsaved = async () => {
-          await moments(step.pause);
-          const kept = document.isUntitled ? '' : document.savedText;
-          if (step.answer === 'discard') letGo(document.read(), kept);
-          return step.answer;
-        };
-        return ask(page, { unsaved }, () => page.closeDocument(document));
+        return document && ask(page, answering(page, step), () => page.closeDocument(document));
       }
       case 'revert': {
         const document = page.activeDocument.peek();
@@ -396,7 +485,7 @@ async function run(steps: readonly Step[]): Promise<void> {
         const textNow = async () => (await page.textOf(path).catch(() => '')) ?? '';
         // What others in the agent's name have begun ends first.
         await Promise.all(pages.map((each) => each.applyActions([], { gate: { mode: 'agent' } })));
-        const isNew = (word: string) => Number(word.slice(4)) > prompt.count;
+        const isNew = (word: string) => Number.parseInt(word.slice(4), 10) > prompt.count;
         const typed = wordsIn(await textNow()).filter(isNew);
         const actions = await prompt.given.root([action]);
         const { applied } = await page.applyActions(actions, { gate: { mode: 'agent' } });
@@ -417,9 +506,41 @@ async function run(steps: readonly Step[]): Promise<void> {
         if (step.what === 'move' && !existsSync(at(step.to)) && existsSync(dirname(at(step.to)))) {
           return renameSync(path, at(step.to));
         }
+        const line = `written by another program ${++count}\n`;
+        if (step.what === 'add') return writeElsewhere(path, line + fileText(path));
         letGo(fileText(path));
-        if (step.what === 'change') writeFileSync(path, `written by another program ${++count}\n`);
-        else rmSync(path);
+        return step.what === 'change' ? writeElsewhere(path, line) : rmSync(path);
+      }
+      case 'rewrite': {
+        const path = at(step.file);
+        const text = fileText(path).replace(/^\uFEFF/, '');
+        if (!text) return;
+        const bytes = {
+          local: encodeLocal(text),
+          'utf-8': text,
+          marked: `\uFEFF${text}`,
+          crlf: text.replace(/\r?\n/g, '\r\n'),
+        }[step.as];
+        return bytes && writeElsewhere(path, bytes);
+      }
+      case 'stash': {
+        const committed = (path: string) => `first line of ${path}\n`;
+        const files = FILES.filter((path) => path.startsWith('w/') && existsSync(at(path)));
+        const before = stashed;
+        stashed = before ? undefined : new Map();
+        for (const path of files) {
+          const text = fileText(at(path));
+          const isChanged = text !== committed(path);
+          if (!before && isChanged) {
+            stashed!.set(path, text);
+            writeElsewhere(at(path), committed(path));
+          } else if (!isChanged && before?.has(path)) {
+            writeElsewhere(at(path), before.get(path)!);
+            before.delete(path);
+          }
+        }
+        // What does not fit any more stays in git.
+        inGit.push(...(before?.values() ?? []));
         return;
       }
       case 'rename': {
@@ -431,6 +552,17 @@ async function run(steps: readonly Step[]): Promise<void> {
           fullPath,
           isDirectory: statSync(fullPath).isDirectory(),
         });
+      }
+      case 'move': {
+        const [from, to] = [at(step.file), at(step.to)];
+        if (!isListed(page, from) || !isListed(page, to)) return;
+        const entryAt = (fullPath: string) => ({
+          name: basename(fullPath),
+          fullPath,
+          isDirectory: statSync(fullPath).isDirectory(),
+        });
+        page.hold(entryAt(from), true);
+        return page.paste(entryAt(to));
       }
       case 'delete': {
         const fullPath = at(step.file);
@@ -471,9 +603,24 @@ async function run(steps: readonly Step[]): Promise<void> {
         await openFolder(step.isOpen ? page : await openPage(), 'w');
         return moments(LONG_ENOUGH);
       }
+      case 'away': {
+        const place = at('w');
+        if (!existsSync(awayFolder)) return existsSync(place) && renameSync(place, awayFolder);
+        // Where it is put back, nobody finds what was written there meanwhile.
+        rmSync(place, { recursive: true, force: true });
+        return renameSync(awayFolder, place);
+      }
       case 'autoSave':
         page.autoSaveEnabled.value = step.on;
         return;
+      case 'quit':
+        return ask(page, answering(page, step), async () => {
+          if (!(await page.mayClose())) return;
+          page.kill();
+          pages = pages.filter((each) => each !== page);
+          asking = undefined;
+          if (!pages.length) await openFolder(await openPage(), folder);
+        });
       case 'reload': {
         const before = page.folder.peek();
         end(page);
@@ -486,13 +633,14 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'kill':
         if (step.pagesGoOn) {
           host.kill();
-          await act({ ...step, do: 'type', which: 0, how: 'end' });
+          await act({ ...step, do: 'type', which: 0, how: 'end', letter: '' });
           await act({ ...step, do: 'wait', ms: 1500 });
         }
         await killAll();
         await openFolder(await openPage(), folder);
         return;
       case 'disk':
+        if (step.isForFiles) return void (disk.isFullForFiles = step.isFull);
         if (step.isFull && Date.now() > full.to + ROOM_MS) full.from = Date.now();
         full.to = step.isFull ? Number.POSITIVE_INFINITY : Math.min(full.to, Date.now());
         disk.isFull = step.isFull;
@@ -510,22 +658,25 @@ async function run(steps: readonly Step[]): Promise<void> {
     await openFolder(await openPage(), 'w');
     await moments(LONG_ENOUGH);
     for (const step of steps) {
-      const isBig = ['reload', 'window', 'kill', 'wait', 'prompt', 'answer', 'project'].includes(step.do);
+      const isBig = ['reload', 'window', 'kill', 'wait', 'prompt', 'answer', 'project', 'quit'].includes(
+        step.do,
+      );
       const acting = act(step).catch(() => {});
       if (isBig) await acting;
       await moments(step.pause);
       expect(unnamed, `before ${JSON.stringify(step)}`).toEqual([]);
       expect(overwritten, `after ${JSON.stringify(step)}`).toEqual([]);
-      expect(missing(...somewhere()), `after ${JSON.stringify(step)}`).toEqual([]);
+      expect(missingEverywhere(), `after ${JSON.stringify(step)}`).toEqual([]);
     }
     await moments(LONG_ENOUGH);
-    disk.isFull = false;
+    Object.assign(disk, { isFull: false, isFullForFiles: false });
+    if (existsSync(awayFolder)) await act({ do: 'away', window: 0, pause: 1 });
     await vi.advanceTimersByTimeAsync(ROOM_MS);
     await moments(LONG_ENOUGH);
 
     // The person looks for it: in each folder's files and tabs, and in what can be undone there.
     await killAll();
-    const found: string[] = [];
+    const found: string[] = [...inGit, ...(stashed?.values() ?? [])];
     for (const folderPath of [...projects, 'other'].map((name) => join(home.folder, name))) {
       if (!existsSync(folderPath)) continue;
       const page = pages[0] ?? (await openPage());

@@ -80,7 +80,9 @@ test('a folder that is deleted says so, and shows again when it is back', async 
   const { root, window, shown, at } = await openFolder(['a']);
   await soon(shown).toBe('a');
   rmSync(root, { recursive: true });
-  await soon(() => window.treeProblem.value).toBe('Unable to open folder tree\n"w" no longer exists.');
+  await soon(() => window.treeProblem.value).toMatch(
+    /^Unable to open folder tree\nThe folder "w" is no longer there\./,
+  );
   mkdirSync(root);
   writeFileSync(at('b'), '');
   await soon(shown).toBe('b');

@@ -33,11 +33,18 @@ export function requireFolder(words = 'Open a folder first', fields: object = {}
 
 /**
  * Where the open folder really lies. Refuses once its path leads elsewhere: a pull of the repository around it may have put a
- * link there, and nobody has opened that place.
+ * link there, and nobody has opened that place. Where it has gone, to another name or with its disk, a file that is written
+ * would begin it a second time, and be out of sight once the disk is back.
  */
 export function activePlace(): string {
-  const now = isFolder(folder) ? realPath(folder) : place;
-  if (!folder || isSamePath(now, place)) return now;
+  if (!folder) return '';
+  if (!isFolder(folder)) {
+    throw new Refusal(
+      `The folder "${basename(folder)}" is no longer there. Open it where it lies now, or use "Save As...".`,
+    );
+  }
+  const now = realPath(folder);
+  if (isSamePath(now, place)) return now;
   throw leadsElsewhere(folder, now);
 }
 

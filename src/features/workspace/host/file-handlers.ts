@@ -4,7 +4,7 @@ import { cp, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { entryAt, isFolder, liesIn, targetAt } from '../../../real-path.ts';
+import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
@@ -154,22 +154,12 @@ function freePathFor(from: string, folder: string): string {
 
 const timeOf = (path: string) => targetAt(path)?.mtimeMs ?? 0;
 
-/** Where something new may stand. An open folder that has gone, to another name perhaps, would begin a second time with it. */
-function newPlaceOf(path: string): string {
-  const place = requireWorkspacePath(path);
-  const folder = activeWorkspace();
-  if (isFolder(folder)) return place;
-  throw new Refusal(
-    `The folder "${basename(folder)}" is no longer there. Open it where it lies now, or use "Save As...".`,
-  );
-}
-
 /** Where a save goes: through a link to its target. */
 function saveTarget(request: SaveFileRequest, window: PageWindow): string {
   const { filePath, realPath, allowOutsideWorkspace } = request;
   if (!filePath) throw new Refusal('Missing file path');
   const wasPicked = allowOutsideWorkspace && picked.get(window) === resolve(filePath);
-  const path = wasPicked ? destinationOf(filePath) : newPlaceOf(filePath);
+  const path = wasPicked ? destinationOf(filePath) : requireWorkspacePath(filePath);
   // A pull may have put a link there since.
   if (realPath && realPath !== path && !liesIn(activePlace(), path)) {
     throw new Refusal(`It would go to ${path}, where a link leads by now. Save it under another name.`);
@@ -187,7 +177,7 @@ function createEntry({ parentPath, name: asked, type }: CreateEntryRequest): str
     throw new Refusal('Invalid name');
   }
   const fullPath = join(parent, ...pieces);
-  newPlaceOf(fullPath);
+  requireWorkspacePath(fullPath);
   if (entryAt(fullPath)) throw new Refusal('Entry already exists');
   attempt(fullPath, () =>
     type === 'folder' ? mkdirSync(fullPath, { recursive: true }) : atomicWriteUtf8FileSync(fullPath, ''),

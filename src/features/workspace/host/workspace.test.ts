@@ -241,11 +241,14 @@ describe('entries', () => {
     expect(names(tree)).toEqual([['loop', []], ['z', ['y']], 'A', 'b', 'file2', 'file10']);
   });
 
-  it('says why the open folder cannot be listed', async () => {
+  it('says that the open folder has gone', async () => {
     rmSync(folder, { recursive: true });
-    expect(await desktopIDE.listFolderTree(folder)).toMatchObject({
-      message: '"w" no longer exists.',
-    });
+    const { message } = await desktopIDE.listFolderTree(folder);
+    expect(message).toMatch(/^The folder "w" is no longer there\./);
+    // Nor does it begin a second time, with a file of the agent's: its own disk may come back.
+    const change = { batch: '', path: join(folder, 'new.txt'), content: 'new' };
+    expect((await desktopIDE.changeByAgent(change)).ok).toBe(false);
+    expect(existsSync(folder)).toBe(false);
   });
 
   it('creates entries with the folders on the way, and nothing in place of another', async () => {
