@@ -4,7 +4,7 @@ import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
-import { documents } from '../../editor/page/documents.ts';
+import { documents, unsavedUnder } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { type Diagnostic, diagnostics } from '../../status/page/status.ts';
@@ -172,7 +172,8 @@ const MOST_STAT = 3_000;
 addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
 
 async function gitContext(signal: AbortSignal): Promise<object> {
-  const answer = await desktopIDE.gitCommitContext({ inFolder: true }, signal);
+  const unsaved = await unsavedUnder(folder.peek());
+  const answer = await desktopIDE.gitCommitContext({ inFolder: true, unsaved }, signal);
   if (!answer.ok) return { note: answer.message || 'Git context unavailable' };
   const { branch, status, diffStat, diff, usedUnstaged, recentMessages } = answer;
   return {

@@ -19,7 +19,7 @@ const MOST_FILES = 500;
 export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
     gitChannels.gitCommitContext,
-    async ({ inFolder }) => {
+    async ({ inFolder, unsaved = [] }) => {
       const within = inFolder ? '.' : ':(top)';
       const { branch, root, files, unfiltered } = await repository().catch(
         refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
@@ -33,7 +33,8 @@ export function registerCommitContext(bridge: Bridge): void {
         readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
       const usedUnstaged = !staged.names;
-      const isRead = (path: string) => isSent(path) && !unfiltered.has(path);
+      const isRead = (path: string) =>
+        isSent(path) && !unfiltered.has(path) && !unsaved.includes(join(root, path));
       const { diff, diffStat } = usedUnstaged ? await differences({ root, within, isSent: isRead }) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {

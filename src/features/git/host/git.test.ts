@@ -535,6 +535,9 @@ test('what is told of the work at hand holds no secret, and of all but code only
   expect(context.diff).toContain('password = "[REDACTED]"');
   expect(context.diffStat).toMatch(/orders\.json +\| 2/);
   expect(JSON.stringify(context)).not.toMatch(/hunter22|abcdefgh|\.env|Hilde|Emil/);
+  // Somebody may have deleted in the editor what stands there.
+  const unsaved = [join(root, 'a.js')];
+  expect(await ide.gitCommitContext({ unsaved })).toMatchObject({ status: context.status, diff: '' });
 });
 
 test('the agent is told of the open folder alone, wherever its repository begins', async () => {

@@ -4,7 +4,8 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { buildGitCommitMessagePrompt, cleanAiCommitMessage } from '../commit-subject.ts';
-import { commitMessage, writeCommitMessage } from './actions.ts';
+import { commitMessage, saveTyped, writeCommitMessage } from './actions.ts';
+import { changedFiles } from './state.ts';
 
 const busy = signal(false);
 export const isGenerating: ReadonlySignal<boolean> = busy;
@@ -24,6 +25,8 @@ export async function generateAiCommitMessage(field: HTMLTextAreaElement): Promi
 
 async function generate(field: HTMLTextAreaElement): Promise<void> {
   const [from, written] = [folder.peek(), commitMessage.peek()];
+  // Git would tell what somebody has deleted in an editor. "Stage All" is next, and saves it as well.
+  if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
   const context = await desktopIDE.gitCommitContext({});
   if (!context.ok) return showFailure(context.message, 'No git changes to summarize');
   if (context.usedUnstaged) showStatus('No staged files — summarizing unstaged changes…', 0);
