@@ -460,9 +460,9 @@ test('the host refuses the same to a page that asks for it itself', async () => 
 test('where the folder of settings is open, nobody but the person changes those of the workbench', async () => {
   const { userData } = app.home;
   await app.desktopIDE.openWorkspace({ folderPath: join(userData, '..') });
-  const consent = join(userData, 'workspace-meta/0/git-consent.json');
+  const consent = join(userData, 'workspace-meta/0/allowed.json');
   for (const change of [
-    { path: consent, base: '', content: '{"isAllowed":true}' },
+    { path: consent, base: '', content: '["git"]' },
     { path: join(userData, 'workspace-meta') },
     { path: userData },
   ]) {
