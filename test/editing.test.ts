@@ -316,7 +316,7 @@ test('while a question comes: it waits for a pause, and no key reaches it', asyn
 });
 
 test('in a line of megabytes, and in one that becomes long under the keys', async () => {
-  const files = { 'shop/huge.json': 'x'.repeat(8_000_000), 'shop/long.json': 'x'.repeat(99_990) };
+  const files = { 'shop/huge.json': 'x'.repeat(8_000_000), 'shop/long.json': 'x'.repeat(9_990) };
   const app = await start({ files });
   await openFolder(app, 'shop');
   for (const name of ['huge.json', 'long.json'] as const) {

@@ -1,17 +1,21 @@
 /**
- * In a line of some megabytes the quicker way of taking input, `editContext`, takes up to a minute at each key: it hands over the
- * whole line. The colours of its brackets would keep the page for a second.
+ * Long lines and long texts. The quicker way of taking input, `editContext`, hands over each line that is written in and all that
+ * is selected: of some megabytes that takes up to a minute. The colours of their brackets would keep the page for a second.
  */
 import type * as Monaco from 'monaco-editor/editor.js';
 
 type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
-const LONG_LINE = 100_000;
+/** In characters. The component draws no more of a line: what is found behind that would show only where it wraps. */
+const LONG_LINE = 10_000;
+/** In characters. Handed over line by line to the component's helper, such a text would keep the page for a moment. */
+const LONG_TEXT = 2_000_000;
 
 /** For the text that an editor has just got. */
 export function spareLongLines(editor: CodeEditor): void {
-  const enabled = !hasLongLine(editor.getModel());
-  editor.updateOptions({ editContext: enabled });
+  const isWrapped = hasLongLine(editor.getModel());
+  const enabled = !isWrapped && !isLong(editor.getModel());
+  editor.updateOptions({ editContext: enabled, wordWrapOverride2: isWrapped ? 'on' : 'inherit' });
   const bracketColorizationOptions = { enabled, independentColorPoolPerBracketType: false };
   editor.getModel()?.updateOptions({ bracketColorizationOptions });
 }
@@ -31,9 +35,6 @@ export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): vo
   });
 }
 
-/** In characters. Handed over line by line to the component's helper, such a text would keep the page for a moment. */
-const LONG_TEXT = 2_000_000;
-
 /** What the component's types leave out: the part that has a helper look for links, colours and confusing signs. */
 interface Helped extends Monaco.editor.IEditorContribution {
   readonly _editorWorkerService: {
@@ -47,12 +48,14 @@ export function keepLongTexts({ editor: { getModel } }: typeof Monaco, editor: C
   const { _editorWorkerService: helper } = editor.getContribution<Helped>(
     'editor.contrib.unicodeHighlighter',
   )!;
-  const isShort = (text: Monaco.Uri) => (getModel(text)?.getValueLength() ?? 0) < LONG_TEXT;
+  const isShort = (text: Monaco.Uri) => !isLong(getModel(text));
   const handOver = helper._workerWithResources.bind(helper);
   helper._workerWithResources = (texts, isForced) =>
     handOver(isForced ? texts : texts.filter(isShort), isForced);
   helper.canComputeUnicodeHighlights = isShort;
 }
+
+const isLong = (model: Monaco.editor.ITextModel | null) => (model?.getValueLength() ?? 0) >= LONG_TEXT;
 
 function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {
   if (!model || model.getValueLength() < LONG_LINE) return false;

@@ -49,7 +49,7 @@ export function AppearancePane() {
             onInput={(event) => change({ tabSize: event.currentTarget.value })}
           />
         </Row>
-        <Row label="Word wrap" hint="Markdown and LaTeX always wrap" id="settingsWordWrap">
+        <Row label="Word wrap" hint="Markdown, LaTeX and very long lines always wrap" id="settingsWordWrap">
           <select
             id="settingsWordWrap"
             value={preferences.wordWrap}
