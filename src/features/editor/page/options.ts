@@ -30,6 +30,8 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
+  // in a mail it would stand as a dark box
+  copyWithSyntaxHighlighting: false,
   padding: { top: 10, bottom: 10 },
 };
 
