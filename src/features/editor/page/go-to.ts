@@ -17,6 +17,7 @@ import {
 import { type HeldForText, holdKeysForText, play, typeInto } from './early-moves.ts';
 import { containers, editors, editorsExist, initMonacoEditor, whenEditorsExist } from './editors.ts';
 import { documentOf } from './models.ts';
+import { searchOf } from './search-box.ts';
 import { leavePlace, returnFrom } from './visits.ts';
 
 /**
@@ -178,6 +179,11 @@ async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void
   if (!place || !(await initMonacoEditor())) return;
   const editor = editors.peek()![pane];
   editor.setSelection('lineNumber' in place ? rangeOf(place, editor.getModel()!) : place);
+  // F3 leads on to the next.
+  if ('text' in place && place.text) {
+    const wanted = { searchString: place.text, isRegex: false, matchCase: false, wholeWord: false };
+    searchOf(editor).getState().change(wanted, false);
+  }
   // With the first document the editor has only now got its size.
   editor.layout();
   if ('lineNumber' in place) return editor.revealLineInCenter(place.lineNumber);

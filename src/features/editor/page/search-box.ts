@@ -2,6 +2,8 @@
 import type * as Monaco from 'monaco-editor/editor.js';
 
 interface Wanted {
+  readonly searchString: string;
+  readonly isRegex: boolean;
   readonly matchCase: boolean;
   readonly wholeWord: boolean;
 }
@@ -9,9 +11,8 @@ interface Wanted {
 interface Search extends Monaco.editor.IEditorContribution {
   isFindInputFocused(): boolean;
   getState(): Wanted & {
-    readonly searchString: string;
     readonly isRevealed: boolean;
-    change(wanted: Wanted, movesCursor: boolean): void;
+    change(wanted: Partial<Wanted>, movesCursor: boolean): void;
     onFindReplaceStateChange(hear: (changed: { readonly isRevealed: boolean }) => void): Monaco.IDisposable;
   };
 }

@@ -186,6 +186,10 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'quit', chord: 'Ctrl+Q' },
   { command: 'editor-find', isOfFile: true, chord: 'Ctrl+F' },
   { command: 'editor-replace', isOfFile: true, chord: 'Ctrl+H' },
+  // The editor has these itself. Who has just clicked a file in the tree means that one.
+  { command: 'find-next', isOfFile: true, chord: 'F3' },
+  { command: 'find-previous', isOfFile: true, chord: 'Shift+F3' },
+  { command: 'go-to-line', isOfFile: true, chord: 'Ctrl+G' },
   // What the editor leaves of it would open the engine's developer tools.
   { command: 'go-to-definition', chord: 'F12', where: inside(EDITOR) },
   { command: 'go-back', chord: 'Alt+ArrowLeft', where: mayLeadBack },
