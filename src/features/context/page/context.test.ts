@@ -66,7 +66,7 @@ function build(prompt: string, more: Partial<ContextRun> = {}) {
 }
 const pathsFor = async (prompt: string) => (await build(prompt)).files.map((file) => file.path);
 
-test('of a long file the agent knows that it sees the beginning alone, and so does the person', async () => {
+test('of a long file the agent knows that it sees a part alone, and so does the person', async () => {
   const row = '01.12.2026;Presse 1;7,68\n';
   const [week, month] = [row.repeat(2_500), row.repeat(5_000)];
   await openFolder({ 'week.csv': week, 'month.csv': month, 'notes.txt': 'a' });
@@ -76,7 +76,7 @@ test('of a long file the agent knows that it sees the beginning alone, and so do
     ['month.csv', 50_000],
     ['week.csv', 50_000],
   ]);
-  expect(files_note).toContain('Of month.csv, week.csv only the beginning is here.');
+  expect(files_note).toContain('Of month.csv, week.csv only a part is here.');
   expect([...run.audit.keptBack]).toEqual([
     ['month.csv', 'long'],
     ['week.csv', 'long'],
@@ -85,7 +85,7 @@ test('of a long file the agent knows that it sees the beginning alone, and so do
 
   // In front of the person twice as much goes along.
   await documents.openFileByPath(at('week.csv'));
-  expect((await build('How much scrap was there?')).files_note).not.toContain('only the beginning');
+  expect((await build('How much scrap was there?')).files_note).not.toContain('only a part');
   expect(run.audit.sent.get(at('week.csv'))).toBe(week);
 });
 

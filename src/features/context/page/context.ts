@@ -82,7 +82,7 @@ const NAMES_ALONE =
 
 /** Else it answers with the sum of the first rows. */
 const sayLong = (names: readonly string[]) =>
-  `Of ${names.join(', ')} only the beginning is here. For figures or changes of the whole file run a program over it, or say that you have seen a part.`;
+  `Of ${names.join(', ')} only a part is here. For figures or changes of the whole file run a program over it, or say that you have seen a part.`;
 
 /** The agent names what it would need, where not all texts go along, and knows of which it sees a part. */
 async function addNote({ context, run }: Draft): Promise<void> {

@@ -11,6 +11,7 @@ import { documentOf } from '../../editor/page/models.ts';
 import { scrubPart } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import type { RedactionAudit } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { textToSend, whyNotSent } from './sendable.ts';
 
@@ -21,6 +22,7 @@ const MOST_OF_SELECTION = 20_000;
 /** What is hidden in it makes it shorter. */
 const MOST_JUDGED = 5 * MOST_OF_SELECTION;
 const MOST_RANGES = 6;
+const MOST_IN_VIEW = 20_000;
 
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
 
@@ -47,6 +49,29 @@ export async function addEditor({ context, run: { audit } }: Draft): Promise<voi
         end_col: range.endColumn,
       }))
     : null;
+  const inView = content?.length === MOST_OF_ACTIVE_FILE && editor && (await linesInView(editor, audit));
+  if (inView) context.rag_chunks = [inView];
+}
+
+/** Of a long file that one has scrolled on in, also what stands around the lines in view: "here" means those. */
+async function linesInView(editor: CodeEditor, audit: RedactionAudit) {
+  const model = editor.getModel();
+  const document = documentOf(model);
+  const [first, last] = [editor.getVisibleRanges()[0], editor.getVisibleRanges().at(-1)];
+  if (!model || !document || !first || !last || (await whyNotSent(document, audit.shown))) return undefined;
+  const [top, end] = [first.getStartPosition(), last.getEndPosition()].map((place) =>
+    model.getOffsetAt(place),
+  );
+  if (end! <= MOST_OF_ACTIVE_FILE) return undefined;
+  const from = Math.max(Math.round((top! + end! - MOST_IN_VIEW) / 2), 0);
+  const to = Math.min(from + MOST_IN_VIEW, model.getValueLength());
+  return {
+    path: nameOf(document),
+    kind: 'lines in view',
+    start_line: model.getPositionAt(from).lineNumber,
+    end_line: model.getPositionAt(to).lineNumber,
+    content: scrubPart(model.getValue(), from, to, audit),
+  };
 }
 
 /** Null without a file, and in a file whose text never leaves the machine. */
