@@ -93,10 +93,15 @@ export interface RestoreResult {
 export const searchChannels = {
   /**
    * `search` comes back with the hits that are told before the answer. `isName` asks which files hold a name: it leaves out
-   * longer ones, and all lines but the first. `inScripts` leaves out other files than those.
+   * longer ones, and all lines but the first. `inScripts` leaves out other files than those. `evenLong` looks through long texts, too.
    */
   searchInFiles: request<
-    SearchRequest & { readonly search: number; readonly isName?: boolean; readonly inScripts?: boolean },
+    SearchRequest & {
+      readonly search: number;
+      readonly isName?: boolean;
+      readonly inScripts?: boolean;
+      readonly evenLong?: boolean;
+    },
     SearchResult
   >('ide:search-in-files', 'or empty'),
   onSearchHits: push<{ readonly search: number; readonly results: readonly ProjectSearchHit[] }>(

@@ -1,6 +1,7 @@
 /** The long work of search and replace, each a loop over many files. It runs in threads of its own (`threads.ts`). */
 import { basename } from 'node:path';
-import { isOtherTextWith, readBytes, textIn } from '../../workspace/host/reading.ts';
+import { wideLetters } from '../../workspace/host/encoding.ts';
+import { isOtherTextWith, mayBeText, readBytes, textIn } from '../../workspace/host/reading.ts';
 import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
 import { countOf, escapePattern, linesWith, MOST_HITS } from '../matching.ts';
 
@@ -8,6 +9,8 @@ export interface Job {
   readonly paths: readonly string[];
   readonly query: string;
   readonly isName?: boolean | undefined;
+  /** Also texts that are left out as a rule, for the time that they take. */
+  readonly evenLong?: boolean | undefined;
 }
 
 const MAX_SEARCH_FILE_BYTES = 1.5 * 1024 * 1024;
@@ -19,15 +22,16 @@ interface Looked {
 }
 
 /** Lines that hold the words in any letter case. */
-function search({ paths, query, isName }: Job): Looked {
+function search({ paths, query, isName, evenLong }: Job): Looked {
+  const mostBytes = evenLong ? MOST_BYTES : MAX_SEARCH_FILE_BYTES;
   const mayHold = quickTest(query);
   const hits: ProjectSearchHit[] = [];
   const left: FileLeft[] = [];
   for (const filePath of paths) {
-    const bytes = readBytes(filePath, MAX_SEARCH_FILE_BYTES + 1);
+    const bytes = readBytes(filePath, mostBytes + 1);
     if (!bytes) continue;
-    if (bytes.length > MAX_SEARCH_FILE_BYTES) {
-      if (!bytes.includes(0)) left.push({ path: filePath, message: `"${basename(filePath)}" is too large.` });
+    if (bytes.length > mostBytes) {
+      if (mayBeText(bytes)) left.push({ path: filePath, message: `"${basename(filePath)}" is too large.` });
       continue;
     }
     if (!mayHold(bytes)) continue;
@@ -46,7 +50,7 @@ const BLANK = '(?:\\xc2?[ \\xa0]|\\xe2\\x80[\\x89\\xaf])';
 function quickTest(query: string): (bytes: Buffer) => boolean {
   if (!/^[\0-\x7f]*$/.test(query)) return () => true;
   const words = new RegExp(escapePattern(query).replaceAll(' ', BLANK), 'i');
-  return (bytes) => words.test(bytes.toString('latin1'));
+  return (bytes) => wideLetters(bytes) !== undefined || words.test(bytes.toString('latin1'));
 }
 
 export interface Found {

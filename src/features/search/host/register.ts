@@ -26,12 +26,12 @@ export function registerSearch({ bridge, userData, unsavedTest }: SearchHost): v
   const storeOf = keepReplacedFiles(userData, 'replaced-by-search');
 
   bridge.handle(searchChannels.searchInFiles, async (asked, window, signal) => {
-    const { search, isName, inScripts, ...request } = asked;
+    const { search, isName, inScripts, evenLong, ...request } = asked;
     const { query, isCut, paths: all } = await filesFor(request);
     const paths = inScripts ? all.filter((path) => IS_SCRIPT.test(path)) : all;
     const results: ProjectSearchHit[] = [];
     if (!paths.length) return { results, searchedFiles: 0, left: [], isCut, isFull: false };
-    const left = await searchBeside({ query, paths, isName }, signal, (hits) => {
+    const left = await searchBeside({ query, paths, isName, evenLong }, signal, (hits) => {
       results.push(...hits);
       bridge.push(window, searchChannels.onSearchHits, { search, results: hits });
     });

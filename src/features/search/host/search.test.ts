@@ -36,12 +36,14 @@ describe('a search', () => {
   test('finds words whatever blanks stand between them', async () => {
     write('fr.md', 'à 24\u00a0h\n24\u202fH\n24h\n');
     writeFileSync(at('ancien.txt'), 'de 24\u00a0h à 25\u00a0h', 'latin1');
+    writeFileSync(at('wide.log'), '\ufeff24\u00a0h', 'utf16le');
     await open();
     const { results } = await desktopIDE.searchInFiles({ folderPath, query: '24 h', search: 1 });
     expect(results?.map(({ lineNumber, column }) => [lineNumber, column])).toEqual([
       [1, 4],
       [1, 3],
       [2, 1],
+      [1, 2],
     ]);
   });
 
@@ -68,6 +70,8 @@ describe('a search', () => {
       [at('a.txt'), 2, 'foo'],
     ]);
     expect(told).toEqual(['7: 4']);
+    const all = await desktopIDE.searchInFiles({ folderPath, query: 'fOO', search: 8, evenLong: true });
+    expect(all).toMatchObject({ left: [], results: { length: 5 } });
   });
 
   test('leaves out what is built, but no code in a folder of such a name', async () => {
@@ -147,7 +151,7 @@ describe('a replacement', () => {
     const unsaved = [at('open.js')];
 
     const preview = await desktopIDE.previewReplaceInFiles({ folderPath, query: 'foo', unsaved });
-    expect(preview).toMatchObject({ totalFiles: 4, totalMatches: 6 });
+    expect(preview).toMatchObject({ totalFiles: 5, totalMatches: 7 });
     expect(preview.files?.[0]).toEqual({
       filePath: at('a.txt'),
       matches: 2,
@@ -156,18 +160,19 @@ describe('a replacement', () => {
         { lineNumber: 2, column: 1, before: 'foo' },
       ],
     });
-    const reasons = ['"open.js" has unsaved changes.', '"wide.txt" is not UTF-8 text.'];
+    const reasons = ['"open.js" has unsaved changes.'];
     expect(preview.left?.map(({ message }) => message).sort()).toEqual(reasons);
 
     const answer = await replace('foo', '$&', unsaved);
-    expect(answer).toMatchObject({ changedFiles: 4, changedMatches: 6, problem: '' });
+    expect(answer).toMatchObject({ changedFiles: 5, changedMatches: 7, problem: '' });
     expect(answer.left?.map(({ message }) => message).sort()).toEqual(reasons);
     expect(read('a.txt')).toBe('Foo and $&\r\n$&\r\n');
     expect(read('latin.txt')).toBe('$& caf\xe9');
+    expect(readFileSync(at('wide.txt'), 'utf16le')).toBe('\uFEFF$&');
     expect(readlinkSync(at('link.txt'))).toBe('a.txt');
     expect(statSync(at('run.sh')).mode & 0o777).toBe(0o755);
 
-    expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 4, kept: [], refused: [] });
+    expect(await restore(answer.batch)).toMatchObject({ restoredFiles: 5, kept: [], refused: [] });
     for (const [name, bytes] of Object.entries(files)) expect(readFileSync(at(name))).toEqual(bytes);
     expect(lstatSync(at('link.txt')).isSymbolicLink()).toBe(true);
     expect(await restore(answer.batch)).toMatchObject({ ok: false });

@@ -12,6 +12,7 @@ import {
   resultRows,
   results,
   type Results as Shown,
+  searchEvenLong,
   showAllLines,
 } from './search.ts';
 
@@ -23,7 +24,7 @@ export function Results() {
     place.current?.querySelector('[data-current]')?.scrollIntoView({ block: 'nearest' });
   }, [at]);
   if (!shown) return null;
-  const { files, summary, unlisted = 0, left = [], note } = shown;
+  const { files, summary, unlisted = 0, left = [], canSearchLeft, note } = shown;
   let first = 0;
   return (
     <div class="search-results" ref={place}>
@@ -41,6 +42,11 @@ export function Results() {
             ))}
           </ul>
         </details>
+      )}
+      {canSearchLeft && left.length > 0 && (
+        <button type="button" class="search-more" onClick={searchEvenLong}>
+          Search {left.length === 1 ? 'it' : 'them'} too
+        </button>
       )}
       {files.length === 0 && (
         <p class="search-note" role="status">

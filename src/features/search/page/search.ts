@@ -37,6 +37,8 @@ export interface Results {
   /** How many further files would change. */
   readonly unlisted?: number;
   readonly left?: readonly FileLeft[];
+  /** Those left are long texts, which are searched where the person asks for it. */
+  readonly canSearchLeft?: boolean;
 }
 
 /** Undefined until something was looked for. */
@@ -70,8 +72,8 @@ const searches = openStoredList('kuv_ide_project_search_history', isText);
 /** The newest first. */
 export const searchHistory = computed(() => searches.now.value.slice(0, MOST_SEARCHES));
 
-const ask = newest((signal, query: string, search: number) =>
-  desktopIDE.searchInFiles({ folderPath: folder.peek(), query, search }, signal),
+const ask = newest((signal, query: string, search: number, evenLong: boolean) =>
+  desktopIDE.searchInFiles({ folderPath: folder.peek(), query, search, evenLong }, signal),
 );
 /** Number of the newest search: what an older one still finds is dropped. */
 let newestSearch = 0;
@@ -79,25 +81,30 @@ let newestSearch = 0;
 const SEARCHING = 'Searching...';
 
 /** Searches for what stands in the field; nothing there ends a search that is under way. */
-export async function runProjectSearchInWorkspace(): Promise<void> {
+export const runProjectSearchInWorkspace = (): Promise<void> => search(false);
+
+/** Once more, in long logs and exports, too. */
+export const searchEvenLong = (): Promise<void> => search(true);
+
+async function search(evenLong: boolean): Promise<void> {
   if (!folder.peek()) return showStatus('Open a folder first');
   const query = searchText.peek().trim();
-  const search = ++newestSearch;
+  const number = ++newestSearch;
   const own = query ? linesInOpenTexts(query) : [];
   showResults({ query, note: query ? SEARCHING : 'No results', files: own });
   if (query) showStatus(SEARCHING, 0);
-  const answer = await ask(query, search).catch(() => ({ ok: false }) as const);
-  if (!answer || search !== newestSearch || !query) return;
+  const answer = await ask(query, number, evenLong).catch(() => ({ ok: false }) as const);
+  if (!answer || number !== newestSearch || !query) return;
   if (!answer.ok) {
     showStatus('Search failed');
     return showResults({ query, note: 'Search failed', files: [] });
   }
   pushUniqueHistory(searches, query, MOST_SEARCHES);
-  results.value = { query, note: 'No results', files: own, left: answer.left };
+  results.value = { query, note: 'No results', files: own, left: answer.left, canSearchLeft: !evenLong };
   addHits(answer.results);
   const { length } = resultRows.rows.peek();
   const notes = [
-    `Found ${length} match(es) in ${answer.searchedFiles} file(s) — node_modules & vendor skipped`,
+    `Found ${length} match(es) in ${answer.searchedFiles - answer.left.length} file(s) — node_modules & vendor skipped`,
     length === MOST_HITS && 'These are the first, there may be more',
     answer.isCut && 'The folder is too large to search all of it',
   ].filter(Boolean);

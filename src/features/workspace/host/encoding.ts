@@ -1,6 +1,7 @@
 /**
- * How texts stand in files: in UTF-8, or in the letters that older programs of the person's country write, one byte each.
- * Such a file is saved in the same letters: the programs that it is for know no others.
+ * How texts stand in files: in UTF-8, in UTF-16 with its mark, as programs of Windows export them, or in the letters that older
+ * programs of the person's country write, one byte each. A file is saved in the same letters: the programs that it is for may know
+ * no others.
  */
 
 const WESTERN = 'windows-1252';
@@ -35,17 +36,30 @@ bytesOf?.delete('\ufffd');
 /** Old texts have no others than these among the signs that control a device. */
 const NO_TEXT = /[^\t-\r\x1a\x1b -\uffff]/;
 
-const createDecoder = () => new TextDecoder('utf-8', { fatal: true, ignoreBOM: true });
+type Wide = 'utf-16le' | 'utf-16be';
+const createDecoder = (letters: Wide | 'utf-8' = 'utf-8') =>
+  new TextDecoder(letters, { fatal: true, ignoreBOM: true });
 const utf8 = createDecoder();
 
 /** The text, a byte order mark included; undefined for what is none. `isCut`: the bytes may end within a character. */
 export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string | undefined {
+  const wide = wideLetters(bytes);
+  if (wide) return decodeWith(createDecoder(wide), bytes, isCut);
   return decodeUtf8(bytes, isCut) ?? decodeLocal(bytes);
 }
 
-function decodeUtf8(bytes: Uint8Array, isCut = false): string | undefined {
+/** Which UTF-16 a text is in, as its mark says; undefined for others. */
+export function wideLetters(bytes: Uint8Array): Wide | undefined {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
+  return bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : undefined;
+}
+
+const decodeUtf8 = (bytes: Uint8Array, isCut = false) =>
+  decodeWith(isCut ? createDecoder() : utf8, bytes, isCut);
+
+function decodeWith(decoder: typeof utf8, bytes: Uint8Array, isCut: boolean): string | undefined {
   try {
-    return isCut ? createDecoder().decode(bytes, { stream: true }) : utf8.decode(bytes);
+    return decoder.decode(bytes, { stream: isCut });
   } catch {
     return undefined;
   }
@@ -75,4 +89,10 @@ export function encodeLocal(text: string): Buffer | undefined {
     bytes[at] = byte;
   }
   return bytes;
+}
+
+/** A text in UTF-16. Without its mark nobody could read it. */
+export function encodeWide(text: string, letters: Wide): Buffer {
+  const bytes = Buffer.from(text.startsWith('\ufeff') ? text : `\ufeff${text}`, 'utf16le');
+  return letters === 'utf-16le' ? bytes : bytes.swap16();
 }

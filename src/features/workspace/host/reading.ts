@@ -1,6 +1,6 @@
 /** Reads many files one after another, as quickly as the system gives them. */
 import { closeSync, constants, openSync, readSync } from 'node:fs';
-import { decodeText, encodeLocal } from './encoding.ts';
+import { decodeText, encodeLocal, encodeWide, wideLetters } from './encoding.ts';
 
 /** Where something else stands by now than an ordinary file, a link or a pipe, it is not waited for. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -39,16 +39,18 @@ export function beginningOf(path: string, most = MOST_JUDGED): string | undefine
   return bytes && decodeText(bytes, { isCut: bytes.length === most });
 }
 
+/** As far as a glance tells. */
+export const mayBeText = (bytes: Uint8Array): boolean =>
+  wideLetters(bytes) !== undefined || !bytes.includes(0);
+
 /** The text of a file; undefined for bytes that are none. */
-export function textIn(bytes: Uint8Array): string | undefined {
-  return bytes.includes(0) ? undefined : decodeText(bytes);
-}
+export const textIn = (bytes: Uint8Array): string | undefined =>
+  mayBeText(bytes) ? decodeText(bytes) : undefined;
 
 /** Whether bytes may be text in other letters than UTF-8 that holds the words. */
 export function isOtherTextWith(bytes: Buffer, query: string): boolean {
-  const wide = Buffer.from(query, 'utf16le');
-  const [first, second] = bytes;
-  if (first === 0xff && second === 0xfe) return bytes.includes(wide);
-  if (first === 0xfe && second === 0xff) return bytes.includes(wide.swap16());
+  const wide = wideLetters(bytes);
+  // Without the mark of a text.
+  if (wide) return bytes.includes(encodeWide(query, wide).subarray(2));
   return bytes.includes(encodeLocal(query) ?? Buffer.from(query, 'latin1')) && !bytes.includes(0);
 }

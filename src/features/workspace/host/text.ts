@@ -6,7 +6,7 @@ import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
-import { decodeText, encodeLocal, isLocal, localEncoding } from './encoding.ts';
+import { decodeText, encodeLocal, encodeWide, isLocal, localEncoding, wideLetters } from './encoding.ts';
 
 /** In bytes. The editor gives back no text of more than 256 MB, and some may still be typed. */
 const MOST_BYTES = 200e6;
@@ -44,17 +44,18 @@ export const textAt = (path: string): string | undefined =>
 /** Files that stood in the letters of older programs: without any of these they no longer show it. */
 const older = new Set<string>();
 
-function isOlder(path: string): boolean {
-  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return older.has(path);
-  const bytes = readFileSync(path);
-  if (isLocal(bytes)) older.add(path);
-  else if (older.has(path) && bytes.some((byte) => byte > 127)) older.delete(path);
+function isOlder(path: string, there: Buffer | undefined): boolean {
+  if (there && isLocal(there)) older.add(path);
+  else if (older.has(path) && there?.some((byte) => byte > 127)) older.delete(path);
   return older.has(path);
 }
 
 /** A text as a file is to hold it: in the letters in which that stands already. */
 export function bytesFor(path: string, text: string): Buffer {
-  const bytes = isOlder(path) ? encodeLocal(text) : Buffer.from(text);
+  const there = statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path) : undefined;
+  const wide = there && wideLetters(there);
+  if (wide) return encodeWide(text, wide);
+  const bytes = isOlder(path, there) ? encodeLocal(text) : Buffer.from(text);
   if (bytes) return bytes;
   const foreign = Array.from(text).find((letter) => !encodeLocal(letter))!;
   const line = text.slice(0, text.indexOf(foreign)).split('\n').length;

@@ -170,6 +170,23 @@ describe('reading and saving', () => {
     expect(readFileSync(path, 'latin1')).toBe('\xdf');
   });
 
+  it('keeps what Windows exports in UTF-16, with its mark', async () => {
+    const wide = (text: string, isBig: boolean) => {
+      const bytes = Buffer.from(`\ufeff${text}`, 'utf16le');
+      return isBig ? bytes.swap16() : bytes;
+    };
+    for (const isBig of [false, true]) {
+      const path = write('events.txt', wide('Größe\r\n', isBig));
+      const { content, hash } = await desktopIDE.readFile(path);
+      expect(content).toBe('\ufeffGröße\r\n');
+      await desktopIDE.saveFile({ filePath: path, content: `${content}漢`, base: hash });
+      expect(readFileSync(path)).toEqual(wide('Größe\r\n漢', isBig));
+      // Who writes it anew may know of no mark.
+      await desktopIDE.saveFile({ filePath: path, content: 'a' });
+      expect(readFileSync(path)).toEqual(wide('a', isBig));
+    }
+  });
+
   it('refuses what it would damage, and says when nothing is there', async () => {
     const picture = write('a.png', Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0));
     const refused = await desktopIDE.readFile(picture);
