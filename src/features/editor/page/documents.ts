@@ -106,10 +106,15 @@ export const takeDraftsWith = (given: Drafts): void => {
   drafts = given;
 };
 
+/** In ms. A long file keeps people waiting, who would click again. */
+const SLOW = 300;
+
 /** Shows a file, in the primary pane unless told otherwise, in the tab it has or in a new one, with what was typed into it last. */
 export async function openFileByPath(path: string, pane?: Pane): Promise<OpenDocument | undefined> {
   const turn = ++turns;
-  const document = documentAt(path) ?? (await openBehind(path));
+  const there = documentAt(path);
+  const saying = there ? undefined : setTimeout(() => showStatus(`Opening ${basename(path)}...`, 0), SLOW);
+  const document = there ?? (await openBehind(path).finally(() => clearTimeout(saying)));
   return document && present(document, pane, turn);
 }
 
