@@ -12,6 +12,7 @@ import { chordOf } from '../../workbench/page/keymap.ts';
 import { answerKeys, bindKeys } from './component-keys.ts';
 import { focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './documents.ts';
 import { holdKeysOf } from './early-boxes.ts';
+import { leadToFarText } from './far-text.ts';
 import { indentPages, indentWhileTyping } from './indentation.ts';
 import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts';
 import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
@@ -107,6 +108,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     holdKeysOf(editor);
     typeOverSelection(editor);
     indentWhileTyping(editor);
+    leadToFarText(monaco, editor);
     return editor;
   };
   const both = { monaco, primary: make('primary'), secondary: make('secondary') };
