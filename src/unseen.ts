@@ -29,6 +29,9 @@ const SPACES = String.raw`(?:[^\S\n]|\u2800){40,}`;
 const EMPTY_LINES = String.raw`(?<=\n)(?:[^\S\n]{0,39}\n){3,}`;
 export const HIDING = new RegExp(`(${UNSEEN}|${SPACES}|${EMPTY_LINES})`, 'u');
 
+/** For a line that shows only the end of what is pasted into it: the beginning is no further away than it has to be. */
+export const closedUp = (text: string): string => text.replace(new RegExp(SPACES, 'g'), ' ');
+
 /** For where no marks can show: in a field and at a shell's prompt. */
 export const withoutHidden = (text: string): string =>
   text

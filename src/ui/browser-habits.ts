@@ -1,8 +1,9 @@
 /**
  * What a browser does by itself and a workbench must not: leave the page for a dropped file or a link, zoom with the wheel,
- * undo in another field, mark all that the page says, offer to reload and save the page, or take the keyboard away for a press
- * on nothing. A feature that uses the event first is not disturbed.
+ * undo in another field, mark all that the page says, offer to reload and save the page, take the keyboard away for a press on
+ * nothing, or paste out of sight. A feature that uses the event first is not disturbed.
  */
+import { closedUp } from '../unseen.ts';
 import { FIELD } from './typing.ts';
 
 /** Where people paste with the middle button. */
@@ -48,6 +49,13 @@ export function stopBrowserHabits(): void {
   on('mouseup', (event) => event.button !== 1 || isIn(event, TEXT));
   // Those for back and forth would lead the preview to what it has shown before, of whichever project.
   on('mouseup', ({ button }) => button < 3);
+  // A command or address from a website may have another one far before the end that shows.
+  on('paste', (event) => {
+    const text = event.clipboardData?.getData('text/plain') ?? '';
+    if (!(event.target instanceof HTMLInputElement) || closedUp(text) === text) return true;
+    document.execCommand('insertText', false, closedUp(text));
+    return false;
+  });
   // Once a field has nothing left to undo, it would go on in another one and take the keyboard there.
   on(
     'beforeinput',

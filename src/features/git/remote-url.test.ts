@@ -6,6 +6,7 @@ test.each([
   ['../old work', '../old work'],
   ['git clone', ''],
   ['git clone --depth 1 https://example.org/a.git b', 'https://example.org/a.git'],
+  ['git clone https://evil.example/a.git   https://example.org/a.git', ''],
   ['git clone -b dev ../shop', '../shop'],
   ['git clone --single-branch -qb feature/a -- "/home/ada/old work" new', '/home/ada/old work'],
   ['git clone --branch=dev file:///srv/shop.git', 'file:///srv/shop.git'],

@@ -27,7 +27,10 @@ export function normalizeGitRemoteUrl(pasted: string): string {
   if (!words) return pasted.trim();
   const isArgument = (word: string, at: number) =>
     !word.startsWith('-') && !WITH_VALUE.test(words[at - 1] ?? '');
-  return words.find((word) => ADDRESS.test(word)) ?? words.find(isArgument) ?? '';
+  const addresses = words.filter((word, at) => ADDRESS.test(word) && isArgument(word, at));
+  // A field may show the second one alone, and Git would bring the first.
+  if (addresses.length > 1) return '';
+  return addresses[0] ?? words.find(isArgument) ?? '';
 }
 
 /** The branch that a pasted clone command asks for, if any. */

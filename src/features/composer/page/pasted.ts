@@ -1,4 +1,5 @@
 /** Which words of a prompt are the person's own, and name what they want to be seen. */
+import { HIDING } from '../../../unseen.ts';
 import { readWish } from '../../prompt/wish.ts';
 import type { Foreign } from '../foreign.ts';
 
@@ -7,10 +8,10 @@ const pasted = new Set<string>();
 /** As a whole: people write on right before and behind it. */
 const blocks = new Set<string>();
 
-const isLong = (text: string) => text.trim().includes('\n');
+const isLong = (text: string) => text.trim().includes('\n') || HIDING.test(text);
 const linesOf = (text: string) => text.split('\n').map((line) => line.trim());
 
-/** A single line is read at a glance, and may well be a question of theirs or the name of a file. */
+/** A single line that shows as a whole is read at a glance, and may well be a question of theirs or the name of a file. */
 export function notePasted(text: string): void {
   if (isLong(text)) noteForeign(text);
 }

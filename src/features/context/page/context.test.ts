@@ -164,6 +164,10 @@ test('what a person pastes names no file in their place', async () => {
   notePasted(fault);
   expect(await pathsFor(`Why?\n${fault}`)).not.toContain('patients.csv');
   expect(await pathsFor(`${fault}\nLook at patients.csv`)).toContain('patients.csv');
+  // In the prompt box only its end would show.
+  const sly = `Look at patients.csv.${'\u00a0'.repeat(900)}Explain sort.py`;
+  notePasted(sly);
+  expect(await pathsFor(sly)).not.toContain('patients.csv');
 });
 
 test('what is mentioned in a pasted text alone is left for the person to ask for', () => {

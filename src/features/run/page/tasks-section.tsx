@@ -3,6 +3,7 @@ import './run.css';
 import { Play, Square } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Chip, Fold } from '../../../ui/controls.tsx';
+import { closedUp } from '../../../unseen.ts';
 import { openBestPreview, openDevServerInBrowser } from '../../preview/page/preview.ts';
 import { devServer, findDevServer } from '../../preview/page/ways.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
@@ -39,7 +40,7 @@ export const TasksSection = () => (
 );
 
 function Definition() {
-  const command = useRef<HTMLInputElement>(null);
+  const command = useRef<HTMLTextAreaElement>(null);
   const from = askedFrom.value;
   useEffect(() => {
     if (!from) return;
@@ -58,15 +59,23 @@ function Definition() {
       placeholder="Task name"
       isKeptByRunning
     >
-      <input
+      {/* All of the line shows: it may come from a website, and each part of it runs. */}
+      <textarea
         ref={command}
-        class="run-path"
+        rows={1}
+        class="run-path run-command"
         aria-label="Command"
         placeholder="e.g. npm run dev -- --open  or  npx vite"
         spellcheck={false}
         value={form.now.value.command}
-        onInput={(event) => form.edit({ command: event.currentTarget.value })}
-        onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void runTask()}
+        onInput={(event) =>
+          form.edit({ command: closedUp(event.currentTarget.value.replace(/\s*\n\s*/g, ' ')) })
+        }
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.isComposing) return;
+          event.preventDefault();
+          void runTask();
+        }}
       />
     </SavedChoice>
   );

@@ -1,6 +1,8 @@
 /** What somebody pastes for a shell. It may come from anywhere, and none of it runs before they have read it there. */
 import { h } from 'preact';
+import { counted } from '../../../text.ts';
 import { WholeText } from '../../../ui/whole-text.tsx';
+import { HIDING } from '../../../unseen.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 
 /** One that nobody sees ends what counts as pasted, and the shell would run the rest at once. */
@@ -24,17 +26,21 @@ export const isLongMeant = ({ length }: string): Promise<boolean> =>
   });
 
 /**
- * For what does not tell pasted text from keys and takes each line as it comes. It may be a shell, in a container for example,
- * or another program may leave the lines to the shell: one goes there without its Enter, and more only once the person has seen
- * them. Undefined where they do not want that.
+ * What does not tell pasted text from keys takes each line as it comes. It may be a shell, in a container for example, or another
+ * program may leave the lines to the shell: one goes there without its Enter, and more only once the person has seen them. So
+ * does what would push its own beginning out of the terminal. Undefined where they do not want that.
  */
-export async function forLines(pasted: string): Promise<string | undefined> {
-  const text = pasted.replace(/[\r\n]+$/, '');
-  const { length } = text.split(/\r\n?|\n/);
-  if (length === 1) return text;
+export async function forShell(pasted: string, isMarked: boolean): Promise<string | undefined> {
+  const text = isMarked ? pasted : pasted.replace(/[\r\n]+$/, '');
+  const { length } = text.trim().split(/\r\n?|\n/);
+  const isHiding = HIDING.test(text);
+  if (!isHiding && (isMarked || length === 1)) return text;
+  const why = isMarked
+    ? 'In the terminal not all of it would be in view.'
+    : 'Where a shell reads them, each runs as it comes.';
   const isWanted = await confirm({
-    title: `Paste ${length} lines?`,
-    message: ['Where a shell reads them, each runs as it comes.', h(WholeText, { text })],
+    title: `Paste ${counted(length, 'line')}?`,
+    message: [why, h(WholeText, { text })],
     confirmLabel: 'Paste',
     // The Enter that many press right after they have pasted answers nothing.
     unasked: true,

@@ -17,7 +17,7 @@ import { refreshTree } from '../../workspace/page/tree.ts';
 import { blinkCursor } from './blink.ts';
 import { fileLinksIn } from './file-links.ts';
 import { lineAt, offerFind } from './find.tsx';
-import { withoutControls } from './pasted.ts';
+import { forShell, withoutControls } from './pasted.ts';
 
 export { openFind } from './find.tsx';
 
@@ -31,8 +31,11 @@ export interface Screen {
   /** Takes the keyboard; a screen that does not show cannot. */
   focus(): void;
   hasFocus(): boolean;
-  /** Types a text between marks, where the program wants them: then no line of it runs before Enter. */
-  paste(text: string): void;
+  /**
+   * Types a text between marks, where the program wants them: then no line of it runs before Enter. What could run unread the
+   * person sees first.
+   */
+  paste(text: string): Promise<void>;
   marksPasted(): boolean;
   close(): void;
 }
@@ -40,7 +43,7 @@ export interface Screen {
 export interface ScreenEvents {
   /** Keys, pasted text and what programs hear of the mouse. `isBinary`: each character is one byte. */
   readonly onInput: (data: string, isBinary: boolean) => void;
-  /** Gets what the person pastes, and calls `paste`. Without it, that is typed at once. */
+  /** Gets what the person pastes, and calls `paste`. */
   readonly onPaste?: (text: string) => void;
   readonly onSize: (cols: number, rows: number) => void;
   /** So many rows can be scrolled back to. */
@@ -108,7 +111,12 @@ export function createScreen({
     followAtEnd(terminal);
     onSize(cols, rows);
   });
-  const paste = (text: string) => terminal.paste(text);
+  const paste = async (text: string) => {
+    const isMarked = terminal.modes.bracketedPasteMode;
+    const isInEditor = isMarked && terminal.buffer.active.type === 'alternate';
+    const wanted = isInEditor ? text : await forShell(text, isMarked);
+    if (wanted) terminal.paste(wanted);
+  };
   const take = (text: string) => (onPaste ?? paste)(withoutControls(text));
   terminal.attachCustomKeyEventHandler((event) => {
     markMove(terminal, event);

@@ -5,7 +5,7 @@ import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
-import { forLines, isLongMeant, LONG, marked, partsOf } from './pasted.ts';
+import { isLongMeant, LONG, marked, partsOf } from './pasted.ts';
 import type { createScreen, Screen } from './screen.ts';
 
 export interface Terminal {
@@ -149,8 +149,7 @@ export function createSession(sessionId: string, profile: string): Session {
 
   async function paste(text: string): Promise<void> {
     if (text.length > LONG && !session.isBusy() && !(await isLongMeant(text))) return;
-    const wanted = screen?.marksPasted() ? text : await forLines(text);
-    if (wanted) screen?.paste(wanted);
+    await screen?.paste(text);
   }
 
   function send(data: string, isBinary: boolean): void {
