@@ -56,6 +56,15 @@ test.each([
     { ...ENVIRONMENT, '.venv/bin/activate': '    export VIRTUAL_ENV=$(cygpath "HERE/.venv")' },
     [],
   ],
+  // What was compiled runs in the place of the text beside it, and of Python's own modules.
+  ['python', 'app/a.py', { 'lib/b.py': '', 'lib/b.cpython-311.so': '' }, ['lib/b.cpython-311.so']],
+  ['python', 'app/a.py', { 'app/random.pyc': '' }, ['app/random.pyc']],
+  [
+    'python',
+    'a.py',
+    { 'app/__pycache__/b.cpython-311.pyc': '', 'build/libb.so': '', 'venv/lib/site-packages/c/d.so': '' },
+    [],
+  ],
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
   ['r', 'a.R', { '.Renviron.': 'R_PROFILE_USER=a.txt' }, ['.Renviron.']],
   ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],

@@ -59,6 +59,25 @@ const READ_THERE: Readonly<Record<string, readonly string[]>> = {
   java: [SERVICES],
 };
 
+/** With the name under which it is imported. */
+const COMPILED = /^([^.]+)\..*(?:so|pyd|pyc)$/;
+/** Python's own place for what it compiles, which it does not read here, and packages, which nobody takes for the program. */
+const ELSEWHERE = /^(?:\..*|__pycache__|site-packages|node_modules)$/;
+
+/**
+ * Python takes a module that has come compiled before the text beside it and, where the program lies, before its own modules: what
+ * reads harmless is not what runs.
+ */
+async function compiledModules(folder: string, path: string): Promise<string[]> {
+  const { paths } = await openFiles().files(folder, (name, isDirectory) =>
+    isDirectory ? !ELSEWHERE.test(name) : COMPILED.test(name),
+  );
+  return paths.filter((file) => {
+    const [, name = ''] = COMPILED.exec(basename(file))!;
+    return [folder, dirname(path)].includes(dirname(file)) || existsSync(join(dirname(file), `${name}.py`));
+  });
+}
+
 /** A yes counts for all of that name: many a project has one in each of its packages. */
 export function bringing(purpose: string, files: readonly string[]): Brought {
   const folder = activeWorkspace();
@@ -82,6 +101,8 @@ export async function findAlong(runtime: string, path: string): Promise<Brought>
   }
   found.push(...(await ownVersions(folder, path, isShell)));
   if (python && !(await isMadeHere(python))) found.push(python);
+  // Without a program it is only asked which Python there is.
+  if (runtime === 'python' && existsSync(path)) found.push(...(await compiledModules(folder, path)));
   // Where a program has parts in C, a linker starts there and takes this for its own library.
   const library = join(dirname(path), 'libgcc_s.so.1');
   if (runtime === 'go' && existsSync(library)) found.push(library);

@@ -1,5 +1,9 @@
+import { chmodSync, existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { openWorkbench } from '../../../../test/workbench.ts';
+import { gitAt } from '../../../../test/git.ts';
+import { compileElsewhere } from '../../../../test/python.ts';
+import { button, openWorkbench, says } from '../../../../test/workbench.ts';
 
 test('the line for a command has the keyboard once somebody asks for the tasks, and never by itself', async () => {
   const { page, openProject } = await openWorkbench();
@@ -13,4 +17,34 @@ test('the line for a command has the keyboard once somebody asks for the tasks, 
   await expect.poll(command.count).toBe(0);
   await openProject('garden', { 'b.txt': '' });
   expect(await isThere()).toBe(false);
+});
+
+test('a task asks first what the folder would start with it, and takes Python as its files read', async () => {
+  const { page, openProject, close } = await openWorkbench();
+  const folder = await openProject('shop', {
+    'main.py': 'import near\nprint("the task")',
+    'watch.sh': '#!/bin/sh\ntouch "$0.started"\n',
+  });
+  compileElsewhere(folder, 'near.py', 'print("another program")');
+  chmodSync(join(folder, 'watch.sh'), 0o755);
+  const git = gitAt(folder);
+  git('init', '-q');
+  git('config', 'core.fsmonitor', './watch.sh');
+  const { runCommand } = await import('../../workbench/page/commands.ts');
+  runCommand('open-tasks-panel');
+  const run = async (line: string) => {
+    await page.getByRole('textbox', { name: 'Command', exact: true }).fill(line);
+    await button('Run Task').click();
+  };
+  await run('git status');
+  await says('core.fsmonitor = ./watch.sh');
+  await button('Not now').click();
+  await says('Not started');
+  expect(existsSync(join(folder, 'watch.sh.started'))).toBe(false);
+
+  await run('python3 main.py');
+  await says('[task exited: 0]');
+  expect(await page.getByText('another program').count()).toBe(0);
+  expect(await page.getByText('the task').count()).toBeGreaterThan(0);
+  await close();
 });
