@@ -17,6 +17,7 @@ import { programsIn } from '../../workspace/host/unasked.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
+import { shellWord } from '../shell-word.ts';
 import {
   checkRuntimeToolAvailable,
   compileWithParts,
@@ -199,9 +200,7 @@ function nameBuilt({ target, folder }: Draft): Promise<string> {
 
 const runLine = (executable: string) => (isWindows ? `.\\${executable}` : `./${executable}`);
 const bash = (...lines: string[]) => ['```bash', ...lines, '```'].join('\n');
-/** A path as one word for the shell. */
-const word = (path: string) =>
-  /^[\w./\\][\w./\\-]*$/.test(path) ? path : isWindows ? `"${path}"` : `'${path.replaceAll("'", `'\\''`)}'`;
+const word = (path: string) => shellWord(path, isWindows);
 const FROM_HERE = 'Open a terminal in this folder, and start it from here.';
 
 // ---- Python

@@ -205,9 +205,9 @@ test('says of a file of Python tests that none has run, unless it runs them itse
     return run.output.text();
   };
   expect(await says('test_sum.py')).toContain(
-    '[No test has run: for that, python3 -m pytest "tests/test_sum.py"]',
+    '[No test has run: for that, python3 -m pytest tests/test_sum.py]',
   );
-  expect(await says('test_shop.py')).toContain('for that, python3 -m unittest "tests/test_shop.py"]');
+  expect(await says('test_shop.py')).toContain('for that, python3 -m unittest tests/test_shop.py]');
   expect(await says('own_test.py')).not.toContain('No test');
 });
 

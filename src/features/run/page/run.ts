@@ -14,6 +14,7 @@ import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
+import { shellWord } from '../shell-word.ts';
 import { createConsole } from './console.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
@@ -325,9 +326,10 @@ function runsTests(): string | undefined {
     return undefined;
   const text = documentAt(targetPath)?.read() ?? '';
   if (!/^\s*def test/m.test(text) || hasMain(text)) return undefined;
-  const python = /^win/i.test(navigator.platform) ? 'python' : 'python3';
+  const isWindows = /^win/i.test(navigator.platform);
   const runner = /^\s*(?:import|from) unittest\b/m.test(text) ? 'unittest' : 'pytest';
-  return `${python} -m ${runner} "${relativePath(folder.peek(), targetPath)}"`;
+  const test = shellWord(relativePath(folder.peek(), targetPath), isWindows);
+  return `${isWindows ? 'python' : 'python3'} -m ${runner} ${test}`;
 }
 
 /** The exit code of a program that the person has ended with it. */
