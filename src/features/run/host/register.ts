@@ -76,6 +76,17 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     taken: 'Task already running',
     empty: 'No active task process',
   });
+  /** Before a line that somebody enters, or the shell itself where it is empty. */
+  const requireForLine = async (line: string): Promise<void> => {
+    await requireYes(() => findAlong('shell', activeWorkspace()));
+    // Go asks git for the version that it builds.
+    if (!line || /\b(?:git|go)\b/i.test(line)) await requireForShell(line);
+  };
+  /** There Python runs as where a file of its own is started. */
+  const environment = async () => {
+    await forgetReplaced(openFolder());
+    return { ...withOwnCompiled(), ...(await activated()) };
+  };
   /** The line of the agent's server that was last in that place, also where the person has started it anew. */
   let server = '';
   handle(runChannels.taskStart, (request, window) => {
@@ -83,12 +94,13 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return tasks.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
+      await requireForLine(line);
       if (line !== server) server = '';
       return {
         command: inShell(line, folder),
         folder,
         file: fileIn(line, folder),
-        env: await activated(),
+        env: await environment(),
       };
     });
   });
@@ -99,9 +111,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    await requireYes(() => findAlong('shell', activeWorkspace()));
-    // Go asks git for the version that it builds.
-    if (!command || /\b(?:git|go)\b/i.test(command)) await requireForShell(command);
+    await requireForLine(command);
     return {};
   });
 
@@ -146,10 +156,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
   });
 
   return {
-    async environment() {
-      await forgetReplaced(openFolder());
-      return { ...withOwnCompiled(), ...(await activated()) };
-    },
+    environment,
     take(window, command, program, said) {
       const say = tasks.take(window, program, fileIn(command, activeWorkspace()));
       if (!say) return undefined;

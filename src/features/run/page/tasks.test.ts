@@ -39,7 +39,7 @@ test('a task asks first what the folder would start with it, and takes Python as
   await run('git status');
   await says('core.fsmonitor = ./watch.sh');
   await button('Not now').click();
-  await says('Not started');
+  await says('Not done: this folder brings programs');
   expect(existsSync(join(folder, 'watch.sh.started'))).toBe(false);
 
   await run('python3 main.py');

@@ -1,6 +1,9 @@
 /** The tasks of the open folder: lines for the person's own shell, saved under a name. One runs at a time. */
 import { signal } from '@preact/signals';
+import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { MayAsk } from '../../consent/channels.ts';
+import { withConsent } from '../../consent/page/ask.tsx';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -45,7 +48,13 @@ export async function runTask(): Promise<void> {
 async function start(command: string): Promise<void> {
   begin(`[task] ${command}`, command);
   badge.value = { tone: 'ok', label: 'Starting…' };
-  const answer = await desktopIDE.taskStart({ command });
+  const place = folder.peek();
+  const answer = await withConsent<Answer<MayAsk>>(async () =>
+    // Another window may open another folder while somebody reads what would start in this one.
+    folder.peek() === place
+      ? desktopIDE.taskStart({ command })
+      : { ok: false, message: 'Another folder is open' },
+  );
   if (answer.ok) {
     badge.value = { tone: 'ok', label: 'Running' };
     return showStatus('Task started');
