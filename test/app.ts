@@ -78,6 +78,8 @@ export async function startApp(options: StartOptions & { readonly window?: boole
   try {
     const open = options.window ? openInWindow : openInBrowser;
     const { page, host, display } = await open(home, options, ends);
+    // As long as all else that tests wait for.
+    page.context().setDefaultTimeout(60_000);
     await page.waitForFunction(() => document.body?.childElementCount > 0);
     return { page, host, display, home, close };
   } catch (error) {

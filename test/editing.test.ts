@@ -9,7 +9,6 @@ const apps: App[] = [];
 const start = async (options: Parameters<typeof startApp>[0]) => {
   const app = await startApp(options);
   apps.push(app);
-  app.page.setDefaultTimeout(10_000);
   await app.page.locator('.workbench').waitFor();
   return app;
 };

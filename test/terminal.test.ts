@@ -554,6 +554,7 @@ describe('terminals', () => {
     await page.keyboard.type('echo lost\n', { delay: 50 });
     await page.keyboard.down('Control');
     for (let n = 0; n < 20; n += 1) await page.keyboard.down('d');
+    await expect.poll(() => rows().count()).toBe(2);
     await focused();
     for (let n = 0; n < 20; n += 1) await page.keyboard.down('d');
     await page.keyboard.up('d');

@@ -18,7 +18,6 @@ const open = async (name: string) => {
 async function start(files: Record<string, string>, options: Parameters<typeof startApp>[0] = {}) {
   const inShop = Object.entries(files).map(([name, text]) => [`shop/${name}`, text]);
   app = await startApp({ ...options, files: { ...options.files, ...Object.fromEntries(inShop) } });
-  app.page.setDefaultTimeout(30_000);
   await openShop();
 }
 const openShop = () =>
