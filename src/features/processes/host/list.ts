@@ -1,5 +1,5 @@
 /** What runs on this machine. */
-import { readdir, readFile } from 'node:fs/promises';
+import { readdirSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { runProgram } from './program.ts';
 
@@ -31,13 +31,14 @@ export async function listProcesses(): Promise<readonly Process[]> {
 const WINDOWS_LIST =
   'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) 0 $($_.Name)" }';
 
-/** A small Linux has no `ps`. */
-async function listFromFiles(): Promise<readonly Process[]> {
-  const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  const found = ids.map(async (id): Promise<Process[]> => {
+/** A small Linux has no `ps`. At once: hundreds of files that are read side by side take ten times as long. */
+function listFromFiles(): readonly Process[] {
+  return readdirSync('/proc').flatMap((id): Process[] => {
+    if (!/^\d+$/.test(id)) return [];
     try {
-      const read = (name: string) => readFile(`/proc/${id}/${name}`, 'utf8');
-      const [about, line] = await Promise.all([read('stat'), read('cmdline')]);
+      const [about = '', line = ''] = ['stat', 'cmdline'].map((name) =>
+        readFileSync(`/proc/${id}/${name}`, 'utf8'),
+      );
       const command = line.replaceAll('\0', ' ').trim();
       // A name in brackets stands first, and may hold anything.
       const [, parent, group] = about
@@ -50,5 +51,4 @@ async function listFromFiles(): Promise<readonly Process[]> {
       return [];
     }
   });
-  return (await Promise.all(found)).flat();
 }

@@ -257,11 +257,14 @@ function watchPrograms(sessionId: string) {
   let look: ReturnType<typeof setTimeout> | undefined;
   const lookSoon = (delay = UNTIL_IT_RUNS): void => {
     clearTimeout(look);
-    look = setTimeout(async () => {
+    const own = setTimeout(async () => {
       now.value = await runningPrograms(sessionId);
+      // The program has said more meanwhile, and the next look is on its way.
+      if (look !== own) return;
       look = undefined;
       if (now.peek().length && delay === UNTIL_IT_RUNS) lookSoon(UNTIL_IT_IS_FOUND);
     }, delay);
+    look = own;
   };
   return {
     now,
