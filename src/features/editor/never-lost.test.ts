@@ -15,7 +15,7 @@ import { type Host, openHost } from '../../../test/in-process.ts';
 import { loseNothing, NO_LIMIT } from '../../../test/never-lost.ts';
 import { readLines } from '../userdata/host/atomic-write.ts';
 import { workspaceChannels } from '../workspace/channels.ts';
-import { decodeText, encodeLocal } from '../workspace/host/encoding.ts';
+import { decodeText, encodeAs, localEncoding } from '../workspace/host/encoding.ts';
 import { isWithin } from '../workspace/paths.ts';
 import { type TextChange, withChanges } from './drafts.ts';
 import type { OpenDocument } from './page/documents.ts';
@@ -516,7 +516,7 @@ async function run(steps: readonly Step[]): Promise<void> {
         const text = fileText(path).replace(/^\uFEFF/, '');
         if (!text) return;
         const bytes = {
-          local: encodeLocal(text),
+          local: encodeAs(localEncoding, text),
           'utf-8': text,
           marked: `\uFEFF${text}`,
           crlf: text.replace(/\r?\n/g, '\r\n'),

@@ -7,7 +7,7 @@ import { dirname, extname, join } from 'node:path';
 import { isFile, isFolder, targetAt } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
-import { isLocal } from '../../workspace/host/encoding.ts';
+import { olderEncodingOf } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isForMany } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
@@ -111,7 +111,7 @@ const isForNoPage = (path: string): boolean =>
 const OF_PAGES = /\.(?:html?|css|[cm]?js|svg|vtt|webmanifest)$/i;
 /** A program for Node.js: no page can load one. */
 const OF_SERVER = /^(?:(?:const|let|var) [^\n]*\brequire\(|module\.exports\b)/m;
-/** In data they have such names; what a server signs in with has others. */
+/** In data they have such names; what a server signs in with has older. */
 const KEY_OF_PAGE = /(?:api_?key|app_?id|public\w*|anon\w*|map\w*)"\s*:\s*"$/i;
 /** What is longer is data, in bytes. */
 const LONG = 4_000_000;
@@ -155,7 +155,7 @@ const TYPES = new Map([
 function typeOfOld(path: string): string | undefined {
   const type = TYPES.get(extname(path).toLowerCase());
   const bytes = type && readBytes(path, LONG);
-  return bytes && bytes.length < LONG && isLocal(bytes) ? type : undefined;
+  return bytes && bytes.length < LONG && olderEncodingOf(bytes) ? type : undefined;
 }
 
 const isPage = ({ headers }: IncomingMessage) =>

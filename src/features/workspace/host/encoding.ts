@@ -1,7 +1,7 @@
 /**
  * How texts stand in files: in UTF-8, in UTF-16 with its mark, as programs of Windows export them, or in the letters that older
- * programs of the person's country write, one byte each. A file is saved in the same letters: the programs that it is for may know
- * no others.
+ * programs of the person's country write, of one byte or two. A file is saved in the same letters: the programs that it is for may
+ * know no others.
  */
 
 const WESTERN = 'windows-1252';
@@ -17,24 +17,21 @@ const ENCODINGS = {
   'windows-874': 'th',
   big5: 'zh-HK zh-TW',
   gb18030: 'zh',
-  shift_jis: 'ja',
+  // Those of Unix and of Windows: what the latter writes is hardly ever sound in the former.
+  'euc-jp shift_jis': 'ja',
   'euc-kr': 'ko',
 };
 
 const { locale } = Intl.DateTimeFormat().resolvedOptions();
-const encodingOf = (language: string) =>
+const encodingsFor = (language: string) =>
   Object.entries(ENCODINGS).find(([, all]) => all.split(' ').includes(language))?.[0];
-export const localEncoding = encodingOf(locale) ?? encodingOf(locale.split('-')[0]!) ?? WESTERN;
+const encodings = (encodingsFor(locale) ?? encodingsFor(locale.split('-')[0]!) ?? WESTERN).split(' ');
+/** The one of Windows. */
+export const localEncoding = encodings.at(-1)!;
 export const isWestern = localEncoding === WESTERN;
 
-/** The letter of each byte; where a letter may take more of them, no such file is read. */
-const letters = readLocal(Uint8Array.from({ length: 256 }, (_, byte) => byte));
-const bytesOf =
-  letters.length === 256 ? new Map([...letters].map((letter, byte) => [letter, byte])) : undefined;
-bytesOf?.delete('\ufffd');
-
 /** Old texts have no others than these among the signs that control a device. */
-const NO_TEXT = /[^\t-\r\x1a\x1b -\uffff]/;
+const NO_TEXT = /[^\t-\r\x1a\x1b -\uffff]|\ufffd/;
 
 type Wide = 'utf-16le' | 'utf-16be';
 const createDecoder = (letters: Wide | 'utf-8' = 'utf-8') =>
@@ -45,7 +42,7 @@ const utf8 = createDecoder();
 export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string | undefined {
   const wide = wideLetters(bytes);
   if (wide) return decodeWith(createDecoder(wide), bytes, isCut);
-  return decodeUtf8(bytes, isCut) ?? decodeLocal(bytes);
+  return decodeUtf8(bytes, isCut) ?? decodeLocal(bytes, isCut)?.text;
 }
 
 /** Which UTF-16 a text is in, as its mark says; undefined for others. */
@@ -65,34 +62,70 @@ function decodeWith(decoder: typeof utf8, bytes: Uint8Array, isCut: boolean): st
   }
 }
 
-function decodeLocal(bytes: Uint8Array): string | undefined {
-  if (!bytesOf || bytes.includes(0)) return undefined;
-  const text = readLocal(bytes);
-  return NO_TEXT.test(text) || text.includes('\ufffd') ? undefined : text;
+function decodeLocal(bytes: Uint8Array, isCut = false): { text: string; encoding: string } | undefined {
+  for (const encoding of bytes.includes(0) ? [] : encodings) {
+    const text = readAs(encoding, bytes, isCut);
+    if (!NO_TEXT.test(text)) return { text, encoding };
+  }
+  return undefined;
 }
 
 /** As a stream: all at once, Node.js 20 reads a "€" of Windows as a sign without a shape. */
-function readLocal(bytes: Uint8Array): string {
-  return new TextDecoder(localEncoding).decode(bytes, { stream: true });
+function readAs(encoding: string, bytes: Uint8Array, isCut = false): string {
+  const decoder = new TextDecoder(encoding);
+  const text = decoder.decode(bytes, { stream: true });
+  return isCut ? text : text + decoder.decode();
 }
 
-/** Whether a file is text in the letters of older programs. */
-export const isLocal = (bytes: Uint8Array): boolean =>
-  decodeUtf8(bytes) === undefined && decodeLocal(bytes) !== undefined;
+/** The letters of older programs in which a file is text; undefined for all others, and for what is no text. */
+export const olderEncodingOf = (bytes: Uint8Array): string | undefined =>
+  decodeUtf8(bytes) === undefined ? decodeLocal(bytes)?.encoding : undefined;
 
-/** A text in the letters of older programs; undefined where they lack one of its own. */
-export function encodeLocal(text: string): Buffer | undefined {
-  const bytes = Buffer.allocUnsafe(text.length);
-  for (let at = 0; at < text.length; at++) {
-    const byte = bytesOf?.get(text[at]!);
-    if (byte === undefined) return undefined;
-    bytes[at] = byte;
+/** A text in other letters than UTF-8; undefined where they lack one of its own. */
+export function encodeAs(encoding: string, text: string): Buffer | undefined {
+  if (encoding.startsWith('utf-16')) {
+    // Without its mark nobody could read it.
+    const bytes = Buffer.from(text.startsWith('\ufeff') ? text : `\ufeff${text}`, 'utf16le');
+    return encoding === 'utf-16le' ? bytes : bytes.swap16();
   }
-  return bytes;
+  const letters = lettersOf(encoding);
+  const bytes = Buffer.allocUnsafe(2 * text.length);
+  let end = 0;
+  for (let at = 0; at < text.length; at++) {
+    const letter = letters.get(text[at]!);
+    if (!letter) return undefined;
+    for (const byte of letter) bytes[end++] = byte;
+  }
+  return bytes.subarray(0, end);
 }
 
-/** A text in UTF-16. Without its mark nobody could read it. */
-export function encodeWide(text: string, letters: Wide): Buffer {
-  const bytes = Buffer.from(text.startsWith('\ufeff') ? text : `\ufeff${text}`, 'utf16le');
-  return letters === 'utf-16le' ? bytes : bytes.swap16();
+type Letters = ReadonlyMap<string, readonly number[]>;
+const known = new Map<string, Letters>();
+
+/** What input methods write where Windows has another sign of the same look. */
+const TWINS = { '〜': '～', '−': '－', '—': '―', '‖': '∥' };
+
+/** Each with its bytes. */
+function lettersOf(encoding: string): Letters {
+  const before = known.get(encoding);
+  if (before) return before;
+  const letters = new Map<string, readonly number[]>();
+  const add = (letter: string, bytes: readonly number[]) => {
+    if (letter.length === 1 && letter !== '\ufffd' && !letters.has(letter)) letters.set(letter, bytes);
+  };
+  for (let byte = 0; byte < 256; byte++) add(readAs(encoding, Uint8Array.of(byte)), [byte]);
+  if (letters.size < 256) {
+    // Some letters stand twice in the table of Windows, and it writes none of these two rows.
+    const isLast = (first: number) => Number(first === 0xed || first === 0xee);
+    const firsts = Array.from({ length: 126 }, (_, at) => at + 0x81).sort((a, b) => isLast(a) - isLast(b));
+    const pairs = firsts.flatMap((first) => Array.from({ length: 191 }, (_, at) => [first, at + 0x40]));
+    const lines = readAs(encoding, Uint8Array.from(pairs.flatMap((pair) => [...pair, 10]))).split('\n');
+    for (const [at, pair] of pairs.entries()) add(lines[at]!, pair);
+  }
+  for (const [typed, letter] of Object.entries(TWINS)) {
+    const bytes = letters.get(letter);
+    if (bytes) add(typed, bytes);
+  }
+  known.set(encoding, letters);
+  return letters;
 }

@@ -1,6 +1,6 @@
 /** Reads many files one after another, as quickly as the system gives them. */
 import { closeSync, constants, openSync, readSync } from 'node:fs';
-import { decodeText, encodeLocal, encodeWide, wideLetters } from './encoding.ts';
+import { decodeText, encodeAs, localEncoding, wideLetters } from './encoding.ts';
 
 /** Where something else stands by now than an ordinary file, a link or a pipe, it is not waited for. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -51,6 +51,6 @@ export const textIn = (bytes: Uint8Array): string | undefined =>
 export function isOtherTextWith(bytes: Buffer, query: string): boolean {
   const wide = wideLetters(bytes);
   // Without the mark of a text.
-  if (wide) return bytes.includes(encodeWide(query, wide).subarray(2));
-  return bytes.includes(encodeLocal(query) ?? Buffer.from(query, 'latin1')) && !bytes.includes(0);
+  if (wide) return bytes.includes(encodeAs(wide, query)!.subarray(2));
+  return bytes.includes(encodeAs(localEncoding, query) ?? Buffer.from(query, 'latin1')) && !bytes.includes(0);
 }

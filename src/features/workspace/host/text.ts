@@ -6,7 +6,7 @@ import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
-import { decodeText, encodeLocal, encodeWide, isLocal, localEncoding, wideLetters } from './encoding.ts';
+import { decodeText, encodeAs, olderEncodingOf, wideLetters } from './encoding.ts';
 
 /** In bytes. The editor gives back no text of more than 256 MB, and some may still be typed. */
 const MOST_BYTES = 200e6;
@@ -41,26 +41,29 @@ export async function readTextFile(path: string): Promise<{ content: string; has
 export const textAt = (path: string): string | undefined =>
   statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path, 'utf8') : undefined;
 
-/** Files that stood in the letters of older programs: without any of these they no longer show it. */
-const older = new Set<string>();
+/** The letters of older programs in which files stood: without any of these they no longer show it. */
+const older = new Map<string, string>();
 
-function isOlder(path: string, there: Buffer | undefined): boolean {
-  if (there && isLocal(there)) older.add(path);
-  else if (older.has(path) && there?.some((byte) => byte > 127)) older.delete(path);
-  return older.has(path);
+function encodingAt(path: string): string | undefined {
+  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return older.get(path);
+  const bytes = readFileSync(path);
+  const wide = wideLetters(bytes);
+  if (wide) return wide;
+  const encoding = olderEncodingOf(bytes);
+  if (encoding) older.set(path, encoding);
+  else if (older.has(path) && bytes.some((byte) => byte > 127)) older.delete(path);
+  return older.get(path);
 }
 
 /** A text as a file is to hold it: in the letters in which that stands already. */
 export function bytesFor(path: string, text: string): Buffer {
-  const there = statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path) : undefined;
-  const wide = there && wideLetters(there);
-  if (wide) return encodeWide(text, wide);
-  const bytes = isOlder(path, there) ? encodeLocal(text) : Buffer.from(text);
+  const encoding = encodingAt(path);
+  const bytes = encoding ? encodeAs(encoding, text) : Buffer.from(text);
   if (bytes) return bytes;
-  const foreign = Array.from(text).find((letter) => !encodeLocal(letter))!;
+  const foreign = Array.from(text).find((letter) => !encodeAs(encoding!, letter))!;
   const line = text.slice(0, text.indexOf(foreign)).split('\n').length;
   throw new Refusal(
-    `"${basename(path)}" is an older text file (${localEncoding}), which cannot hold "${foreign}" in line ${line}. Replace it there, or save the text under another name.`,
+    `"${basename(path)}" is an older text file (${encoding}), which cannot hold "${foreign}" in line ${line}. Replace it there, or save the text under another name.`,
   );
 }
 
