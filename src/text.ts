@@ -4,6 +4,10 @@
 export const plainLetters = (text: string): string =>
   text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
+/** For patterns: letters of languages that write no blank between a name and what they say of it, as in "a.txtを". */
+export const UNPARTED =
+  '\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}\\p{scx=Thai}\\p{scx=Laoo}\\p{scx=Khmr}\\p{scx=Mymr}';
+
 /** Blanks at which no line ends look like any other, and nobody types one into a search: "24 h" is found whichever stands there. */
 export const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f\u2009]/g, ' ');
 

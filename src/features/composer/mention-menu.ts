@@ -1,5 +1,5 @@
 /** What the menu behind an "@" offers while a prompt is written. */
-import { plainLetters } from '../../text.ts';
+import { plainLetters, UNPARTED } from '../../text.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
 import { basename, relativePath } from '../workspace/paths.ts';
 
@@ -51,12 +51,13 @@ const OF_OTHER_FEATURES: ReadonlySet<MentionKind> = new Set(['codebase', 'git', 
 
 const MAX_ENTRIES = 40;
 
+/** Input methods write a wide "＠". */
+const MENTION = new RegExp(`(?<![^\\s([{'"${UNPARTED}])[@＠]([^\\s@＠]*)$`, 'u');
+
 /** The "@" before the caret that asks for the menu, with what was typed behind it. */
 export function mentionBefore(text: string): { start: number; query: string } | undefined {
-  const start = text.lastIndexOf('@');
-  const query = text.slice(start + 1);
-  const isMention = start >= 0 && /^[\s([{'"]?$/.test(text.slice(0, start).slice(-1)) && !/\s/.test(query);
-  return isMention ? { start, query } : undefined;
+  const found = MENTION.exec(text);
+  return found ? { start: found.index, query: found[1]! } : undefined;
 }
 
 /**

@@ -51,6 +51,7 @@ describe('the mentions of a prompt', () => {
       { ...none, reserved: ['git', 'docs', 'symbol'], symbols: ['render'] },
     ],
     ['@docs', { ...none, reserved: ['docs'] }],
+    ['これは@app.pyを直して、@webで調べて', { ...none, reserved: ['web'], files: ['app.py'] }],
   ])('%s', (prompt, found) => expect(parse(prompt)).toEqual(found));
 
   it('follows a known path over blanks and brackets', () => {
@@ -73,6 +74,8 @@ describe('the menu behind an "@"', () => {
     ['see (@src/pr', { start: 5, query: 'src/pr' }],
     ['mail@shop', undefined],
     ['@web now', undefined],
+    ['次は@メモ', { start: 2, query: 'メモ' }],
+    ['＠', { start: 0, query: '' }],
     ['no mention', undefined],
   ])('opens or not: %j', (text, mention) => expect(mentionBefore(text)).toEqual(mention));
 

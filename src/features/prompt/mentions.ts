@@ -1,8 +1,14 @@
 /** What a prompt points at by name: the web, a file behind an "@", a tool of an MCP server. */
 
+import { UNPARTED } from '../../text.ts';
+
 /** What ends the word behind an "@", unless a path that is known goes on with it. */
-const ENDS_WORD = /[\s)\]}'"`]/;
-export const isOddPath = (path: string): boolean => ENDS_WORD.test(path);
+const ENDS_WORD = `[\\s)\\]}'"\`]|(?<=\\w)[${UNPARTED}]`;
+const ODD = new RegExp(ENDS_WORD, 'u');
+export const isOddPath = (path: string): boolean => ODD.test(path);
+
+/** An "@" stands behind a blank or a bracket, or in a sentence that has no blanks. */
+const MENTION = new RegExp(`(?<![^\\s([{'"${UNPARTED}])@((?:(?!${ENDS_WORD}).)*)`, 'gu');
 
 /**
  * The words behind each "@", with the place of the "@". Of an address like "ann@example.org" it is none. `oddPaths` are the
@@ -12,7 +18,7 @@ export const mentionsIn = (
   prompt: string,
   oddPaths: readonly string[] = [],
 ): { readonly start: number; readonly token: string }[] =>
-  Array.from(prompt.matchAll(/(?<![^\s([{'"])@([^\s)\]}'"`]*)/g), ({ index, 1: word = '' }) => ({
+  Array.from(prompt.matchAll(MENTION), ({ index, 1: word = '' }) => ({
     start: index,
     token: oddPaths.find((path) => prompt.startsWith(path, index + 1)) ?? word,
   })).filter(({ token }) => token);

@@ -1,9 +1,15 @@
 /** Which files a text names, so that they may leave with it. */
+import { UNPARTED } from '../../text.ts';
 import { basename, relativePath } from './paths.ts';
 
 /** What may belong to the name or to the folders before it. */
 const BEFORE = /[^\s"'`“”„«»<>()[\]{},;:=|@]*$/;
-const GOES_ON = /^(?:[\p{L}\p{N}_-]|\.[\p{L}\p{N}])/u;
+const GOES_ON = new RegExp(`^(?![${UNPARTED}])(?:[\\p{L}\\p{N}_-]|\\.[\\p{L}\\p{N}])`, 'u');
+/** What a sentence says right before a name, without a blank. */
+const SENTENCE = new RegExp(`[${UNPARTED}]$`, 'u');
+
+/** Some systems write a letter with its accent as two. */
+const folded = (name: string): string => name.normalize().toLowerCase();
 
 /**
  * Those of a folder's files that a text names: by their whole name and by as many of their folders as stand there. Where several
@@ -11,26 +17,28 @@ const GOES_ON = /^(?:[\p{L}\p{N}_-]|\.[\p{L}\p{N}])/u;
  * called "todo", is a word like any other.
  */
 export function filesNamedIn(said: string, folder: string, paths: readonly string[]): ReadonlySet<string> {
-  const text = said
-    .replaceAll('\\', '/')
-    .replaceAll(`${folder.replaceAll('\\', '/')}/`, '')
-    .toLowerCase();
+  const text = folded(said.replaceAll('\\', '/').replaceAll(`${folder.replaceAll('\\', '/')}/`, ''));
   const alike = new Map<string, string[]>();
   for (const path of text ? paths : []) {
-    const name = basename(path).toLowerCase();
+    const name = folded(basename(path));
     if (!/\../.test(name) || !text.includes(name)) continue;
     const others = alike.get(name);
     if (others) others.push(path);
     else alike.set(name, [path]);
   }
   const named = [...alike].flatMap(([name, paths]) => {
-    const found = foldersBefore(name, text);
+    const longer = [...alike.keys()].filter((other) => other !== name && other.endsWith(name));
+    const found = foldersBefore(name, text, longer);
     if (!found.size) return [];
-    const those = paths.map((path) => ({ path, place: relativePath(folder, path).toLowerCase() }));
+    const those = paths.map((path) => ({ path, place: folded(relativePath(folder, path)) }));
     return [...found].flatMap((folders) => {
       const end = folders + name;
       const exact = those.filter(({ place }) => place === end);
       if (exact.length) return exact;
+      const behindWords = those.filter(
+        ({ place }) => end.endsWith(place) && SENTENCE.test(end.slice(0, -place.length)),
+      );
+      if (behindWords.length) return behindWords;
       // Of a folder "Shop 2" only the last word may have been found.
       const meant = those.filter(
         ({ place }) => place.endsWith(end) && /[/ ]$/.test(place.slice(0, -end.length)),
@@ -42,11 +50,12 @@ export function filesNamedIn(said: string, folder: string, paths: readonly strin
 }
 
 /** What stands before the name, wherever that stands as a whole; "release-notes.md" is another than "notes.md". */
-function foldersBefore(name: string, text: string): ReadonlySet<string> {
+function foldersBefore(name: string, text: string, longer: readonly string[]): ReadonlySet<string> {
   const found = new Set<string>();
   for (let at = text.indexOf(name); at >= 0; at = text.indexOf(name, at + 1)) {
     const [before = ''] = BEFORE.exec(text.slice(Math.max(0, at - 300), at)) ?? [];
-    const folders = before.replace(/^(?:\.{0,2}\/)+/, '');
+    const isOther = longer.some((other) => text.startsWith(other, at + name.length - other.length));
+    const folders = SENTENCE.test(before) && !isOther ? '' : before.replace(/^(?:\.{0,2}\/)+/, '');
     if ((!folders || folders.endsWith('/')) && !GOES_ON.test(text.slice(at + name.length)))
       found.add(folders);
   }

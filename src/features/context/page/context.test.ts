@@ -146,11 +146,27 @@ test.each([
   ['Put what notes.md says into config.yml', ['config.yml', 'private/notes.md']],
   ['What is in @todo', ['todo']],
   ['What is to do in todo?', []],
+  ['notes.mdを要約して', ['private/notes.md']],
+  [
+    'このnotes.mdとbakerのbaker/exports/orders.jsonを比べて',
+    ['baker/exports/orders.json', 'private/notes.md'],
+  ],
+  ['修复config.yml中的错误', ['config.yml']],
+  ['議事notes.mdを直して', ['議事notes.md']],
+  ['メモ「ゼミ」.mdを直して', ['メモ「ゼミ」.md'.normalize('NFD')]],
 ])('%s', async (prompt, paths) => {
   const names = ['baker/exports/orders.json', 'Shop 2/orders.json', 'release-notes.md', 'private/notes.md'];
   await openFolder(
     Object.fromEntries(
-      [...names, 'private/data.csv', 'config.yml', 'a/config.yml', 'todo'].map((name) => [name, 'x']),
+      [
+        ...names,
+        'private/data.csv',
+        'config.yml',
+        'a/config.yml',
+        'todo',
+        '議事notes.md',
+        'メモ「ゼミ」.md'.normalize('NFD'),
+      ].map((name) => [name, 'x']),
     ),
   );
   home.write(`w${folders}/a.js`, '');

@@ -28,7 +28,7 @@ const MOST_MEANT = 3;
 const MOST_TABS_CHECKED = 20;
 
 /** "Hello!", "thanks" or "continue" speaks of no file. */
-const LONE_WORD = /^\W*[a-z]+\W*$/i;
+const LONE_WORD = /^[^\p{L}\d]*[a-z]+[^\p{L}\d]*$/iu;
 
 /**
  * Ready to be sent: redacted, within its limits, with a task type that the platform knows. The order of the
