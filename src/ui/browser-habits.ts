@@ -27,6 +27,11 @@ export function stopBrowserHabits(): void {
     isFine: (event: WindowEventMap[Name]) => boolean = () => false,
   ) => window.addEventListener(name, (event) => isFine(event) || event.preventDefault(), { passive: false });
 
+  // An input method has its own use for Enter, the arrows and Escape while it composes a word: nothing else acts on them.
+  const compose = (event: KeyboardEvent) => {
+    if (event.isComposing && !isIn(event, '.monaco-editor, .xterm')) event.stopPropagation();
+  };
+  window.addEventListener('keydown', compose, { capture: true });
   // Text may be dragged within a field; a file dropped beside every target would open in the page's place.
   const isTextForField = (event: DragEvent) =>
     isIn(event, FIELD) && !event.dataTransfer?.types.includes('Files');

@@ -169,7 +169,6 @@ export const fieldOf = <Row,>(list: List<Row>, { onChoose, onKeyDown }: FieldOpt
   autocomplete: 'off',
   spellcheck: false,
   onKeyDown(event: KeyboardEvent) {
-    if (event.isComposing) return;
     onKeyDown?.(event);
     if (event.defaultPrevented) return;
     const current = list.current.peek();

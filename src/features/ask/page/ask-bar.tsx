@@ -44,8 +44,8 @@ export function AskBar({
       aria-label={label}
       aria-busy={ask.isBusy}
       onKeyDown={(event) => {
-        const { key, target, isComposing } = event;
-        if ((key !== 'Enter' && key !== 'Escape') || isComposing) return;
+        const { key, target } = event;
+        if (key !== 'Enter' && key !== 'Escape') return;
         event.stopPropagation();
         keepUntilReleased(key);
         // On a button Enter presses it.

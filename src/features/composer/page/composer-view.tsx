@@ -131,8 +131,7 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
   }, []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // An input method that is composing a word has its own Enter and Escape.
-    if (event.isComposing || takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
+    if (takeMentionKey(event, box.current!) || mentionMenu.peek()) return;
     const isUndo = event.key === 'z' && (event.ctrlKey || event.metaKey) && !isTyped.current;
     // As in a shell.
     if ((isUndo || event.key === 'ArrowUp') && bringBack()) event.preventDefault();

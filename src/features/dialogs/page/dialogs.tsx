@@ -346,7 +346,7 @@ function Shown({ open }: { open: Open }) {
       onKeyDown={(event) => {
         if (isOfText(event)) return event.preventDefault();
         // Left to itself the dialog would close before anyone can be asked, and the next key be lost.
-        if (event.key !== 'Escape' || event.isComposing || event.defaultPrevented || isPopoverOpen()) return;
+        if (event.key !== 'Escape' || event.defaultPrevented || isPopoverOpen()) return;
         event.preventDefault();
         void leave();
       }}

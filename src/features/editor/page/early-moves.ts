@@ -45,10 +45,10 @@ export const withoutKeys = (held: HeldForText): HeldForText => ({
 
 /** The field takes it as it is, also what is pasted. */
 const isWriting = (event: KeyboardEvent): boolean => {
-  const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event;
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
   // Who holds Ctrl down goes through the files; who presses it anew begins again.
   if (key === 'Control') return event.repeat;
-  if (isComposing || /^(Meta|Alt|AltGraph|Shift|CapsLock|Dead|Process|Unidentified)$/.test(key)) return true;
+  if (/^(Meta|Alt|AltGraph|Shift|CapsLock|Dead|Process|Unidentified)$/.test(key)) return true;
   if ((ctrlKey || metaKey) && !altKey && !shiftKey && key.toLowerCase() === 'v') return true;
   return key.length === 1 && (event.getModifierState('AltGraph') || !(ctrlKey || metaKey || altKey));
 };

@@ -75,7 +75,7 @@ export function Branches() {
           value={typed.value}
           onInput={({ currentTarget }) => (typed.value = currentTarget.value)}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.isComposing) return;
+            if (event.key !== 'Enter') return;
             event.preventDefault();
             void createBranch();
           }}

@@ -119,9 +119,9 @@ function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session
   const field = event.currentTarget;
   const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
   const hasSelection = field.selectionStart !== field.selectionEnd;
-  if (key === 'Escape' && !event.isComposing) return void goBackFrom('.output-input');
+  if (key === 'Escape') return void goBackFrom('.output-input');
   if (key === 'PageUp' || key === 'PageDown') return session.output.scroll(key === 'PageUp' ? -1 : 1);
-  if (key === 'Enter' && !event.isComposing) type(`${field.value}\r`);
+  if (key === 'Enter') type(`${field.value}\r`);
   else if (key === 'Ctrl+d') type(`${field.value}\x04`);
   else if (key === 'Ctrl+c' && !hasSelection) type('\x03');
   else return;

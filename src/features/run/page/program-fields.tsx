@@ -74,7 +74,7 @@ export function ProgramFields({ of: form, runtimes, part, children, ...props }: 
         spellcheck={false}
         value={args}
         onInput={(event) => form.edit({ args: event.currentTarget.value })}
-        onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && props.onStart()}
+        onKeyDown={(event) => event.key === 'Enter' && props.onStart()}
       />
     </SavedChoice>
   );

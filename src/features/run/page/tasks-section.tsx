@@ -72,7 +72,7 @@ function Definition() {
           form.edit({ command: closedUp(event.currentTarget.value.replace(/\s*\n\s*/g, ' ')) })
         }
         onKeyDown={(event) => {
-          if (event.key !== 'Enter' || event.isComposing) return;
+          if (event.key !== 'Enter') return;
           event.preventDefault();
           void runTask();
         }}

@@ -104,7 +104,7 @@ function Fields() {
           {...named('Replace with...')}
           value={replaceText.value}
           onInput={(event) => (replaceText.value = event.currentTarget.value)}
-          onKeyDown={(event) => event.key === 'Enter' && !event.isComposing && void previewReplace()}
+          onKeyDown={(event) => event.key === 'Enter' && void previewReplace()}
         />
       </Field>
       <div class="search-buttons">

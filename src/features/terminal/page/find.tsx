@@ -13,9 +13,12 @@ export function lineAt(buffer: IBuffer, row: number) {
   const cells: { x: number; y: number }[] = [];
   for (let y = first; y === first || buffer.getLine(y)?.isWrapped; y += 1) {
     const line = buffer.getLine(y);
+    const isWrapped = buffer.getLine(y + 1)?.isWrapped;
     for (let x = 0; x < (line?.length ?? 0); x += 1) {
       const cell = line!.getCell(x)!;
-      const signs = cell.getWidth() ? cell.getChars() || ' ' : '';
+      // Where a wide letter had no room at the edge, nobody has written the blank before it.
+      const isEdge = isWrapped && x === line!.length - 1;
+      const signs = cell.getWidth() ? cell.getChars() || (isEdge ? '' : ' ') : '';
       text += signs;
       for (const _ of signs.split('')) cells.push({ x: x + 1, y: y + 1 });
     }
@@ -110,7 +113,7 @@ function Find({ terminal, close }: { readonly terminal: Terminal; readonly close
         onInput={() => go(-1, true)}
         onKeyDown={(event) => {
           const step = { Enter: event.shiftKey ? 1 : -1, ArrowUp: -1, ArrowDown: 1 }[event.key];
-          if (!step || event.isComposing) return;
+          if (!step) return;
           event.preventDefault();
           go(step as 1 | -1);
         }}
