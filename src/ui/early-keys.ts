@@ -17,6 +17,11 @@ export function holdKeys(
   };
   field.addEventListener('keydown', hold);
   field.addEventListener('paste', hold);
+  field.addEventListener('compositionstart', () => {
+    word = new Promise((resolve) =>
+      field.addEventListener('compositionend', () => resolve(), { once: true }),
+    );
+  });
   document.body.append(field);
   field.focus();
   return () => {
@@ -25,6 +30,10 @@ export function holdKeys(
     return held;
   };
 }
+
+let word: Promise<void> | undefined;
+/** Resolves once the word is whole that an input method composes in such a field: taken from there it would be cut in two. */
+export const wordIsWhole = async (): Promise<void> => word;
 
 /** Shorter than the time, in ms, in which somebody sees what has come and writes for it. */
 const REST_MS = 400;

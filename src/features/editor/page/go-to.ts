@@ -3,6 +3,7 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { oneByOne } from '../../../in-turn.ts';
 import { withPlainBlanks } from '../../../text.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
+import { wordIsWhole } from '../../../ui/early-keys.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import {
   focusedPane,
@@ -50,6 +51,7 @@ export async function openToType(
     .finally(async () => {
       // Who has opened a dialog meanwhile comes back to the file, not to where they were before.
       if (mayBeCovered) await uncovered();
+      await wordIsWhole();
       held = release();
     });
   if (!opened || !held) return false;

@@ -2,6 +2,7 @@
 import { GitBranch, RefreshCw } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onceDrawn } from '../../../ui/drawn.ts';
+import { wordIsWhole } from '../../../ui/early-keys.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { holdKeysForText, play } from '../../editor/page/early-moves.ts';
@@ -64,6 +65,7 @@ async function goToMessage(): Promise<void> {
   const before = document.activeElement as HTMLElement;
   const release = holdKeysForText('Commit message');
   const place = await placeOfMessage();
+  await wordIsWhole();
   const held = release();
   const now = held.isInUse ? (place ?? before) : (document.activeElement as HTMLElement);
   place?.focus();

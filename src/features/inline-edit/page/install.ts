@@ -1,5 +1,5 @@
 /** Ctrl+K in an editor: changes the selected text, or writes at the cursor, as one line of words says. */
-import { holdKeys } from '../../../ui/early-keys.ts';
+import { holdKeys, wordIsWhole } from '../../../ui/early-keys.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
 import { resolveFocusedMonacoEditor, whenEditorsExist } from '../../editor/page/editors.ts';
 import { showText } from '../../editor/page/go-to.ts';
@@ -20,6 +20,7 @@ export function installInlineEdit(): void {
       const file = documentOf(editor?.getModel() ?? null);
       const judged = file && whyNotSent(file);
       await Promise.allSettled([loading, judged]);
+      await wordIsWhole();
       const { text } = release();
       (await loading).openInlineEdit(editor, text, await judged);
     },
