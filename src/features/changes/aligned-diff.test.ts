@@ -16,6 +16,12 @@ it.each<[string, string, string, string[]]>([
     'sum += line.cents;',
     ['-sum += [one].cents;', '+sum += [line].cents;'],
   ],
+  [
+    'letters where no blanks part the words',
+    '移動度を大幅に向上させた。',
+    '移動度を二倍に向上させた。',
+    ['-移動度を[大幅]に向上させた。', '+移動度を[二倍]に向上させた。'],
+  ],
   ['a part that has grown', 'return sum;', 'return round(sum);', ['-return [sum];', '+return [round(sum)];']],
   ['it also beside a new line', 'let a = 1;', 'new\nlet a = 2;', ['-let a = [1];', '+new', '+let a = [2];']],
   ['what nobody would see', 'a\u202E;\n', 'a;\n', ['-a[[U+202E]];', '+a;']],

@@ -1,5 +1,6 @@
 /** The difference of two texts as people read it: lines aligned, what is equal folded away. */
 import { diffArrays } from 'diff';
+import { UNPARTED } from '../../text.ts';
 import { withNumbers } from '../../unseen.ts';
 import { linesOf } from './new-text.ts';
 
@@ -61,8 +62,9 @@ function changedPart(text: string, other: string | undefined): [number, number] 
     : undefined;
 }
 
-const isInWord = (text: string, at: number): boolean =>
-  /^[\p{L}\p{N}_]{2}$/u.test(text.slice(at - 1, at + 1));
+/** Where no blanks part the words, each letter stands for itself: a whole sentence would be marked. */
+const IN_WORD = new RegExp(`^(?:(?![${UNPARTED}])[\\p{L}\\p{N}_]){2}$`, 'u');
+const isInWord = (text: string, at: number): boolean => IN_WORD.test(text.slice(at - 1, at + 1));
 
 export function countChangedLines(lines: readonly DiffLine[]): { plus: number; minus: number } {
   const count = (kind: DiffLine['kind']) => lines.filter((line) => line.kind === kind).length;

@@ -16,7 +16,8 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   // a double click on half of a text's last letter would take all of it, and the next key replace that
   doubleClickSelectsBlock: false,
   // those of the component, and what stands around words in a sentence
-  wordSeparators: '`~!@#$%^&*()-=+[{]}\\|;:\'",.<>/?„“”«»–—…',
+  wordSeparators:
+    '`~!@#$%^&*()-=+[{]}\\|;:\'",.<>/?„“”«»–—…　、。，．・：；！？（）［］｛｝「」『』〈〉《》【】〜',
   lineNumbersMinChars: 3,
   renderFinalNewline: 'on',
   scrollBeyondLastColumn: 6,
@@ -92,6 +93,8 @@ export function optionsFor(language: string): Monaco.editor.IEditorOptions {
     suggest: { selectionMode: hasServices ? 'always' : 'never' },
     // Who writes sentences moves in them: a list that comes by itself would take the arrows.
     quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
+    // Languages without blanks have words, too: else Ctrl+Backspace takes a whole sentence. In code "a.b" would be one.
+    wordSegmenterLocales: isProse ? ['en'] : [],
     // There it separates columns, and nobody has seen the word that it would put in the place of theirs.
     tabCompletion: isProse ? 'off' : 'on',
     // Of "(p<0.05)" the signs that close by themselves would stay behind.
