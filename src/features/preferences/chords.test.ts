@@ -35,6 +35,8 @@ test.each([
   ['Ctrl+Shift+Dead/Equal', DEFAULT_KEYBINDINGS.terminal, true],
   ['Ctrl+Shift+Dead/Equal', DEFAULT_KEYBINDINGS.newTerminal, false],
   ['Ctrl+Dead/Equal', DEFAULT_KEYBINDINGS.terminal, false],
+  ['Ctrl+Shift+`/BracketLeft', DEFAULT_KEYBINDINGS.terminal, true],
+  ['Ctrl+Shift+`/BracketLeft', DEFAULT_KEYBINDINGS.newTerminal, false],
   ['Ctrl+&/Digit1', 'Ctrl+1', true],
   ['Ctrl+Shift+!/Digit1', 'Ctrl+Shift+1', false],
   ['Ctrl+Shift+!/Digit1', 'Ctrl+Shift+digit1', true],

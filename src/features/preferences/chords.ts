@@ -67,9 +67,9 @@ export function isShortcutPressed(event: KeyPress, chord: string): boolean {
   );
 }
 
-/** From Switzerland to Norway the backtick is typed with Shift, and waits for the letter below it. */
+/** In Japan the backtick is typed with Shift; from Switzerland to Norway too, and there it waits for the letter below it. */
 const isShiftedBacktick = ({ key, code, shiftKey }: KeyPress): boolean =>
-  key === 'Dead' && code === 'Equal' && shiftKey;
+  shiftKey && ((key === '`' && code !== 'Backquote') || (key === 'Dead' && code === 'Equal'));
 
 /** The chord that a press stands for; empty for keys that write or move, and while only modifiers are held. */
 export function chordOf(event: KeyPress): string {
