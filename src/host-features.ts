@@ -8,6 +8,7 @@ import { registerDatasets } from './features/datasets/host/register.ts';
 import { registerDebug } from './features/debug/host/register.ts';
 import { registerDemos } from './features/demos/host/register.ts';
 import { registerEdge } from './features/edge/host/register.ts';
+import { withEndsOf } from './features/editor/file-text.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerOpenTabs } from './features/editor/host/open-tabs.ts';
 import { registerGit } from './features/git/host/register.ts';
@@ -79,7 +80,7 @@ export function registerFeatures({ credentials, ...given }: Given) {
   const secrets = openSecrets(userData, shell.keychain);
   registerSecrets({ bridge, secrets, keychain: shell.keychain, fromEnvironment: credentials });
   const offerPrompt = registerHandoff(given);
-  registerFiles(given);
+  registerFiles({ ...given, shape: withEndsOf });
   const unsavedTest = registerDrafts(given);
   registerOpenTabs(given);
   registerChatTabs(given);

@@ -12,7 +12,16 @@ import { flattenFileTree } from '../tree.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
-import { attempt, bytesFor, hashAt, hashOf, readTextFile, refusalFor, writeTextFile } from './text.ts';
+import {
+  attempt,
+  bytesFor,
+  hashAt,
+  hashOf,
+  readTextFile,
+  refusalFor,
+  type Shape,
+  writeTextFile,
+} from './text.ts';
 import { isPersonal, registerUnasked } from './unasked.ts';
 
 export interface SavedFile {
@@ -41,7 +50,14 @@ const picked = new WeakMap<PageWindow, string>();
 export const rememberPickedFile = (window: PageWindow, path: string): void =>
   void picked.set(window, resolve(path));
 
-export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: UserData }): void {
+interface FilesHost {
+  readonly bridge: Bridge;
+  readonly userData: UserData;
+  /** Puts back what the editor cannot keep of a file. */
+  readonly shape: Shape;
+}
+
+export function registerFiles({ bridge, userData, shape }: FilesHost): void {
   const { handle } = bridge;
   registerUnasked({ bridge, userData });
   followOpenFolder();
@@ -77,7 +93,7 @@ export function registerFiles({ bridge, userData }: { bridge: Bridge; userData: 
     const path = saveTarget(request, window);
     const { content = '', base } = request;
     const there = base === undefined ? '' : hashAt(path);
-    const bytes = attempt(path, () => bytesFor(path, content));
+    const bytes = attempt(path, () => bytesFor(path, content, shape));
     const hash = hashOf(bytes);
     if (there && there !== base && there !== hash) {
       throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });

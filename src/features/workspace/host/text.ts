@@ -44,9 +44,8 @@ export const textAt = (path: string): string | undefined =>
 /** The letters of older programs in which files stood: without any of these they no longer show it. */
 const older = new Map<string, string>();
 
-function encodingAt(path: string): string | undefined {
-  if (!statSync(path, { throwIfNoEntry: false })?.isFile()) return older.get(path);
-  const bytes = readFileSync(path);
+function encodingOf(path: string, bytes: Buffer | undefined): string | undefined {
+  if (!bytes) return older.get(path);
   const wide = wideLetters(bytes);
   if (wide) return wide;
   const encoding = olderEncodingOf(bytes);
@@ -55,9 +54,14 @@ function encodingAt(path: string): string | undefined {
   return older.get(path);
 }
 
+/** A text made after what its file holds. */
+export type Shape = (file: string, text: string) => string;
+
 /** A text as a file is to hold it: in the letters in which that stands already. */
-export function bytesFor(path: string, text: string): Buffer {
-  const encoding = encodingAt(path);
+export function bytesFor(path: string, given: string, shape: Shape = (_, text) => text): Buffer {
+  const there = statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path) : undefined;
+  const text = there ? shape(decodeText(there) ?? '', given) : given;
+  const encoding = encodingOf(path, there);
   const bytes = encoding ? encodeAs(encoding, text) : Buffer.from(text);
   if (bytes) return bytes;
   const foreign = Array.from(text).find((letter) => !encodeAs(encoding!, letter))!;

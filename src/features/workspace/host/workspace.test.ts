@@ -170,6 +170,16 @@ describe('reading and saving', () => {
     expect(readFileSync(path, 'latin1')).toBe('\xdf');
   });
 
+  it('keeps the line ends within the cells of a table', async () => {
+    const path = write('notes.csv', '1;"a\nb"\r\n2;c\r\n');
+    const { hash } = await desktopIDE.readFile(path);
+    const save = (content: string, base?: string) => desktopIDE.saveFile({ filePath: path, content, base });
+    const saved = await save('1;"a\r\nb"\r\n2;cc\r\n', hash);
+    expect(readFileSync(path, 'utf8')).toBe('1;"a\nb"\r\n2;cc\r\n');
+    expect(await save('1;"a\r\nb"\r\n', saved.hash)).toMatchObject({ ok: true });
+    expect(readFileSync(path, 'utf8')).toBe('1;"a\nb"\r\n');
+  });
+
   it('keeps what Windows exports in UTF-16, with its mark', async () => {
     const wide = (text: string, isBig: boolean) => {
       const bytes = Buffer.from(`\ufeff${text}`, 'utf16le');
