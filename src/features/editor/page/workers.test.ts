@@ -341,3 +341,11 @@ test('a parameter whose type only a package knows is not marked, a name that nob
   const hints: { start: number }[] = await reader.getSuggestionDiagnostics(address('page.tsx'));
   expect(hints.map(({ start }) => page.slice(start).split(' ')[0])).toEqual(['unused']);
 });
+
+test('an export in one line is formatted in one step', async () => {
+  const rows = Array.from({ length: 5_000 }, (_, id) => ({ id, name: 'Köln' }));
+  const worker = workerFor('a.json', JSON.stringify(rows));
+  const steps = await worker.format(address('a.json'), null, { tabSize: 2, insertSpaces: true });
+  expect(steps).toHaveLength(1);
+  expect(steps[0].newText).toBe(JSON.stringify(rows, null, 2));
+});
