@@ -764,6 +764,8 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await page.keyboard.press('Control+c');
   await shows(/\^C\s+\S+\s*$/);
   await enter('sh');
+  // What is typed before it reads lines may lose its Enter.
+  await shows(/ sh\s+\S+\s*$/);
   await enter('echo within $((11111 * 8))');
   await shows('within 88888');
   await paste('echo $((11111 * 4))\necho last\n');
