@@ -497,6 +497,22 @@ function total($lines) {
   expect(output()).not.toMatch(/__KUV_VAR__|Script ended|Clearing|added|^1$/m);
 });
 
+test('python: a program runs freely until a file begins in which it may stop', async () => {
+  const { start, next, at, output } = await open({
+    'a.py': `import sys
+print('free', sys.gettrace() is None)
+from b import half
+print(half(4))`,
+    'b.py': `def half(n):
+    return n // 2`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('b.py', 2)] });
+  await next();
+  expect(await next('cont')).toMatchObject({ stack: ['half b.py:2', '<module> a.py:4'] });
+  expect(output()).toContain('free True');
+  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+});
+
 test('python: stops in each thread, and ends when all of them have', async () => {
   const { start, next, at, output, desktopIDE } = await open({
     'a.py': `import threading

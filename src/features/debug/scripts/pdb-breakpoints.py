@@ -17,6 +17,11 @@ class Debugger(pdb.Pdb):
         if self.stopframe is None: self.set_step()
         else: self.set_next(caller)
 
+    # To follow its calls makes a program twenty times slower: it runs freely until a file begins in which it may stop.
+    def set_continue(self):
+        super().set_continue()
+        if not self.begun & self.breaks.keys(): sys.settrace(None)
+
     # A line that goes through a list stops once, and not for each of its items.
     def break_here(self, frame):
         is_item = frame.f_code.co_name in ('<genexpr>', '<listcomp>', '<setcomp>', '<dictcomp>')
@@ -66,6 +71,12 @@ class Debugger(pdb.Pdb):
                 if thread is not threading.current_thread() and not thread.daemon: thread.join()
             self.thread = threading.get_ident()
         vars(self)['quitting'] = quits
+
+def heed(event, about):
+    if event != 'exec': return
+    file = debug.canonic(about[0].co_filename)
+    debug.begun.add(file)
+    if file in debug.breaks: sys.settrace(debug.trace_dispatch)
 
 # What was set while the program ran, a new thread finds in a file.
 def when_written():
@@ -122,6 +133,9 @@ if type(debug) is pdb.Pdb:
     debug.stdout = open(os.dup(1), 'w', buffering=1, encoding=sys.stdout.encoding, errors='backslashreplace')
     debug.thread, debug.turn, debug.steps_until = threading.get_ident(), threading.RLock(), 0
     debug.known, debug.turn_to_look = when_written(), threading.Lock()
+    debug.begun = {debug.canonic(debug.curframe.f_code.co_filename)}
+    # From Python 3.14 on it follows nothing but the lines where it stops.
+    if sys.gettrace(): sys.addaudithook(heed)
     threading.settrace(begin)
     sys.meta_path.insert(0, Reloaders)
 debug.take(given['places'])
