@@ -12,6 +12,7 @@ beforeAll(async () => {
       'docs/quai.md': `---\ntitle: Quai\n---\n\n${`${PARAGRAPH}\n\n`.repeat(12)}Voir [20 %](20%.md) et [la grue](grue%26co.md).\n\nBon vent`,
       'docs/grue&co.md': 'Dix tonnes\n',
       'docs/mots.csv': 'quai;quay',
+      'docs/メモ.md': '移動度を向上',
     },
   });
   const folderPath = join(app.home.folder, 'docs');
@@ -80,4 +81,31 @@ test('who reads comes back to the page from which a link has led', async () => {
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Dix tonnes');
   await page.keyboard.type('x');
   await page.getByText('This is the preview. To write, choose "Markdown" (Ctrl+Shift+M)').waitFor();
+});
+
+test('a word is one also without blanks, and the keys with which one composes it act on nothing else', async () => {
+  const { page } = app;
+  await open('メモ.md');
+  await press('Control+End', 'Control+Backspace');
+  await expect.poll(() => text().innerText()).toBe('移動度を');
+
+  const engine = await page.context().newCDPSession(page);
+  const compose = (text: string) =>
+    engine.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length });
+  await press('Control+k');
+  const field = page.getByRole('textbox', { name: 'Inline edit' });
+  await field.waitFor();
+  for (const key of ['Enter', 'Escape']) {
+    await compose('訳して');
+    await engine.send('Input.dispatchKeyEvent', {
+      type: 'rawKeyDown',
+      windowsVirtualKeyCode: 229,
+      key,
+      code: key,
+    });
+    await engine.send('Input.insertText', { text: '訳して' });
+  }
+  await expect.poll(() => field.inputValue()).toBe('訳して訳して');
+  await press('Escape');
+  await field.waitFor({ state: 'detached' });
 });
