@@ -297,6 +297,8 @@ export function drop(...gone: OpenDocument[]): void {
 let visit = { folder: '', hasAllTabs: false };
 /** Files of another folder no longer come as tabs: nobody would look there for what is typed into them. */
 export const isShown = (folderPath: string): boolean => visit.folder === folderPath;
+/** What was open when the folder was left last is open again. */
+export const isTakenUp = (): boolean => visit.hasAllTabs;
 
 /** Whoever opens the folder next goes on with its files. Until all of them are back, the host knows more than this page. */
 export function keepOpenTabs(): void {

@@ -22,6 +22,7 @@ import {
   documentsUnder,
   focusedPane,
   isShown,
+  isTakenUp,
   keepOpenTabs,
   latestTurn,
   openDraft,
@@ -242,9 +243,13 @@ let handedOver: Promise<void> = Promise.resolve();
 
 const takeUpInTurn = oneByOne();
 const TYPED_IN = 'kuv_ide_typed_in_';
-/** Whether a folder is left with the keyboard in a text, or in a terminal, which does not come back. */
-export const keepTypedIn = (path = folder.peek()): void =>
-  writeForFolder(TYPED_IN, isInEditors() || isIn('.bottom-panel'), path);
+/**
+ * Whether a folder is left with the keyboard in a text, or in a terminal, which does not come back. While the folder opens or
+ * closes the keyboard is elsewhere by itself.
+ */
+export function keepTypedIn(path = folder.peek()): void {
+  if (isTakenUp()) writeForFolder(TYPED_IN, isInEditors() || isIn('.bottom-panel'), path);
+}
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
 async function takeUp(opened: string): Promise<void> {
