@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { get } from 'node:http';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
@@ -68,8 +68,8 @@ describe.each(slugs())('the project of %s', (slug) => {
     for (const name of stores) writeFileSync(join(project.folder, 'data', name), '{ "half": ');
     await project.start();
     await project.get(`/${demo.page}`).catch(() => {});
+    await project.pass(2);
     for (const name of stores) {
-      await expect.poll(() => existsSync(join(project.folder, `data/${name}.unreadable`))).toBe(true);
       expect(project.readFile(`data/${name}.unreadable`)).toBe('{ "half": ');
       expect(JSON.parse(project.readFile(`data/${name}`))).toBeTypeOf('object');
     }
