@@ -31,7 +31,11 @@ export const localEncoding = encodings.at(-1)!;
 export const isWestern = localEncoding === WESTERN;
 
 /** Old texts have no others than these among the signs that control a device. */
-const NO_TEXT = /[^\t-\r\x1a\x1b -\uffff]|\ufffd/;
+const NO_TEXT = /[^\t-\r\x1a\x1b -\uffff]/g;
+/** So many of the others a crash or a full disk may leave in a log: one among so many letters. */
+const BROKEN = 1_000;
+/** Where a file that is no text shows it, in bytes. */
+const BEGINNING = 8_000;
 
 type Wide = 'utf-16le' | 'utf-16be';
 const createDecoder = (letters: Wide | 'utf-8' = 'utf-8') =>
@@ -63,11 +67,19 @@ function decodeWith(decoder: typeof utf8, bytes: Uint8Array, isCut: boolean): st
 }
 
 function decodeLocal(bytes: Uint8Array, isCut = false): { text: string; encoding: string } | undefined {
-  for (const encoding of bytes.includes(0) ? [] : encodings) {
+  for (const encoding of startsBinary(bytes) ? [] : encodings) {
     const text = readAs(encoding, bytes, isCut);
-    if (!NO_TEXT.test(text)) return { text, encoding };
+    if (!text.includes('\ufffd') && isMostlyText(text)) return { text, encoding };
   }
   return undefined;
+}
+
+export const startsBinary = (bytes: Uint8Array): boolean => bytes.subarray(0, BEGINNING).includes(0);
+
+function isMostlyText(text: string): boolean {
+  let room = text.length / BROKEN;
+  for (const _ of text.matchAll(NO_TEXT)) if (--room < 0) return false;
+  return true;
 }
 
 /** As a stream: all at once, Node.js 20 reads a "€" of Windows as a sign without a shape. */

@@ -1,6 +1,6 @@
 /** Reads many files one after another, as quickly as the system gives them. */
 import { closeSync, constants, openSync, readSync } from 'node:fs';
-import { decodeText, encodeAs, localEncoding, wideLetters } from './encoding.ts';
+import { decodeText, encodeAs, localEncoding, startsBinary, wideLetters } from './encoding.ts';
 
 /** Where something else stands by now than an ordinary file, a link or a pipe, it is not waited for. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -41,7 +41,7 @@ export function beginningOf(path: string, most = MOST_JUDGED): string | undefine
 
 /** As far as a glance tells. */
 export const mayBeText = (bytes: Uint8Array): boolean =>
-  wideLetters(bytes) !== undefined || !bytes.includes(0);
+  wideLetters(bytes) !== undefined || !startsBinary(bytes);
 
 /** The text of a file; undefined for bytes that are none. */
 export const textIn = (bytes: Uint8Array): string | undefined =>

@@ -197,6 +197,16 @@ describe('reading and saving', () => {
     }
   });
 
+  it('opens a log in which a crash has left other bytes, and keeps these', async () => {
+    const lines = 'ERROR Order 8812345 failed\n'.repeat(1_000);
+    const bytes = Buffer.concat([Buffer.from(lines), Buffer.of(0, 0, 0xff, 0x80, 1), Buffer.from(lines)]);
+    const path = write('crash.log', bytes);
+    const { content, hash } = await desktopIDE.readFile(path);
+    expect(content).toContain('8812345');
+    await desktopIDE.saveFile({ filePath: path, content, base: hash });
+    expect(readFileSync(path)).toEqual(bytes);
+  });
+
   it('refuses what it would damage, and says when nothing is there', async () => {
     const picture = write('a.png', Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0));
     const refused = await desktopIDE.readFile(picture);
