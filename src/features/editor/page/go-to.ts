@@ -181,10 +181,10 @@ async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void
   if (!place || !(await initMonacoEditor())) return;
   const editor = editors.peek()![pane];
   editor.setSelection('lineNumber' in place ? rangeOf(place, editor.getModel()!) : place);
-  // F3 leads on to the next.
   if ('text' in place && place.text) {
-    const wanted = { searchString: place.text, isRegex: false, matchCase: false, wholeWord: false };
-    searchOf(editor).getState().change(wanted, false);
+    // F3 leads on to the next: without words of its own the search takes what is selected.
+    const search = searchOf(editor).getState();
+    search.change({ searchString: search.isRevealed ? place.text : '' }, false);
   }
   // With the first document the editor has only now got its size.
   editor.layout();

@@ -3,7 +3,6 @@ import type * as Monaco from 'monaco-editor/editor.js';
 
 interface Wanted {
   readonly searchString: string;
-  readonly isRegex: boolean;
   readonly matchCase: boolean;
   readonly wholeWord: boolean;
 }
