@@ -19,7 +19,8 @@ export function leadToFarText(monaco: typeof Monaco, editor: Monaco.editor.IStan
       .flatMap(({ startLineNumber: first, endLineNumber: last }) =>
         Array.from({ length: last - first + 1 }, (_, at) => first + at),
       );
-    const found = model ? lines.flatMap((line) => leadersIn(monaco, model, line)) : [];
+    const { viewportColumn } = editor.getLayoutInfo();
+    const found = model ? lines.flatMap((line) => leadersIn(monaco, model, line, viewportColumn)) : [];
     if (found.length || leaders.length) leaders.set(found);
   };
   editor.onDidScrollChange(look);
@@ -32,13 +33,17 @@ function leadersIn(
   monaco: typeof Monaco,
   model: Monaco.editor.ITextModel,
   line: number,
+  /** Columns that the editor has room for. */
+  shown: number,
 ): Monaco.editor.IModelDeltaDecoration[] {
   const text = model.getValueInRange(new monaco.Range(line, 1, line, IN_VIEW));
   const { tabSize } = model.getOptions();
+  const widthOf = (part: string) => part.length + (part.split('\t').length - 1) * (tabSize - 1);
   return [...text.matchAll(/(?<=\S)\s{4,}/g)].flatMap(({ index, 0: gap }) => {
-    const width = [...gap].reduce((sum, blank) => sum + (blank === '\t' ? tabSize : 1), 0);
+    const width = widthOf(gap);
     const end = index + gap.length + 1;
-    if (width < FAR || model.getLineLastNonWhitespaceColumn(line) <= end) return [];
+    const isInView = widthOf(text.slice(0, end)) < shown;
+    if (width < FAR || isInView || model.getLineLastNonWhitespaceColumn(line) <= end) return [];
     const options = {
       inlineClassName: 'far-text',
       hoverMessage: { value: `${counted(width, 'space')} or more, and then the line goes on` },
