@@ -111,7 +111,7 @@ const isForNoPage = (path: string): boolean =>
 const OF_PAGES = /\.(?:html?|css|[cm]?js|svg|vtt|webmanifest)$/i;
 /** A program for Node.js: no page can load one. */
 const OF_SERVER = /^(?:(?:const|let|var) [^\n]*\brequire\(|module\.exports\b)/m;
-/** In data they have such names; what a server signs in with has older. */
+/** In data they have such names; what a server signs in with has others. */
 const KEY_OF_PAGE = /(?:api_?key|app_?id|public\w*|anon\w*|map\w*)"\s*:\s*"$/i;
 /** What is longer is data, in bytes. */
 const LONG = 4_000_000;
