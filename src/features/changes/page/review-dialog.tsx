@@ -141,9 +141,6 @@ export function Review(props: ReviewProps) {
         </div>
       </div>
       <Answers>
-        <button id={ids.leave} type="button" disabled={isBusy} onClick={() => onLeave()}>
-          {words.leave}
-        </button>
         {onApply && isPartial && (
           <button
             id={ids.apply}
@@ -154,6 +151,9 @@ export function Review(props: ReviewProps) {
             Apply all
           </button>
         )}
+        <button id={ids.leave} type="button" disabled={isBusy} onClick={() => onLeave()}>
+          {words.leave}
+        </button>
         {onApply && (
           <button
             id={isPartial ? 'aiDiffApplySelectedBtn' : ids.apply}
