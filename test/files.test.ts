@@ -55,6 +55,21 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   expect(readdirSync(join(shop, 'src')).sort()).toEqual(['cart.ts', 'deep']);
 });
 
+test('who deletes one file after another is at the next row, not at the file that comes to the front', async () => {
+  const { keyboard } = app.page;
+  await row('README.md').click();
+  await says('Opened README.md');
+  await row('file10').click();
+  await says('Opened file10');
+  await keyboard.press('Delete');
+  await says('Delete "file10"? This cannot be undone.');
+  await app.page.getByRole('button', { name: 'OK' }).click();
+  await says('Deleted');
+  await expect.poll(() => row('README.md').getAttribute('aria-selected')).toBe('true');
+  await keyboard.press('Delete');
+  await says('Delete "file2"? This cannot be undone.');
+});
+
 test('copies and moves with the keys for it, and says which files still name the old place', async () => {
   const { keyboard } = app.page;
   app.home.write('shop/main.ts', "import './src/cart';");
