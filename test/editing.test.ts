@@ -252,6 +252,30 @@ test('beside a wider half, which takes no more of a narrower window than its sha
   expect(Math.abs((await share()) - wide)).toBeLessThan(1);
 });
 
+test('where one comes back to the end of a long line, all lines keep their beginnings', async () => {
+  const app = await start({
+    files: { 'shop/long.js': `// ${'word '.repeat(200)}last\nshort;`, 'shop/b.js': 'b;' },
+  });
+  await openFolder(app, 'shop');
+  await openFile(app, 'long.js');
+  const left = () => app.page.locator('#editorArea .lines-content').evaluate(({ style }) => style.left);
+  for (const key of ['ArrowUp', 'End']) await app.page.keyboard.press(key);
+  await expect.poll(left).not.toBe('0px');
+  await openFile(app, 'b.js');
+  expect(await left()).toBe('0px');
+  await app.page.keyboard.press('Control+Tab');
+  await app.page.locator('#editorArea').getByText('short').waitFor();
+  await app.page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+  expect(await left()).toBe('0px');
+
+  // Who has searched for a word there wants to see it.
+  await app.page.keyboard.press('Control+Shift+F');
+  await app.page.getByLabel('Search in project').fill('last');
+  await app.page.keyboard.press('Enter');
+  await app.page.getByRole('option', { name: 'last' }).click();
+  await expect.poll(left).not.toBe('0px');
+});
+
 test('while another program changes the file', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a', 'shop/b.txt': 'b' } });
   const { keyboard } = app.page;

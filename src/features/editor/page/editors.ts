@@ -201,7 +201,14 @@ function follow(
     if (!document) return;
     spareLongLines(editor);
     const place = places.get(document) ?? lastPlace(document.path);
-    if (place) editor.restoreViewState(place);
+    if (place) {
+      // With the rest of the state the cursor would scroll to its end of a long line, and all others lose their beginnings.
+      const { Selection } = monaco;
+      editor.setSelections(
+        place.cursorState.map((at) => Selection.fromPositions(at.selectionStart, at.position)),
+      );
+      editor.restoreViewState({ ...place, cursorState: [] });
+    }
     editor.setScrollLeft(0);
   });
   effect(() => {

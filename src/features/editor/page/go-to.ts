@@ -180,7 +180,8 @@ async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void
   if (pane === 'primary') showText();
   if (!place || !(await initMonacoEditor())) return;
   const editor = editors.peek()![pane];
-  editor.setSelection('lineNumber' in place ? rangeOf(place, editor.getModel()!) : place);
+  const range = 'lineNumber' in place ? rangeOf(place, editor.getModel()!) : place;
+  editor.setSelection(range);
   if ('text' in place && place.text) {
     // F3 leads on to the next: without words of its own the search takes what is selected.
     const search = searchOf(editor).getState();
@@ -188,10 +189,10 @@ async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void
   }
   // With the first document the editor has only now got its size.
   editor.layout();
-  if ('lineNumber' in place) return editor.revealLineInCenter(place.lineNumber);
   // Where one was there last, in a wider pane perhaps, would leave the lines without their beginnings.
   editor.setScrollLeft(0);
-  editor.revealRangeInCenterIfOutsideViewport(place);
+  if ('lineNumber' in place) editor.revealRangeInCenter(range);
+  else editor.revealRangeInCenterIfOutsideViewport(range);
 }
 
 function rangeOf(
