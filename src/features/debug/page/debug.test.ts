@@ -164,6 +164,17 @@ test.each([
   await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(stops);
 });
 
+test('a breakpoint in a module of another ending is waited for, too', async () => {
+  const { debug, documents, breakpoints, folder } = await open({
+    'shop.mjs': "import { total } from './price.cjs';\ntotal();",
+    'price.cjs': '// Prices\nexports.total = () => {\n  return 5;\n};',
+  });
+  breakpoints.toggleBreakpoint((await documents.openFileByPath(join(folder, 'price.cjs')))!, 3);
+  await documents.openFileByPath(join(folder, 'shop.mjs'));
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'exports.total', line: 3 });
+});
+
 test('F5 stops at a breakpoint in another file of the program, which is a part of the open folder', async () => {
   const page = await open({
     'shop/__init__.py': '',

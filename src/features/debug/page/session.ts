@@ -12,7 +12,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { addSession, answerWhenAsked, type Badge, endForNext, showOutput } from '../../run/page/sessions.ts';
-import { hasMain } from '../../run/runtimes.ts';
+import { detectRuntimeFromPath, hasMain } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -251,9 +251,10 @@ function hear(event: DebugEvent): Promise<void> | undefined {
 /** Whoever has set a breakpoint in such a program waits for that one, and not on the first line. */
 function isOnWayToBreakpoint({ frames: [top] }: Stop): boolean {
   const { path, line: first } = top!;
-  const kindOf = (name: string) => name.split('.').at(-1);
-  const { targetPath } = session.peek();
-  const all = allBreakpoints().filter(({ filePath }) => kindOf(filePath) === kindOf(targetPath));
+  const { runtime, targetPath } = session.peek();
+  const all = allBreakpoints().filter(
+    ({ filePath }) => isSamePath(filePath, targetPath) || detectRuntimeFromPath(filePath) === runtime,
+  );
   const lines = documentAt(path)?.read().split('\n') ?? [];
   /** What stands above the first line never runs, as a comment does, but for what is within a function. */
   const isMeant = (line: number) =>
