@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { signal } from '@preact/signals';
 import { expect, test } from 'vitest';
 import { openWorkbench } from '../../../../test/workbench.ts';
 
@@ -9,5 +10,26 @@ test('Find looks through all files where none is open', async () => {
   const { runCommand } = await import('../../workbench/page/commands.ts');
   await runCommand('editor-find');
   await expect.poll(() => document.activeElement?.id).toBe('projectSearchInput');
+  app.close();
+});
+
+test('what is saved is the file in view, also where a look at its changes stands over another one', async () => {
+  const app = await openWorkbench({ files: { 'shop/a.txt': '', 'shop/b.txt': '', 'shop/c.txt': '' } });
+  const folderPath = join(app.home.folder, 'shop');
+  await app.desktopIDE.openWorkspace({ folderPath });
+  const { runCommand } = await import('../../workbench/page/commands.ts');
+  const { addDocumentView } = await import('../../workbench/page/places.ts');
+  const { documents, openFileByPath } = await import('./documents.ts');
+  for (const name of ['a.txt', 'b.txt']) (await openFileByPath(join(folderPath, name)))!.replace('typed');
+  const file = signal(join(folderPath, 'a.txt'));
+  const view = { isOpen: signal(true), file, view: () => null, showText() {} };
+  addDocumentView({ id: 'look', label: 'A look', order: 1, ...view });
+  const unsaved = () => documents.peek().flatMap(({ name, isDirty }) => (isDirty ? name : []));
+  await runCommand('save');
+  expect(unsaved()).toEqual(['b.txt']);
+  // This one is not open.
+  file.value = join(folderPath, 'c.txt');
+  await runCommand('save');
+  expect(unsaved()).toEqual([]);
   app.close();
 });

@@ -126,8 +126,9 @@ async function openFile(given?: unknown): Promise<void> {
   if (path && (await bringFolderOf(path))) await openPicked(path);
 }
 
+/** Of the file in view, or of the one behind where that is not open. */
 async function save(): Promise<void> {
-  const document = currentDocument.peek();
+  const document = documentOnShow.peek() ?? currentDocument.peek();
   if (!document) return showStatus('No active file');
   if (!document.isUntitled || saveUnderWay(document)) return saveAndTell(document);
   // What one types is its name, and behind that goes on in it.
