@@ -83,7 +83,7 @@ test('the keyboard leads along the changed files, to their differences and to th
 /** What one can press in the panel, with its place, in the order of the keyboard. */
 const buttons = () =>
   app.page.locator('.git').evaluate((panel) =>
-    [...panel.querySelectorAll('textarea, .git-row > button, .git-files, summary')]
+    [...panel.querySelectorAll('textarea, .beside > button, .git-files, summary')]
       .filter((element) => element.checkVisibility())
       .map((element) => {
         const { x, y, width, height } = element.getBoundingClientRect();

@@ -271,7 +271,8 @@ function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void 
 
 async function clear(): Promise<void> {
   const question = 'Clear AI history for this workspace?';
-  if (!(await confirmWithRemember('Clear AI history', question, 'clear_ai_history_workspace'))) return;
+  const key = 'clear_ai_history_workspace';
+  if (!(await confirmWithRemember('Clear AI history', question, key, { danger: true }))) return;
   changeAiHistory(() => []);
   showStatus('AI history cleared');
 }

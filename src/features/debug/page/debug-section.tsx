@@ -214,13 +214,19 @@ function Watches() {
   return (
     <>
       <form
-        class="run-line"
+        class="beside"
         onSubmit={() => {
           addWatch(field.current!.value);
           field.current!.value = '';
         }}
       >
-        <input ref={field} aria-label="Expression" placeholder="e.g. user.id" spellcheck={false} />
+        <input
+          ref={field}
+          class="wide"
+          aria-label="Expression"
+          placeholder="e.g. user.id"
+          spellcheck={false}
+        />
         <button type="submit" id="debugWatchAddBtn">
           Add
         </button>

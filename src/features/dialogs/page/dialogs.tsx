@@ -108,39 +108,46 @@ function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
 export interface Confirmation {
   readonly title: string;
   readonly message: ComponentChildren;
+  /** Between the message and the buttons. */
+  readonly below?: ComponentChildren;
   /** Default "OK". */
   readonly confirmLabel?: string;
   /** Default "Cancel". */
   readonly cancelLabel?: string;
+  /** Something is lost with a yes. */
   readonly danger?: boolean;
   /** It may come while people type: no key that is meant for their text answers it. */
   readonly unasked?: boolean;
 }
 
-/** A yes or no; dismissing it means no. What is asked may follow signals. */
-export async function confirm(question: Confirmation | (() => Confirmation)): Promise<boolean> {
-  const answer = await openDialog<boolean>((close) => {
-    const asked = typeof question === 'function' ? question() : question;
-    return (
-      <Form
-        title={asked.title}
-        unasked={asked.unasked}
-        onSubmit={() => close(true)}
-        buttons={
-          <>
-            <button type="button" onClick={() => close(false)}>
-              {asked.cancelLabel ?? 'Cancel'}
-            </button>
-            <button type="submit" class={asked.danger ? 'danger' : 'primary'} autofocus={!asked.unasked}>
-              {asked.confirmLabel ?? 'OK'}
-            </button>
-          </>
-        }
-      >
-        <Message>{asked.message}</Message>
-      </Form>
-    );
-  });
+/** A yes or no; dismissing it means no. What is asked may follow signals; `id` is its element's. */
+export async function confirm(question: Confirmation | (() => Confirmation), id?: string): Promise<boolean> {
+  const answer = await openDialog<boolean>(
+    (close) => {
+      const asked = typeof question === 'function' ? question() : question;
+      return (
+        <Form
+          title={asked.title}
+          unasked={asked.unasked}
+          onSubmit={() => close(true)}
+          buttons={
+            <>
+              <button type="button" onClick={() => close(false)}>
+                {asked.cancelLabel ?? 'Cancel'}
+              </button>
+              <button type="submit" class={asked.danger ? 'danger' : 'primary'} autofocus={!asked.unasked}>
+                {asked.confirmLabel ?? 'OK'}
+              </button>
+            </>
+          }
+        >
+          <Message>{asked.message}</Message>
+          {asked.below}
+        </Form>
+      );
+    },
+    { id },
+  );
   return answer ?? false;
 }
 

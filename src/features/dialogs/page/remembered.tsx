@@ -1,6 +1,6 @@
 /** Yes-or-no questions whose answer can be remembered, so that the same question is not asked again. */
 import { readText, writeText } from '../../../ui/storage.ts';
-import { Answers, Message, openDialog } from './dialogs.tsx';
+import { type Confirmation, confirm } from './dialogs.tsx';
 
 const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
 /** Keys of an earlier form, forgotten with the others. */
@@ -8,14 +8,13 @@ const EARLIER_PREFIX = 'kuv_ide_suppress_';
 
 /**
  * Asks a question, or answers it from memory. `key` names the question, for example
- * `explorer_delete_confirm`; with an empty one nothing is remembered. One that comes `unasked`, while people type, no key
- * meant for the text must answer.
+ * `explorer_delete_confirm`; with an empty one nothing is remembered.
  */
 export async function confirmWithRemember(
   title: string,
   message: string,
   key: string,
-  { unasked = false } = {},
+  options: Pick<Confirmation, 'danger' | 'unasked'> = {},
 ): Promise<boolean> {
   const id = key.trim();
   const stored = readSuppressedDialogChoice(id);
@@ -23,32 +22,20 @@ export async function confirmWithRemember(
 
   // Read when the question closes, however it closes.
   let isTicked = false;
-  const answer = await openDialog<boolean>(
-    (close) => (
-      <form method="dialog" onSubmit={() => close(true)}>
-        <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
-          {title.trim() || 'Confirm'}
-        </h2>
-        <Message>{message}</Message>
-        {id && (
-          <label class="dialog-remember">
-            <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
-            Remember my choice (reset via Settings → General → Don’t ask again dialogs)
-          </label>
-        )}
-        <Answers>
-          <button type="button" onClick={() => close(false)}>
-            Cancel
-          </button>
-          <button type="submit" class="primary" autofocus={!unasked}>
-            OK
-          </button>
-        </Answers>
-      </form>
-    ),
-    { id: 'rememberConfirmModal' },
+  const isYes = await confirm(
+    {
+      title: title.trim() || 'Confirm',
+      message,
+      below: id && (
+        <label class="dialog-remember">
+          <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
+          Remember my choice (reset via Settings → General → Don’t ask again dialogs)
+        </label>
+      ),
+      ...options,
+    },
+    'rememberConfirmModal',
   );
-  const isYes = answer ?? false;
   if (isTicked) persistSuppressedChoiceForDialog(id, isYes);
   return isYes;
 }

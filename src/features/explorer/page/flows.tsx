@@ -148,7 +148,8 @@ export async function deleteEntryFlow({
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
     const question = `Delete "${name}"?${elsewhere}${warning} This cannot be undone.`;
-    return confirmWithRemember('Delete item', question, files || elsewhere ? '' : 'explorer_delete_confirm');
+    const key = files || elsewhere ? '' : 'explorer_delete_confirm';
+    return confirmWithRemember('Delete item', question, key, { danger: true });
   };
   const isGone = await deleteWithTexts(fullPath, isMeant, async () => {
     const answer = await desktopIDE.deleteEntry({ targetPath: fullPath });

@@ -64,10 +64,10 @@ export function Branches() {
           </option>
         ))}
       </select>
-      <div class="git-row">
+      <div class="beside">
         <input
           id="gitNewBranchInput"
-          class="git-wide"
+          class="wide"
           placeholder="new-branch-name"
           aria-label="Branch name"
           spellcheck={false}

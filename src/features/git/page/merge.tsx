@@ -183,10 +183,10 @@ export function Merge() {
   const { branches, merge: now } = repository.value!;
   const others = branches.filter(({ current }) => !current);
   return (
-    <div class="git-row">
+    <div class="beside">
       <select
         id="gitMergeBranchSelect"
-        class="git-wide"
+        class="wide"
         aria-label="Branch to merge into current"
         data-tip="Branch to merge into current"
         value={others.some(({ name }) => name === mergeSource.value) ? mergeSource.value : ''}
@@ -214,7 +214,7 @@ export function Waiting() {
       {underway && (
         <>
           <p data-tone={conflicts.length ? 'danger' : 'warn'}>{summary}</p>
-          <div class="git-row git-equal">
+          <div class="beside equal">
             <button
               type="button"
               id="gitMergeContinueBtn"

@@ -112,7 +112,7 @@ export function PullRequest() {
   useEffect(() => void refreshGitTokenStatus(), []);
   return (
     <>
-      <form class="git-form" onSubmit={() => void saveToken()}>
+      <form class="fields" onSubmit={() => void saveToken()}>
         <select
           id="gitTokenProviderSelect"
           aria-label="Hosting service"
@@ -142,7 +142,7 @@ export function PullRequest() {
           value={token.value}
           onInput={({ currentTarget }) => (token.value = currentTarget.value)}
         />
-        <div class="git-row git-equal">
+        <div class="beside equal">
           <button type="submit" id="gitTokenSaveBtn">
             Save Token
           </button>
@@ -152,7 +152,7 @@ export function PullRequest() {
         </div>
         <State tone={tokenState.value.tone}>{tokenState.value.text}</State>
       </form>
-      <form class="git-form git-next" onInput={keepDraft} onSubmit={() => void createPullRequest()}>
+      <form class="fields git-next" onInput={keepDraft} onSubmit={() => void createPullRequest()}>
         <input
           id="gitPrTitleInput"
           placeholder="PR title"
@@ -176,7 +176,7 @@ export function PullRequest() {
           value={body.value}
           onInput={({ currentTarget }) => (body.value = currentTarget.value)}
         />
-        <div class="git-row git-equal">
+        <div class="beside equal">
           <button
             type="submit"
             id="gitCreatePrBtn"

@@ -151,7 +151,7 @@ export function Sync() {
   return (
     <>
       <State tone={isOther ? 'warn' : syncTone(sync)}>{isOther ? `Push to ${name} · ${sync}` : sync}</State>
-      <div class="git-row git-equal">
+      <div class="beside equal">
         <button type="button" id="gitFetchBtn" disabled={hasNone} onClick={fetchRemote}>
           Fetch
         </button>
@@ -170,7 +170,7 @@ export function Remote() {
   const name = active.value?.name;
   const hasNone = !remotes.value.length;
   return (
-    <form class="git-form" onSubmit={() => void setRemote()}>
+    <form class="fields" onSubmit={() => void setRemote()}>
       <select
         id="gitRemoteSelect"
         aria-label="Remote"
@@ -193,10 +193,10 @@ export function Remote() {
         value={remoteUrl.value}
         onInput={({ currentTarget }) => (typed.url.value = currentTarget.value)}
       />
-      <div class="git-row">
+      <div class="beside">
         <input
           id="gitRemoteNameInput"
-          class="git-wide"
+          class="wide"
           aria-label="Remote name"
           placeholder="remote name (origin)"
           value={remoteName.value}

@@ -119,7 +119,7 @@ function CommitForm() {
   const canContinue = repository.value?.merge.canContinue;
   return (
     <form
-      class="git-form"
+      class="fields"
       onSubmit={() => {
         if (!commitMessage.peek().trim()) field.current!.focus();
         void commitAll();
@@ -152,14 +152,14 @@ function CommitForm() {
           {isGenerating.value ? '…' : 'Generate'}
         </button>
       </div>
-      <div class="git-row">
+      <div class="beside">
         <button type="button" id="gitStageAllBtn" data-tip="Stage all changes" onClick={stageAll}>
           Stage All
         </button>
         <button type="button" id="gitUnstageAllBtn" data-tip="Unstage all changes" onClick={unstageAll}>
           Unstage All
         </button>
-        <button type="submit" id="gitCommitBtn" class={canContinue ? 'button git-wide' : 'primary git-wide'}>
+        <button type="submit" id="gitCommitBtn" class={canContinue ? 'button wide' : 'primary wide'}>
           Commit
         </button>
       </div>

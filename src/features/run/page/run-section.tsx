@@ -19,7 +19,7 @@ export function RunSection() {
         <Configurations />
       </Fold>
       <Fold title="Run & output" storageKey={FOLDS} name="run">
-        <div class="run-buttons run-pairs">
+        <div class="beside equal pairs">
           <button type="button" id="runStartBtn" class="primary" onClick={runForm}>
             <Play size={14} aria-hidden="true" />
             Run
@@ -74,7 +74,7 @@ function Configurations() {
       <p id="runHint" class="run-hint" aria-live="polite" data-good={isGood}>
         {text}
       </p>
-      <div class="run-buttons">
+      <div class="beside equal">
         <button type="button" id="runBrowseTargetBtn" onClick={browse}>
           <FolderOpen size={14} aria-hidden="true" />
           Browse

@@ -23,11 +23,12 @@ export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
   const [choice, fresh, save, remove] = ids;
   const { all, active } = form;
   return (
-    <div class="run-form">
+    <div class="fields">
       {/* Before something is saved there is nothing to choose, and the form is new anyway. */}
-      <div class="run-line" hidden={!all.value.length && !props.isKeptByRunning}>
+      <div class="beside" hidden={!all.value.length && !props.isKeptByRunning}>
         <select
           id={choice}
+          class="wide"
           aria-label={props.label}
           value={active.value?.id ?? ''}
           onChange={(event) => form.select(event.currentTarget.value)}
@@ -54,9 +55,10 @@ export function SavedChoice({ of: form, ids, ...props }: SavedChoiceProps) {
         </button>
       </div>
       {props.children}
-      <div class="run-line">
+      <div class="beside">
         <input
           ref={field}
+          class="wide"
           aria-label={props.nameLabel ?? 'Name'}
           placeholder={props.placeholder}
           value={form.now.value.name}

@@ -24,7 +24,7 @@ export const TasksSection = () => (
       <Preview />
     </Fold>
     <Fold title="Run & output" storageKey={FOLDS} name="run">
-      <div class="run-buttons">
+      <div class="beside equal">
         <button type="button" id="taskRunBtn" class="primary" onClick={runTask}>
           <Play size={14} aria-hidden="true" />
           Run Task
@@ -84,7 +84,7 @@ function Definition() {
 function Preview() {
   useEffect(() => void findDevServer(), []);
   return (
-    <div class="run-form">
+    <div class="fields">
       <Chip>Preview URL: {devServer.value.url}</Chip>
       <button type="button" id="taskOpenLivePreviewBtn" onClick={() => openBestPreview()}>
         Open in Live Preview

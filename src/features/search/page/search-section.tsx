@@ -81,7 +81,7 @@ function Fields() {
     hasMoved = false;
   };
   return (
-    <div class="search-fields">
+    <div class="fields search-fields">
       <Field icon={Search}>
         <input
           {...named('Search in project (Ctrl/Cmd+Shift+F)')}

@@ -104,7 +104,8 @@ function CredentialField({ credential }: { credential: Credential }) {
   };
   const clear = async () => {
     const question = `Remove ${label} from OS secure storage?`;
-    if (!(await confirmWithRemember(`Clear ${label}`, question, `clear_secure_credential_${key}`))) return;
+    const remembered = `clear_secure_credential_${key}`;
+    if (!(await confirmWithRemember(`Clear ${label}`, question, remembered, { danger: true }))) return;
     const answer = await desktopIDE.secureCredentialClear({ key }).catch(() => undefined);
     if (!answer?.ok) return showInSettings(answer?.message || `Could not clear ${label}.`);
     await refreshSecureCredentialStateUi();
