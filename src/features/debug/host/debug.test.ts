@@ -190,8 +190,8 @@ test('node: a step into the language itself comes out again, unseen', async () =
 test('node: Pause stops a program where it is, also while it only waits', async () => {
   const { start, next, output, desktopIDE } = await open({
     'busy.js':
-      "const { performance } = require('perf_hooks');\nfor (let turns = 0; performance.now() < 1e6; ) turns++ || console.log('busy.js runs');",
-    'idle.js': "setInterval(() => {}, 20);\nsetTimeout(() => console.log('idle.js runs'));",
+      "const { performance } = require('perf_hooks');\nfor (let turns = 0; performance.now() < 1e6; ) turns++ || console.log('busy.js', 'runs');",
+    'idle.js': "setInterval(() => {}, 20);\nsetTimeout(() => console.log('idle.js', 'runs'));",
   });
   for (const [name, expected] of [
     ['busy.js', expect.stringMatching(/ busy\.js:2$/)],
