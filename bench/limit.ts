@@ -39,4 +39,21 @@ export async function pageTime(page: Page, work: () => Promise<unknown>): Promis
   return after - before;
 }
 
+/**
+ * The test's browser client has the engine copy all that comes over a page's socket for it, which costs the page more than
+ * taking it: nobody listens so to a person's page.
+ */
+export async function stopListening(page: Page): Promise<void> {
+  const { _connection: client } = page as unknown as Client;
+  await client.toImpl(page).delegate._mainFrameSession._client.send('Network.disable');
+}
+
+interface Client {
+  readonly _connection: {
+    toImpl(page: Page): {
+      delegate: { _mainFrameSession: { _client: { send(method: string): Promise<unknown> } } };
+    };
+  };
+}
+
 const round = (value: number) => Math.round(value * 100) / 100;

@@ -4,7 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { type App, startApp } from '../test/app.ts';
-import { atMost, median, pageTime } from './limit.ts';
+import { atMost, median, pageTime, stopListening } from './limit.ts';
 
 const LINE = 'src/features/terminal/page/screen.ts:42  \x1b[32mconst\x1b[0m terminal = new Terminal();  ok';
 const LINES = 1000 * Math.ceil((50 * 1024) / (LINE.length + 1));
@@ -12,6 +12,7 @@ const LINES = 1000 * Math.ceil((50 * 1024) / (LINE.length + 1));
 let app: App;
 beforeAll(async () => {
   app = await startApp({ env: { SHELL: '/bin/sh', PS1: '$ ' } });
+  await stopListening(app.page);
   const folderPath = join(app.home.folder, 'shop');
   app.home.write('shop/flood.txt', '');
   writeFileSync(join(folderPath, 'flood.txt'), `${LINE}\n`.repeat(LINES));
@@ -68,6 +69,8 @@ test('arrives whole, for little more work than the terminal component has anyway
   const length = await run('cat flood.txt');
   const wanted = LINES * (LINE.length + 2);
   if (length < wanted) throw new Error(`Of ${wanted} characters only ${length} arrived.`);
+  // Out of sight neither way draws: the slower the machine, the more frames there would be in the longer one.
+  const hidden = await app.page.addStyleTag({ content: '.terminal-screen { translate: 0 100vh }' });
   // The browser compiles what runs often; both ways have had their turns before it counts.
   for (let turn = 0; turn < 3; turn++) {
     await feed();
@@ -79,6 +82,7 @@ test('arrives whole, for little more work than the terminal component has anyway
     process.stdout.write(`${Math.round(whole)} ms, the component alone ${Math.round(alone)} ms\n`);
     return whole / alone;
   });
+  await hidden.evaluate((style: HTMLStyleElement) => style.remove());
   atMost('50 MB from a shell against the same fed to the component', ratio, 3);
 });
 

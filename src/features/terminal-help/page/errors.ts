@@ -30,7 +30,7 @@ export function watchOutput(): void {
     const before = outputs.get(terminal) ?? { said: '', enteredAt };
     const said = before.enteredAt === enteredAt ? before.said : before.said.replace(/^.*\n/s, '');
     // With what came before, as a sequence may arrive in pieces.
-    const output = stripAnsiSequences((said + chunk).replace(CLEARED, '')).slice(-KEPT);
+    const output = stripAnsiSequences((said + chunk).slice(-KEPT).replace(CLEARED, ''));
     outputs.set(terminal, { said: output, enteredAt });
     const kind = shellErrorIn(output);
     if (!kind) {

@@ -89,8 +89,6 @@ export function createScreen({
     fontSize: 13,
     linkHandler: { activate: (_, address) => void openNamed(new URL(address)) },
     minimumContrastRatio: 4.5,
-    // The scroll bar's, in px.
-    overviewRuler: { width: 10 },
     scrollback,
   });
   const fit = new FitAddon();
@@ -328,7 +326,6 @@ function colours(): ITheme {
     cursor: of.text,
     cursorAccent: of.panel,
     selectionBackground: of['terminal-selection'],
-    overviewRulerBorder: of.panel,
     scrollbarSliderBackground: of['line-strong'],
     scrollbarSliderHoverBackground: of['text-faint'],
     scrollbarSliderActiveBackground: of['text-faint'],
