@@ -62,7 +62,12 @@ test.each([
   [
     'python',
     'a.py',
-    { 'app/__pycache__/b.cpython-311.pyc': '', 'build/libb.so': '', 'venv/lib/site-packages/c/d.so': '' },
+    {
+      'app/__pycache__/b.cpython-311.pyc': '',
+      'build/libb.so': '',
+      'venv/lib/site-packages/c/d.so': '',
+      'linux.iso': '',
+    },
     [],
   ],
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],

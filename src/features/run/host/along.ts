@@ -60,7 +60,7 @@ const READ_THERE: Readonly<Record<string, readonly string[]>> = {
 };
 
 /** With the name under which it is imported. */
-const COMPILED = /^([^.]+)\..*(?:so|pyd|pyc)$/;
+const COMPILED = /^([^.]+)\.(?:.*\.)?(?:so|pyd|pyc)$/;
 /** Python's own place for what it compiles, which it does not read here, and packages, which nobody takes for the program. */
 const ELSEWHERE = /^(?:\..*|__pycache__|site-packages|node_modules)$/;
 
