@@ -1,7 +1,7 @@
 /** The long work of search and replace, each a loop over many files. It runs in threads of its own (`threads.ts`). */
 import { basename } from 'node:path';
 import { wideLetters } from '../../workspace/host/encoding.ts';
-import { isOtherTextWith, mayBeText, readBytes, textIn } from '../../workspace/host/reading.ts';
+import { mayBeText, readBytes, textIn } from '../../workspace/host/reading.ts';
 import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
 import { countOf, escapePattern, linesWith, MOST_HITS } from '../matching.ts';
 
@@ -71,6 +71,7 @@ const MOST_SNIPPETS = 3;
 /** What a replacement of these very words will change, and which files that hold them it will leave alone. */
 function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly string[] }): Found {
   const isUnsaved = new Set(unsaved);
+  const mayHold = quickTest(query);
   const files: ReplacePreviewFile[] = [];
   const left: FileLeft[] = [];
   const changing: string[] = [];
@@ -79,14 +80,14 @@ function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly s
     const bytes = readBytes(path, MOST_BYTES + 1);
     if (!bytes) continue;
     const leave = (reason: string) => left.push({ path, message: `"${basename(path)}" ${reason}.` });
-    if (!bytes.includes(query) && !isOtherTextWith(bytes, query)) continue;
+    if (!mayBeText(bytes) || !mayHold(bytes)) continue;
     if (bytes.length > MOST_BYTES) {
       leave('is too large');
       continue;
     }
     const text = textIn(bytes);
     if (text === undefined) {
-      if (isOtherTextWith(bytes, query)) leave(NOT_UTF8);
+      if (bytes.includes(query)) leave('cannot be read as text');
       continue;
     }
     const matches = countOf(text, query);
@@ -104,7 +105,5 @@ function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly s
   }
   return { files, totalFiles: changing.length, totalMatches, left, paths: changing };
 }
-
-const NOT_UTF8 = 'is not UTF-8 text';
 
 export const jobs = { search, findReplacements };

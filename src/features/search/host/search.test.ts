@@ -134,6 +134,16 @@ describe('a replacement', () => {
   const restore = (batch = '', { evenChanged = false, unsaved = [] as string[] } = {}) =>
     desktopIDE.restoreFiles({ batch, unsaved, evenChanged });
 
+  test('finds what a search does in an old log that a crash has left other bytes in', async () => {
+    writeFileSync(at('old.log'), `${'caf\xe9\n'.repeat(5_000)}\0`, 'latin1');
+    await open();
+    const asked = { folderPath, query: 'é' };
+    expect((await desktopIDE.searchInFiles({ ...asked, search: 1 })).results).not.toEqual([]);
+    expect(await desktopIDE.previewReplaceInFiles({ ...asked, unsaved: [] })).toMatchObject({
+      totalMatches: 5_000,
+    });
+  });
+
   test('changes these very words, and its restore point brings back every byte', async () => {
     const files = {
       'a.txt': Buffer.from('Foo and foo\r\nfoo\r\n'),

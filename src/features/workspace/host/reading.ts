@@ -1,6 +1,6 @@
 /** Reads many files one after another, as quickly as the system gives them. */
 import { closeSync, constants, openSync, readSync } from 'node:fs';
-import { decodeText, encodeAs, localEncoding, startsBinary, wideLetters } from './encoding.ts';
+import { decodeText, startsBinary, wideLetters } from './encoding.ts';
 
 /** Where something else stands by now than an ordinary file, a link or a pipe, it is not waited for. */
 const FLAGS = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0);
@@ -46,11 +46,3 @@ export const mayBeText = (bytes: Uint8Array): boolean =>
 /** The text of a file; undefined for bytes that are none. */
 export const textIn = (bytes: Uint8Array): string | undefined =>
   mayBeText(bytes) ? decodeText(bytes) : undefined;
-
-/** Whether bytes may be text in other letters than UTF-8 that holds the words. */
-export function isOtherTextWith(bytes: Buffer, query: string): boolean {
-  const wide = wideLetters(bytes);
-  // Without the mark of a text.
-  if (wide) return bytes.includes(encodeAs(wide, query)!.subarray(2));
-  return bytes.includes(encodeAs(localEncoding, query) ?? Buffer.from(query, 'latin1')) && !bytes.includes(0);
-}
