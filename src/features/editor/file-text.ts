@@ -24,7 +24,7 @@ function withOneLineEnd(text: string): string {
   return text.replace(/\r\n|\r|\n/g, windows + lone > all / 2 ? '\r\n' : '\n');
 }
 
-const LINE_END = /(\r\n|\r|\n)/;
+const LINE_END = /\r\n|\r|\n/g;
 
 /**
  * The text as its file is to hold it. Where that has line ends which the editor cannot keep, each line goes on with its own: a
@@ -32,23 +32,19 @@ const LINE_END = /(\r\n|\r|\n)/;
  */
 export function withEndsOf(file: string, text: string): string {
   if (!/\r(?!\n)/.test(file) && !(file.includes('\r') && /(?<!\r)\n/.test(file))) return text;
-  const [old, now] = [file, text].map((all) => all.split(LINE_END)) as [string[], string[]];
-  const [oldLines, lines] = [old, now].map((all) => all.filter((_, at) => at % 2 === 0)) as [
-    string[],
-    string[],
-  ];
-  // By line of the text: the line of the file that it is, or stands for.
-  const places = lines.map(() => 0);
+  const [usual = ''] = text.match(/\r?\n|\r/) ?? [];
+  const [old, now] = [file.split(LINE_END), text.split(LINE_END)];
+  const ends = [...(file.match(LINE_END) ?? []), usual];
   let done = 0;
-  let ahead = 0;
-  for (const { from, to, put } of lineChanges(oldLines, lines)) {
-    while (done < from + ahead) places[done] = done++ - ahead;
-    for (const at of put.keys()) places[done++] = Math.min(from + at, Math.max(to - 1, from - 1, 0));
-    ahead += put.length - (to - from);
-  }
-  while (done < lines.length) places[done] = done++ - ahead;
-  const end = (at: number) => old[places[at]! * 2 + 1] ?? now[at * 2 + 1]!;
-  return lines.map((line, at) => (at < lines.length - 1 ? line + end(at) : line)).join('');
+  const own = [...lineChanges(old, now), { from: old.length, to: old.length, put: [] }].flatMap(
+    ({ from, to, put }) => {
+      const kept = ends.slice(done, from);
+      done = to;
+      // A new line ends as the one does whose place it takes, or the one before it.
+      return [...kept, ...put.map((_, at) => ends[Math.max(Math.min(from + at, to - 1), 0)]!)];
+    },
+  );
+  return now.map((line, at) => (at < now.length - 1 ? line + own[at] : line)).join('');
 }
 
 /** The file name offered for an untitled document. */

@@ -7,7 +7,7 @@ import { dirname, extname, join } from 'node:path';
 import { isFile, isFolder, targetAt } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
-import { olderEncodingOf } from '../../workspace/host/encoding.ts';
+import { decodeBytes, isOlder } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isForMany } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
@@ -155,7 +155,8 @@ const TYPES = new Map([
 function typeOfOld(path: string): string | undefined {
   const type = TYPES.get(extname(path).toLowerCase());
   const bytes = type && readBytes(path, LONG);
-  return bytes && bytes.length < LONG && olderEncodingOf(bytes) ? type : undefined;
+  const encoding = bytes && bytes.length < LONG && decodeBytes(bytes)?.encoding;
+  return encoding && isOlder(encoding) ? type : undefined;
 }
 
 const isPage = ({ headers }: IncomingMessage) =>

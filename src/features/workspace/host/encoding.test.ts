@@ -23,9 +23,8 @@ test.each([
   ['ko-KR', Buffer.from('c7d1b1db2e', 'hex'), 'euc-kr', '한글.'],
   ['de-DE', Buffer.from('80df', 'hex'), 'windows-1252', '€ß'],
 ])('an old text of %s is read and written as it was', async (locale, bytes, encoding, text) => {
-  const { decodeText, encodeAs, olderEncodingOf } = await openIn(locale);
-  expect(decodeText(bytes)).toBe(text);
-  expect(olderEncodingOf(bytes)).toBe(encoding);
+  const { decodeBytes, encodeAs } = await openIn(locale);
+  expect(decodeBytes(bytes)).toEqual({ text, encoding });
   expect(encodeAs(encoding, text)?.toString('hex')).toBe(bytes.toString('hex'));
 });
 

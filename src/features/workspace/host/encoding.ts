@@ -37,36 +37,35 @@ const BROKEN = 1_000;
 /** Where a file that is no text shows it, in bytes. */
 const BEGINNING = 8_000;
 
-type Wide = 'utf-16le' | 'utf-16be';
-const createDecoder = (letters: Wide | 'utf-8' = 'utf-8') =>
-  new TextDecoder(letters, { fatal: true, ignoreBOM: true });
-const utf8 = createDecoder();
+const UTF_8 = 'utf-8';
 
-/** The text, a byte order mark included; undefined for what is none. `isCut`: the bytes may end within a character. */
-export function decodeText(bytes: Uint8Array, { isCut = false } = {}): string | undefined {
-  const wide = wideLetters(bytes);
-  if (wide) return decodeWith(createDecoder(wide), bytes, isCut);
-  return decodeUtf8(bytes, isCut) ?? decodeLocal(bytes, isCut)?.text;
+export interface Decoded {
+  /** A byte order mark included. */
+  readonly text: string;
+  readonly encoding: string;
 }
 
+/** Undefined for what is no text. `isCut`: the bytes may end within a character. */
+export function decodeBytes(bytes: Uint8Array, { isCut = false } = {}): Decoded | undefined {
+  const encoding = wideLetters(bytes) ?? UTF_8;
+  try {
+    const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: true });
+    return { text: decoder.decode(bytes, { stream: isCut }), encoding };
+  } catch {
+    return encoding === UTF_8 ? decodeLocal(bytes, isCut) : undefined;
+  }
+}
+
+export const decodeText = (bytes: Uint8Array, how?: { isCut?: boolean }): string | undefined =>
+  decodeBytes(bytes, how)?.text;
+
 /** Which UTF-16 a text is in, as its mark says; undefined for others. */
-export function wideLetters(bytes: Uint8Array): Wide | undefined {
+export function wideLetters(bytes: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
   return bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : undefined;
 }
 
-const decodeUtf8 = (bytes: Uint8Array, isCut = false) =>
-  decodeWith(isCut ? createDecoder() : utf8, bytes, isCut);
-
-function decodeWith(decoder: typeof utf8, bytes: Uint8Array, isCut: boolean): string | undefined {
-  try {
-    return decoder.decode(bytes, { stream: isCut });
-  } catch {
-    return undefined;
-  }
-}
-
-function decodeLocal(bytes: Uint8Array, isCut = false): { text: string; encoding: string } | undefined {
+function decodeLocal(bytes: Uint8Array, isCut: boolean): Decoded | undefined {
   for (const encoding of startsBinary(bytes) ? [] : encodings) {
     const text = readAs(encoding, bytes, isCut);
     if (!text.includes('\ufffd') && isMostlyText(text)) return { text, encoding };
@@ -89,55 +88,53 @@ function readAs(encoding: string, bytes: Uint8Array, isCut = false): string {
   return isCut ? text : text + decoder.decode();
 }
 
-/** The letters of older programs in which a file is text; undefined for all others, and for what is no text. */
-export const olderEncodingOf = (bytes: Uint8Array): string | undefined =>
-  decodeUtf8(bytes) === undefined ? decodeLocal(bytes)?.encoding : undefined;
+/** Whether it is one of older programs. */
+export const isOlder = (encoding: string): boolean => encodings.includes(encoding);
 
-/** A text in other letters than UTF-8; undefined where they lack one of its own. */
+/** A text as bytes; undefined where the encoding lacks one of its letters. */
 export function encodeAs(encoding: string, text: string): Buffer | undefined {
-  if (encoding.startsWith('utf-16')) {
+  if (encoding === UTF_8) return Buffer.from(text);
+  if (!isOlder(encoding)) {
     // Without its mark nobody could read it.
     const bytes = Buffer.from(text.startsWith('\ufeff') ? text : `\ufeff${text}`, 'utf16le');
     return encoding === 'utf-16le' ? bytes : bytes.swap16();
   }
-  const letters = lettersOf(encoding);
+  const codes = codesOf(encoding);
   const bytes = Buffer.allocUnsafe(2 * text.length);
   let end = 0;
   for (let at = 0; at < text.length; at++) {
-    const letter = letters.get(text[at]!);
-    if (!letter) return undefined;
-    for (const byte of letter) bytes[end++] = byte;
+    const code = codes[text.charCodeAt(at)]!;
+    if (code < 0) return undefined;
+    if (code > 255) bytes[end++] = code >> 8;
+    bytes[end++] = code;
   }
   return bytes.subarray(0, end);
 }
 
-type Letters = ReadonlyMap<string, readonly number[]>;
-const known = new Map<string, Letters>();
+const known = new Map<string, Int32Array>();
 
 /** What input methods write where Windows has another sign of the same look. */
 const TWINS = { '〜': '～', '−': '－', '—': '―', '‖': '∥' };
 
-/** Each with its bytes. */
-function lettersOf(encoding: string): Letters {
+/** The bytes of each letter as one number; -1 where it has none. */
+function codesOf(encoding: string): Int32Array {
   const before = known.get(encoding);
   if (before) return before;
-  const letters = new Map<string, readonly number[]>();
-  const add = (letter: string, bytes: readonly number[]) => {
-    if (letter.length === 1 && letter !== '\ufffd' && !letters.has(letter)) letters.set(letter, bytes);
+  const codes = new Int32Array(65_536).fill(-1);
+  const add = (letter: string, code: number) => {
+    const at = letter.charCodeAt(0);
+    if (letter.length === 1 && letter !== '\ufffd' && codes[at]! < 0) codes[at] = code;
   };
-  for (let byte = 0; byte < 256; byte++) add(readAs(encoding, Uint8Array.of(byte)), [byte]);
-  if (letters.size < 256) {
+  for (let byte = 0; byte < 256; byte++) add(readAs(encoding, Uint8Array.of(byte)), byte);
+  if (!encoding.startsWith('windows')) {
     // Some letters stand twice in the table of Windows, and it writes none of these two rows.
     const isLast = (first: number) => Number(first === 0xed || first === 0xee);
     const firsts = Array.from({ length: 126 }, (_, at) => at + 0x81).sort((a, b) => isLast(a) - isLast(b));
     const pairs = firsts.flatMap((first) => Array.from({ length: 191 }, (_, at) => [first, at + 0x40]));
     const lines = readAs(encoding, Uint8Array.from(pairs.flatMap((pair) => [...pair, 10]))).split('\n');
-    for (const [at, pair] of pairs.entries()) add(lines[at]!, pair);
+    for (const [at, [first, second]] of pairs.entries()) add(lines[at]!, first! * 256 + second!);
   }
-  for (const [typed, letter] of Object.entries(TWINS)) {
-    const bytes = letters.get(letter);
-    if (bytes) add(typed, bytes);
-  }
-  known.set(encoding, letters);
-  return letters;
+  for (const [typed, letter] of Object.entries(TWINS)) add(typed, codes[letter.charCodeAt(0)]!);
+  known.set(encoding, codes);
+  return codes;
 }

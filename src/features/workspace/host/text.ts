@@ -6,7 +6,7 @@ import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
-import { decodeText, encodeAs, olderEncodingOf, wideLetters } from './encoding.ts';
+import { type Decoded, decodeBytes, decodeText, encodeAs, isOlder } from './encoding.ts';
 
 /** In bytes. The editor gives back no text of more than 256 MB, and some may still be typed. */
 const MOST_BYTES = 200e6;
@@ -44,14 +44,10 @@ export const textAt = (path: string): string | undefined =>
 /** The letters of older programs in which files stood: without any of these they no longer show it. */
 const older = new Map<string, string>();
 
-function encodingOf(path: string, bytes: Buffer | undefined): string | undefined {
-  if (!bytes) return older.get(path);
-  const wide = wideLetters(bytes);
-  if (wide) return wide;
-  const encoding = olderEncodingOf(bytes);
-  if (encoding) older.set(path, encoding);
-  else if (older.has(path) && bytes.some((byte) => byte > 127)) older.delete(path);
-  return older.get(path);
+function encodingFor(path: string, there: Decoded | undefined): string {
+  if (there && isOlder(there.encoding)) older.set(path, there.encoding);
+  else if (there && older.has(path) && /[^\0-\x7f]/.test(there.text)) older.delete(path);
+  return older.get(path) ?? there?.encoding ?? 'utf-8';
 }
 
 /** A text made after what its file holds. */
@@ -59,12 +55,13 @@ export type Shape = (file: string, text: string) => string;
 
 /** A text as a file is to hold it: in the letters in which that stands already. */
 export function bytesFor(path: string, given: string, shape: Shape = (_, text) => text): Buffer {
-  const there = statSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path) : undefined;
-  const text = there ? shape(decodeText(there) ?? '', given) : given;
-  const encoding = encodingOf(path, there);
-  const bytes = encoding ? encodeAs(encoding, text) : Buffer.from(text);
+  const isThere = statSync(path, { throwIfNoEntry: false })?.isFile();
+  const there = isThere ? decodeBytes(readFileSync(path)) : undefined;
+  const text = there ? shape(there.text, given) : given;
+  const encoding = encodingFor(path, there);
+  const bytes = encodeAs(encoding, text);
   if (bytes) return bytes;
-  const foreign = Array.from(text).find((letter) => !encodeAs(encoding!, letter))!;
+  const foreign = Array.from(text).find((letter) => !encodeAs(encoding, letter))!;
   const line = text.slice(0, text.indexOf(foreign)).split('\n').length;
   throw new Refusal(
     `"${basename(path)}" is an older text file (${encoding}), which cannot hold "${foreign}" in line ${line}. Replace it there, or save the text under another name.`,
