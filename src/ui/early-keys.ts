@@ -18,9 +18,10 @@ export function holdKeys(
   field.addEventListener('keydown', hold);
   field.addEventListener('paste', hold);
   field.addEventListener('compositionstart', () => {
-    word = new Promise((resolve) =>
-      field.addEventListener('compositionend', () => resolve(), { once: true }),
-    );
+    word = new Promise((resolve) => {
+      // A field that is taken away hears of no end.
+      for (const end of ['compositionend', 'blur']) field.addEventListener(end, () => resolve());
+    });
   });
   document.body.append(field);
   field.focus();
