@@ -53,4 +53,4 @@ test('neither a line of a file nor one that is pasted hides what runs', async ()
   await question.getByRole('button', { name: 'Cancel' }).click();
   for (const name of ['a', 'b', 'c', 'd']) expect(existsSync(join(shop, name))).toBe(false);
   await app.close();
-}, 90_000);
+});
