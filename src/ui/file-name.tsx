@@ -24,3 +24,14 @@ export const FolderName = ({ path }: { path: string }) => (
     <bdi>{path}</bdi>
   </span>
 );
+
+/** A name and the folder that it lies in, which gives way first. */
+export function PathName({ path }: { path: string }) {
+  const name = /[^\\/]+[\\/]?$/.exec(path)?.[0] ?? path;
+  return (
+    <span class="path-name">
+      <FolderName path={path.slice(0, path.length - name.length)} />
+      <FileName name={name} />
+    </span>
+  );
+}

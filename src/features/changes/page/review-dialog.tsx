@@ -4,6 +4,7 @@ import { TriangleAlert } from 'lucide-preact';
 import type { ComponentChildren, TargetedKeyboardEvent } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { FileName, PathName } from '../../../ui/file-name.tsx';
 import { Answers, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { folderThatDiffers, relativePath } from '../../workspace/paths.ts';
@@ -218,9 +219,8 @@ function FileRow({ folderName, onShow, ...file }: FileRowProps) {
       <Choice {...file} label={`All changes of ${name}`} />
       <button type="button" class="review-file-name" data-tip={name} onClick={onShow}>
         <FileIcon name={name} />
-        <span class="name">
-          {changes[0]!.basename} <small>{folderName}</small>
-        </span>
+        <FileName name={changes[0]!.basename} />
+        <small>{folderName}</small>
         <Outcome changes={changes} />
       </button>
     </div>
@@ -287,7 +287,7 @@ interface FileSectionProps extends ChangedFile {
 function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
   const { path, changes, chosen } = file;
   const name = relativePath(folder.value, path);
-  const [{ basename }, ...others] = changes as [PreviewedChange, ...PreviewedChange[]];
+  const [, ...others] = changes;
   const isSkipped = (some: readonly PreviewedChange[]) =>
     some.some(({ actionIndex }) => chosen.has(actionIndex)) ? undefined : '';
   const doubts = [...new Set(changes.flatMap(({ doubt }) => doubt || []))];
@@ -301,10 +301,7 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
     >
       <summary autofocus={isFirst}>
         <Choice {...file} label={`${what} ${name}`} />
-        <span class="review-path">
-          <span>{name.slice(0, name.length - basename.length)}</span>
-          <b>{basename}</b>
-        </span>
+        <PathName path={name} />
         <small>{what}</small>
         {doubts.length > 0 && <small class="review-doubt">{doubts.join(', ')}</small>}
         <Outcome changes={changes} />

@@ -1,7 +1,7 @@
 /** The changed files: each can be compared, staged and unstaged, with the pointer and by keyboard. */
 import { Check, GitPullRequest, Minus } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { FolderName } from '../../../ui/file-name.tsx';
+import { PathName } from '../../../ui/file-name.tsx';
 import { createList } from '../../../ui/list.ts';
 import { ListView } from '../../../ui/list-view.tsx';
 import type { GitChangedFile } from '../channels.ts';
@@ -38,7 +38,7 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
     <div class="git-file" data-tone={tone}>
       {Icon ? <Icon size={13} strokeWidth={2.25} aria-hidden="true" /> : <span />}
       <span class="git-word">{statusWord(file)}</span>
-      <Path path={file.filePath} />
+      <PathName path={file.filePath} />
       <Buttons>
         <button type="button" onClick={() => showDiff(file)}>
           Diff
@@ -64,17 +64,6 @@ function markOf({ status: [index, now], status }: GitChangedFile) {
   if (isConflict(status)) return { Icon: GitPullRequest, word: 'in conflict', tone: 'danger' };
   if (index === ' ' || index === '?') return { word: 'not staged' };
   return now === ' ' ? { Icon: Check, word: 'staged' } : { Icon: Minus, word: 'staged in part' };
-}
-
-/** Of a long path the folder is cut, never the name. */
-export function Path({ path }: { readonly path: string }) {
-  const name = /[^/]+\/?$/.exec(path)?.[0] ?? path;
-  return (
-    <span class="git-path">
-      <FolderName path={path.slice(0, path.length - name.length)} />
-      <b>{name}</b>
-    </span>
-  );
 }
 
 /** The buttons of a row. They show, and can be reached with Tab, on the row under the pointer and on the current one. */

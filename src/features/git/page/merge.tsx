@@ -12,7 +12,6 @@ import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy, Underway } from '../channels.ts';
 import { isConflict, nameOf } from '../status.ts';
 import { act, commit, commitMessage, saveTyped, untilDone } from './actions.ts';
-import { Path } from './files.tsx';
 import { changedFiles, repository } from './state.ts';
 
 /** The branch to merge, or to open a pull request against. */
@@ -268,7 +267,7 @@ function Conflicts({ paths, ways }: ConflictsProps) {
         <li key={path} aria-label={path}>
           <GitPullRequest size={13} strokeWidth={2.25} class="git-conflict" aria-label="Conflict" />
           <span class="git-path-place" data-tip={path}>
-            <Path path={path} />
+            {path}
           </span>
           <span class="git-actions">
             <button type="button" onClick={() => open(path)}>

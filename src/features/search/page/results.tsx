@@ -2,6 +2,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { withPlainBlanks } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
+import { PathName } from '../../../ui/file-name.tsx';
 import { Matched } from '../../../ui/matched.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
@@ -76,18 +77,14 @@ interface FileProps {
 
 function File({ file: { path, matches, lines, isWhole }, start, shown }: FileProps) {
   const within = relativePath(folder.value, path);
-  const name = basename(path);
   const shownMatches = lines.reduce((sum, { text }) => sum + countOf(text, shown.query), 0);
   const hasMore = matches !== undefined && matches > shownMatches && !isWhole;
   const digits = `${lines.at(-1)?.lineNumber ?? ''}`.length;
   return (
     <div role="group" aria-label={within} class="search-file" style={{ '--digits': digits }}>
       <header data-tip={within}>
-        <FileIcon name={name} />
-        <span class="search-path">
-          <span>{within.slice(0, -name.length)}</span>
-          <b>{name}</b>
-        </span>
+        <FileIcon name={basename(path)} />
+        <PathName path={within} />
         {matches !== undefined && <small>{matches} replacement(s)</small>}
       </header>
       {lines.map((line, index) => (
