@@ -178,7 +178,10 @@ test('a press on the name of a changed file shows its differences, however long 
   git('add', '--intent-to-add', path);
   await page.mouse.move(0, 0);
   // Where the name stands before the pointer is there.
-  const { x, y, width } = (await page.getByRole('option', { name: path }).locator('b').boundingBox())!;
+  const { x, y, width } = (await page
+    .getByRole('option', { name: path })
+    .locator('.file-name')
+    .boundingBox())!;
   await page.mouse.click(x + width / 2, y + 5);
   await page.getByRole('heading', { name: `Git Diff - ${path}` }).waitFor();
   expect(git('diff', '--cached', '--name-only')).toBe('');
