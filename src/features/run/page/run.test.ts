@@ -164,6 +164,25 @@ test('runs a failed program again, not the file of it that one has mended', asyn
   expect(run.config.now.value.targetPath).toContain('other.sh');
 });
 
+test('runs what one looks at, also after a program with such a name has failed elsewhere', async () => {
+  const { run, documents, folder } = await open({
+    'ann/main.sh': 'exit 3',
+    'ann/in.sh': 'echo fine',
+    'bob/main.sh': 'echo fine',
+    'main.sh': 'echo fine',
+  });
+  for (const name of ['ann/in.sh', 'bob/main.sh', 'main.sh']) {
+    for (const [each, end] of [
+      ['ann/main.sh', '\n[process exited: 3]'],
+      [name, 'fine\n\n[process exited: 0]'],
+    ] as const) {
+      await documents.openFileByPath(join(folder, each));
+      await run.runCurrentFileNow();
+      await expect.poll(() => run.output.text()).toContain(`${join(folder, each)}\n${end}`);
+    }
+  }
+});
+
 test.each([
   {
     name: 'main.c',

@@ -105,7 +105,7 @@ const run = addSession({
     {
       isActive,
       stop: stopRun,
-      title: () => basename(lastRun?.targetPath ?? ''),
+      title: () => relativePath(folder.peek(), lastRun?.targetPath ?? ''),
       isReading: async () => (await desktopIDE.runIsReading()).isReading === true,
     },
     desktopIDE.onRunOutdated,
@@ -302,8 +302,17 @@ function isBlamed({ targetPath }: RunTarget): boolean {
   return isSamePath(config.now.peek().targetPath, lastRun.targetPath) && hasFailedIn(targetPath);
 }
 
-const hasFailedIn = (path: string): boolean =>
-  badge.peek().tone === 'danger' && output.text(MOST_ASKED).includes(basename(path));
+/**
+ * Whether the failed program has named that file: in full, or from its own folder on. Projects that lie side by side, as the
+ * exercises of a class do, have files of the same names.
+ */
+function hasFailedIn(path: string): boolean {
+  if (!lastRun || badge.peek().tone !== 'danger') return false;
+  const slashed = (text: string) => text.replaceAll('\\', '/');
+  const name = slashed(relativePath(dirname(lastRun.targetPath), path));
+  const before = slashed(output.text(MOST_ASKED)).split(name).slice(0, -1);
+  return before.some((text) => !/[\p{L}\p{N}_-]$/u.test(text));
+}
 
 /** A program runs in the open folder. Where its last words name a file that stands beside it instead, the path to that. */
 function misplacedFile(): string | undefined {
