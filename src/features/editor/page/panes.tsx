@@ -10,11 +10,11 @@ import type { Extent } from '../../workbench/page/extent.ts';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { ResizeHandle } from '../../workbench/page/resize-handle.tsx';
-import { activeDocument, isSplit, type Pane, workIn } from './documents.ts';
+import { activeDocument, isSplit, type Pane, shownIn, workIn } from './documents.ts';
 import { containers, editors } from './editors.ts';
 import { focusEditor } from './go-to.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
-import { Tabs } from './tabs.tsx';
+import { DocumentName, Tabs } from './tabs.tsx';
 
 export function Panes({ children }: { children?: ComponentChildren }) {
   const isEmpty = !activeDocument.value;
@@ -99,16 +99,23 @@ function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
     focusEditor(pane);
   };
   const isRight = pane === 'secondary';
+  const document = shownIn[pane].value;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the editor takes the keyboard by itself once it is there
     <div
       class="pane-place"
-      ref={place}
       hidden={isHidden}
       style={isRight && dragged.value ? { flex: `0 1 ${(100 * dragged.value) / room.value}%` } : {}}
       onMouseDown={typeAhead}
     >
       {isRight && <ResizeHandle kind="column" grows={-1} label="Width of the right editor" extent={width} />}
+      {/* Of two alike nobody could tell which is which: the tabs name only the one that one works in. */}
+      {isSplit.value && (
+        <button type="button" class="pane-name" tabIndex={-1} onClick={() => focusEditor(pane)}>
+          {document && <DocumentName document={document} />}
+        </button>
+      )}
+      <div class="pane-room" ref={place} />
     </div>
   );
 }

@@ -76,7 +76,7 @@ const takesTab = (other: () => OpenDocument | undefined) => ({
 });
 
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
-  const { name, isUntitled, isDirty, hasLostFile } = document;
+  const { name, isDirty, hasLostFile } = document;
   const folder = folderOfTwin(document);
   const isActive = documentOnShow.value === document;
   const show = (inSplit: boolean) => {
@@ -110,9 +110,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       }}
       {...takesTab(() => document)}
     >
-      {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
-      <FileName name={name} />
-      {folder && <span class="editor-tab-folder">{folder}</span>}
+      <DocumentName document={document} />
       <button
         type="button"
         class="editor-tab-close"
@@ -127,6 +125,19 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
         <X size={14} aria-hidden="true" />
       </button>
     </div>
+  );
+}
+
+/** With what tells it from others of its name. */
+export function DocumentName({ document }: { document: OpenDocument }) {
+  const { name, isUntitled } = document;
+  const folder = folderOfTwin(document);
+  return (
+    <>
+      {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
+      <FileName name={name} />
+      {folder && <span class="editor-tab-folder">{folder}</span>}
+    </>
   );
 }
 
