@@ -79,7 +79,7 @@ export const runChannels = {
   packageProject: request<RunTarget & { isWhole?: boolean }, PackageResult>('ide:package-project', 'as is'),
 
   /** A line for the person's own shell. The rest is as for a run. */
-  taskStart: request<{ command: string }, MayAsk>('ide:task-start', 'as is'),
+  taskStart: request<{ command: string }>('ide:task-start', 'as is'),
   taskStop: request('ide:task-stop'),
   taskInput: send<{ text: string }>('ide:task-input', 'or empty'),
   taskResize: send<ScreenSize>('ide:task-resize', 'or empty'),

@@ -76,12 +76,6 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     taken: 'Task already running',
     empty: 'No active task process',
   });
-  /** Before a line that somebody enters, or the shell itself where it is empty. */
-  const requireForLine = async (line: string): Promise<void> => {
-    await requireYes(() => findAlong('shell', activeWorkspace()));
-    // Go asks git for the version that it builds.
-    if (!line || /\b(?:git|go)\b/i.test(line)) await requireForShell(line);
-  };
   /** There Python runs as where a file of its own is started. */
   const environment = async () => {
     await forgetReplaced(openFolder());
@@ -94,7 +88,6 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return tasks.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
-      await requireForLine(line);
       if (line !== server) server = '';
       return {
         command: inShell(line, folder),
@@ -111,7 +104,9 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    await requireForLine(command);
+    await requireYes(() => findAlong('shell', activeWorkspace()));
+    // Go asks git for the version that it builds.
+    if (!command || /\b(?:git|go)\b/i.test(command)) await requireForShell(command);
     return {};
   });
 

@@ -39,12 +39,17 @@ test('a task asks first what the folder would start with it, and takes Python as
   await run('git status');
   await says('core.fsmonitor = ./watch.sh');
   await button('Not now').click();
-  await says('Not done: this folder brings programs');
+  await says('[error] Not started');
   expect(existsSync(join(folder, 'watch.sh.started'))).toBe(false);
 
   await run('python3 main.py');
   await says('[task exited: 0]');
   expect(await page.getByText('another program').count()).toBe(0);
   expect(await page.getByText('the task').count()).toBeGreaterThan(0);
+
+  // Nobody can tell where that is: the person decides.
+  await run('echo git -C sho* | tr a-z A-Z');
+  await button('Start').click();
+  await says('GIT -C SHO*');
   await close();
 });

@@ -1,9 +1,7 @@
 /** The tasks of the open folder: lines for the person's own shell, saved under a name. One runs at a time. */
 import { signal } from '@preact/signals';
-import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import type { MayAsk } from '../../consent/channels.ts';
-import { withConsent } from '../../consent/page/ask.tsx';
+import { mayStart } from '../../consent/page/ask.tsx';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -49,12 +47,12 @@ async function start(command: string): Promise<void> {
   begin(`[task] ${command}`, command);
   badge.value = { tone: 'ok', label: 'Starting…' };
   const place = folder.peek();
-  const answer = await withConsent<Answer<MayAsk>>(async () =>
-    // Another window may open another folder while somebody reads what would start in this one.
-    folder.peek() === place
-      ? desktopIDE.taskStart({ command })
-      : { ok: false, message: 'Another folder is open' },
-  );
+  const isWanted = await mayStart(() => desktopIDE.shellMayStart({ command }));
+  // Another window may have opened another folder while somebody read what would start in this one.
+  const answer =
+    isWanted && folder.peek() === place
+      ? await desktopIDE.taskStart({ command })
+      : ({ ok: false, message: 'Not started' } as const);
   if (answer.ok) {
     badge.value = { tone: 'ok', label: 'Running' };
     return showStatus('Task started');
