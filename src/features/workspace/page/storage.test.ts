@@ -3,13 +3,17 @@ import { readForFolder, workspaceStorageKey, writeForFolder } from './storage.ts
 
 test.each([
   ['', 'global'],
-  ['/home/dev/my-shop_2', '_home_dev_my-shop_2'],
-  [`/${'a'.repeat(200)}`, `_${'a'.repeat(179)}`],
-  // names in other scripts fold to the same underscores and are told apart by their hash
   ['/项目', '____7fd80185'],
-  ['/工程', '____9aa81d33'],
 ])('%j is stored under %s', (path, key) => {
   expect(workspaceStorageKey(path)).toBe(key);
+});
+
+test.each([
+  ['/clients/maier', '/clients_maier'],
+  [`/${'a'.repeat(200)}/maier`, `/${'a'.repeat(200)}/schulz`],
+  ['/项目', '/工程'],
+])('%s and %s share nothing', (one, other) => {
+  expect(workspaceStorageKey(one)).not.toBe(workspaceStorageKey(other));
 });
 
 test('what an earlier version kept for a folder is found until there is something newer', () => {

@@ -9,10 +9,9 @@ import { folder } from './folder.ts';
 /** The part of a storage key that stands for a folder. */
 export type WorkspaceStorageKey = string;
 
-export function workspaceStorageKey(path: string = folder.peek()): WorkspaceStorageKey {
-  // Names in other scripts would all come out as underscores.
-  return /[^\0-\x7f]/.test(path) ? `${earlierKey(path)}_${fnv1a(path)}` : earlierKey(path);
-}
+/** The readable part alone is the same for "clients/maier" and "clients_maier", and for all that lies deep enough in one folder. */
+export const workspaceStorageKey = (path: string = folder.peek()): WorkspaceStorageKey =>
+  path ? `${earlierKey(path)}_${fnv1a(path)}` : earlierKey(path);
 
 /** The key under which earlier versions kept what belongs to a folder. */
 const earlierKey = (path: string): WorkspaceStorageKey =>
