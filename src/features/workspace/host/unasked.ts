@@ -34,11 +34,8 @@ const TO_FILL = /\{[{%]|="[$@]\{| \/-->|<(?:%|\?(?:php|=))/i;
 const SCRIPTS = /<script\b.*?(?:<\/script>|$)/gis;
 /** Scripts, style sheets and other pages. */
 const NAMED = /\s(?:href|src)=["']?([^"'\s>?#:]+\.(?:css|[cm]?[jt]sx?|html?|php))\b/gi;
-/**
- * Exported chats have a style sheet, too, in a folder below. What is a site has a first page, or names scripts and style sheets
- * beside a page or from its top.
- */
 const FIRST = ['index.html', 'index.htm', 'index.php'];
+/** Beside a page, or from the top of its site. Exported chats have a style sheet, too, in a folder below. */
 const FROM_SITE = /^\/|^(?:\.\/)?[^/]+\.(?!html?$|php$)\w+$/i;
 /** "Bank_files/", "Konto-Dateien/": pages that browsers and office programs save come with such a folder, and name it. */
 const OF_SAVED =
@@ -50,22 +47,39 @@ const MOST_PAGES = 500;
 const MOST_NAMES = 10;
 
 /**
- * Tells for any file whether it is part of a program. Bank statements, invoices and reports are HTML, too, but stand alone: a
- * page of a program is the first of a site, has blanks to fill in, or names other files that are there.
+ * Tells for any file whether it is part of a program. Bank statements, invoices, chats and reports are HTML, too, and may lie in the
+ * folder of a site. Its own pages hang together: they name the first one or share a file with it. Others of a program have blanks to
+ * fill in, or scripts and style sheets of their own beside them.
  */
 export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   let looked = 0;
+  const namesIn = (text: string) => Array.from(text.matchAll(NAMED), ([, name]) => name!);
+  /** In a folder or one above it; a page may name any place of the machine. */
+  const find = (name: string, place: string): string | undefined => {
+    const path = join(place, name);
+    if (isWithin(folder, path) && existsSync(path)) return path;
+    return place !== folder && isWithin(folder, place) ? find(name, dirname(place)) : undefined;
+  };
+  /** What the first pages name. */
+  const sites = new Map<string, ReadonlySet<string | undefined>>();
+  const siteAround = (place: string): ReadonlySet<string | undefined> | undefined => {
+    const first = FIRST.map((name) => find(name, place)).find((path) => path !== undefined);
+    if (first && !sites.has(first)) {
+      const names = namesIn(beginningOf(first, BEGINNING) ?? '');
+      sites.set(first, new Set([first, ...names.map((name) => find(name, dirname(first)))]));
+    }
+    return first === undefined ? undefined : sites.get(first);
+  };
   const isPage = (path: string) => {
     const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
     if (text === undefined || OF_SAVED.test(text)) return false;
     if (FIRST.includes(basename(path)) || TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
-    /** In the page's folder or one above it; a page may name any place of the machine. */
-    const isThere = (name: string, place = dirname(path)): boolean =>
-      (isWithin(folder, join(place, name)) && existsSync(join(place, name))) ||
-      (place !== folder && isWithin(folder, place) && isThere(name, dirname(place)));
-    const isOnSite = FIRST.some((name) => isThere(name));
-    const names = Array.from(text.matchAll(NAMED), ([, name]) => name!);
-    return names.slice(0, MOST_NAMES).some((name) => (isOnSite || FROM_SITE.test(name)) && isThere(name));
+    const site = siteAround(dirname(path));
+    const hangsTogether = (name: string) => {
+      const file = find(name, dirname(path));
+      return file !== undefined && (site?.has(file) || FROM_SITE.test(name));
+    };
+    return namesIn(text).slice(0, MOST_NAMES).some(hangsTogether);
   };
   return (path) => {
     if (!isCode(path)) return false;
