@@ -46,7 +46,7 @@ const open = (folderPath: string) =>
     while (!(await window.desktopIDE.listFolderTree(folderPath)).isComplete);
   }, folderPath);
 
-const rebuild = () => app.page.evaluate(() => window.desktopIDE.ragRebuild());
+const rebuild = () => app.page.evaluate(() => window.desktopIDE.ragRebuild({}));
 
 test('a search over 2,500 chunks', async () => {
   const size = 768;

@@ -196,7 +196,7 @@ test('a plan, the search index, a commit message, help with an error', async () 
 
   writeFileSync(join(folder, 'late.py'), 'late()');
   const embed = async () => {
-    await app.desktopIDE.ragRebuild();
+    await app.desktopIDE.ragRebuild({});
     return platform.requests('sorvik/rag/embed').length;
   };
   await expect.poll(embed).toBeGreaterThan(0);

@@ -51,11 +51,11 @@ export interface CodebaseBundle {
 export const retrievalChannels = {
   ragGetStatus: request<void, RagIndexStatus>('ide:rag-get-status'),
   /** Answers when the index is up to date. */
-  ragRebuild: request<void, RagIndexStatus>('ide:rag-rebuild'),
+  /** `unsaved` are files whose text is newer than on disk. */
+  ragRebuild: request<{ unsaved?: readonly string[] }, RagIndexStatus>('ide:rag-rebuild', 'or empty'),
   /** Nothing more is sent for the index before the next prompt. */
   ragStop: send('ide:rag-stop'),
   onRagStatus: push<RagIndexStatus>('ide:rag-status', 'as is'),
-  /** `unsaved` are files whose text is newer than on disk. */
   ragSearch: request<
     { query: string; topK?: number; top_k?: number; unsaved?: readonly string[] },
     RagSearchResult & Searched

@@ -67,7 +67,7 @@ test('what speaks of the same thing is found, in texts that may leave the machin
     'server.pem': 'price price price',
     'photo.js': 'price\0',
   });
-  expect(await desktopIDE.ragRebuild()).toMatchObject({ chunkCount: 4, symbolCount: 2, building: false });
+  expect(await desktopIDE.ragRebuild({})).toMatchObject({ chunkCount: 4, symbolCount: 2, building: false });
   const texts = embedded().join('\n');
   expect(texts).toContain('Symbol: roundPrice (function)');
   expect(texts).not.toMatch(/hunter22|server\.pem/);
@@ -92,7 +92,7 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   const repository = (folder: string) => execFileSync('git', ['init', '--quiet', folder]);
   repository(folderPath);
   repository(join(folderPath, 'parts/till'));
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   const { text: bundle } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), bundle]) {
     expect(sent).toContain('shop();');
@@ -113,7 +113,7 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   rmSync(join(folderPath, '.git'));
   write({ '../.gitignore': '*' });
   repository(host!.home.folder);
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   expect(embedded().join()).toContain('Vienna');
 });
 
@@ -127,7 +127,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'wards.ipynb': '{"cells":["Hilde"]}',
     'reports/may.html': '<td>Hilde</td>',
     'package.json': '{"name":"ward"}',
-    'site/index.html': '<p>Ward</p>',
+    'site/index.html': '<p>Ward</p><link rel=stylesheet href=site.css><a href=pages/about.html>',
     'site/site.css': '',
     'site/pages/about.html': '<!doctype html><link rel="stylesheet" href="../site.css"><p>About</p>',
     'site/pages/foot.html': '<p>Foot</p><a href=about.html>About</a>',
@@ -142,6 +142,10 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'chat/messages.html': '<html><link href="css/chat.css"><a href="messages2.html">Hilde',
     'chat/messages2.html': '<html><link href="css/chat.css">Hilde',
     'chat/css/chat.css': '',
+    // Put into the folder of a site.
+    'site/chat/messages.html': '<html><link href="css/chat.css"><a href="messages2.html">Hilde',
+    'site/chat/messages2.html': '<html><link href="css/chat.css">Hilde',
+    'site/chat/css/chat.css': '',
     'templates/bed.html': '<p>Bed</p>{{ number }}',
     'views/menu.html': '<p>Menu</p><a th:href="@{/bed}"></a>',
     'public/board.html': '<html><link href="/css/board.css"><p>Board</p>',
@@ -152,7 +156,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'popup/popup.js': '',
     'ward.py': 'ward()',
   });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   const { text = '' } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), text]) {
     const pages = ['Ward', 'About', 'Foot', 'Bed', 'Menu', 'Base', 'Board', 'Popup'];
@@ -164,7 +168,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
   expect(named).toContain('Hilde Brandt');
 
   await desktopIDE.sendAllTexts({ isOn: true });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   expect(embedded().join()).toContain('name: Hilde');
   await desktopIDE.sendAllTexts({ isOn: false });
   expect((await desktopIDE.buildComposerBundle({})).text).not.toContain('Hilde');
@@ -173,7 +177,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
 test('what somebody has taken back is found no more, also while the index still has it', async () => {
   await start({ 'staff.yaml': 'name: Hilde', 'ward.py': 'ward()' });
   const hits = async () => JSON.stringify(await desktopIDE.ragSearch({ query: 'Who is Hilde in the ward?' }));
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   await desktopIDE.sendAllTexts({ isOn: true });
   expect(await hits()).toContain('name: Hilde');
   await desktopIDE.sendAllTexts({ isOn: false });
@@ -195,7 +199,7 @@ test('what somebody has deleted leaves no more, though it is not saved yet, or t
     return JSON.stringify(answer) + embedded().join();
   };
   expect(await sent({ unsaved })).toContain('door()');
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({ unsaved });
   expect(await sent({ unsaved })).not.toContain('Hilde');
   // Closed as it was.
   await eventually(async () => (await sent()).includes('Hilde'), 'the text of the file');
@@ -229,7 +233,7 @@ test('of letters, and of all that lies among the documents of a person, nothing 
   expect(embedded()).toEqual([]);
   expect(await desktopIDE.buildComposerBundle({})).toMatchObject({ ok: false });
   expect(await desktopIDE.getProjectIndex()).toMatchObject({ text: '' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   expect(embedded().join()).toContain('dear();');
 });
 
@@ -256,10 +260,10 @@ test('once somebody has pressed Stop, or opened another folder, nothing more is 
   const begin = async () => {
     platform.script(EMBED, slow);
     const before = asked();
-    void desktopIDE.ragRebuild();
+    void desktopIDE.ragRebuild({});
     await expect.poll(asked).toBe(before + 1);
     // It waits for its turn.
-    void desktopIDE.ragRebuild();
+    void desktopIDE.ragRebuild({});
   };
   const isOver = async () => {
     const before = asked();
@@ -279,22 +283,22 @@ test('once somebody has pressed Stop, or opened another folder, nothing more is 
 
 test('only what has changed is sent again, also after a restart', async () => {
   await start({ 'a.js': 'function one() {}\nfunction two() {}', 'b.js': 'function three() {}' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   expect(embedded()).toHaveLength(4);
   rmSync(join(folderPath, 'b.js'));
   await start({ 'a.js': 'function one() {}\nfunction two() { three(); }' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   expect(embedded()).toEqual([expect.stringContaining('Symbol: two')]);
   expect((await search('three', 9)).found.sort()).toEqual(['a.js one', 'a.js two', 'shop.css shop.css']);
 });
 
 test('nothing goes along from where a link leads that a pull has put in the place of a folder', async () => {
   await start({ 'lib/a.js': 'one();', '../diary/today.md': 'Dear diary' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   rmSync(join(folderPath, 'lib'), { recursive: true });
   symlinkSync('../diary', join(folderPath, 'lib'));
   const { text } = await desktopIDE.getProjectIndex();
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   expect(embedded().join()).not.toContain('diary');
   expect(text).not.toContain('today.md');
 });
@@ -307,7 +311,7 @@ test('of the folders opened long ago none keeps an index', async () => {
     host!.home.write(relative(host!.home.folder, join(folder, name)), '{}');
     utimesSync(join(folder, name), at + 1, at + 1);
   }
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   const left = readdirSync(folder);
   expect(left).toHaveLength(20);
   expect(left).not.toContain('old10.json');
@@ -316,7 +320,7 @@ test('of the folders opened long ago none keeps an index', async () => {
 
 test('a new file is found by the next prompt', async () => {
   await start();
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   write({ 'late.js': 'function lateGuest() {}' });
   const isFound = async () => (await search('late guest', 1)).found[0] === 'late.js lateGuest';
   await eventually(isFound, 'the new file');
@@ -324,27 +328,27 @@ test('a new file is found by the next prompt', async () => {
 
 test('another folder never answers, and nothing leaves the machine before a sign-in', async () => {
   await start();
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   const other = join(folderPath, '..', 'other');
   mkdirSync(other);
   await desktopIDE.openWorkspace({ folderPath: other });
   expect((await search('shop')).found).toEqual([]);
   embedded();
   await start({}, { isSignedIn: false });
-  expect(await desktopIDE.ragRebuild()).toMatchObject({ needsSignIn: true, chunkCount: 0 });
+  expect(await desktopIDE.ragRebuild({})).toMatchObject({ needsSignIn: true, chunkCount: 0 });
   expect((await search('shop')).found).toEqual([]);
   expect(embedded()).toEqual([]);
 });
 
 test('a failed build says why, and the earlier index goes on', async () => {
   await start({ 'a.js': 'function one() {}' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   const told: RagIndexStatus[] = [];
   desktopIDE.onRagStatus((status) => told.push(status));
   const lastError = 'The quota is used up.';
   write({ 'shop.css': 'A shop for books.' });
   platform.script(EMBED, json({ error: lastError }));
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   await eventually(() => told.find((status) => status.lastError), 'the failure');
   expect(told).toContainEqual(expect.objectContaining({ lastError, building: false, chunkCount: 2 }));
   expect((await search('one', 1)).found).toEqual(['a.js one']);
@@ -352,11 +356,11 @@ test('a failed build says why, and the earlier index goes on', async () => {
 
 test('vectors of another kind take the place of the earlier ones', async () => {
   await start({ 'a.js': 'function one() {}' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   write({ 'a.js': 'function two() {}' });
   const vectors = (...embeddings: number[][]) => json({ embeddings });
   platform.script(EMBED, vectors([1, 0]), vectors([1, 0], [0, 3]), vectors([0, 1]));
-  expect(await desktopIDE.ragRebuild()).toMatchObject({ ok: true, chunkCount: 2 });
+  expect(await desktopIDE.ragRebuild({})).toMatchObject({ ok: true, chunkCount: 2 });
   expect((await search('anything', 1)).found).toHaveLength(1);
 });
 
@@ -364,14 +368,14 @@ test('in a project larger than its index, a function in any file is found', asyn
   const files = Array.from({ length: 700 }, (_, at) => [`lib/part-${at}.js`, `function part${at}() {}`]);
   await start({ 'src/money.js': 'function roundPrice() {}', ...Object.fromEntries(files) });
   utimesSync(join(folderPath, 'src/money.js'), 1, 1);
-  expect(await desktopIDE.ragRebuild()).toMatchObject({ pathsCount: 600, chunkCount: 600 });
+  expect(await desktopIDE.ragRebuild({})).toMatchObject({ pathsCount: 600, chunkCount: 600 });
   expect((await search('where do we round prices?', 1)).found).toEqual(['src/money.js roundPrice']);
   expect(embedded()).toHaveLength(600 + 2);
 });
 
 test('a prompt takes along what was found, and goes without it when the platform stalls', async () => {
   await start({ 'src/money.js': 'function roundPrice() {}', 'src/door.js': 'function lock() {}' });
-  await desktopIDE.ragRebuild();
+  await desktopIDE.ragRebuild({});
   const { buildContext, adoptFolder, createAudit } = await host!.openWindow(async () => {
     const { installRetrieval } = await import('./page/install.ts');
     installRetrieval();
@@ -437,7 +441,7 @@ test('a build that failed on the way goes on where it stopped', async () => {
     json({ embeddings: [[0, 1]] }),
   );
   await start({ 'a.js': Array.from({ length: 16 }, (_, at) => `function f${at}() {}`).join('\n') });
-  await eventually(async () => (await desktopIDE.ragRebuild()).chunkCount === 17, 'the index');
+  await eventually(async () => (await desktopIDE.ragRebuild({})).chunkCount === 17, 'the index');
   const sizes = platform.requests(EMBED).map(({ body }) => (body as { texts: string[] }).texts.length);
   expect(sizes).toEqual([16, 1, 1]);
 });

@@ -1,6 +1,7 @@
 /** The state of the search index, as the host tells it; a click brings the index up to date. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { unsavedUnder } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { indexChip, NO_FOLDER_TIP, type RagIndexStatus, rebuildOutcome } from '../index-chip.ts';
@@ -19,7 +20,8 @@ export function followSearchIndex(): void {
 async function rebuildByHand(): Promise<void> {
   if (!folder.peek()) return showStatus(NO_FOLDER_TIP);
   showStatus('Refreshing semantic codebase index…');
-  showStatus(rebuildOutcome(await desktopIDE.ragRebuild()));
+  const unsaved = await unsavedUnder(folder.peek());
+  showStatus(rebuildOutcome(await desktopIDE.ragRebuild({ unsaved })));
 }
 
 export function IndexChip() {

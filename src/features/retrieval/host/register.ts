@@ -40,12 +40,16 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
   });
 
   bridge.handle(retrievalChannels.ragGetStatus, index.status);
-  bridge.handle(retrievalChannels.ragRebuild, index.rebuild);
+  bridge.handle(retrievalChannels.ragRebuild, ({ unsaved = [] }) => {
+    index.leaveOut(unsaved);
+    return index.rebuild();
+  });
   bridge.listen(retrievalChannels.ragStop, index.stop);
   bridge.handle(retrievalChannels.ragSearch, async ({ query, topK, top_k, unsaved = [] }, _, signal) => {
     const wanted = Number(topK) || Number(top_k) || DEFAULT_TOP_K;
     const most = Math.trunc(Math.min(Math.max(wanted, 1), MOST_HITS));
-    const found = await index.search(query?.trim() ?? '', most, unsaved, signal);
+    index.leaveOut(unsaved);
+    const found = await index.search(query?.trim() ?? '', most, signal);
     const { building, builtAt, chunkCount } = index.status();
     return { ...found, building, builtAt, chunkCount };
   });

@@ -152,6 +152,12 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   return {
     status: () => status,
     rebuild,
+    /** Before each of these: the files with unsaved text. */
+    leaveOut(typedIn: readonly string[]): void {
+      // One that was left out may have been closed since as it was.
+      if (unsaved.size) isBehind = true;
+      unsaved = new Set(typedIn);
+    },
 
     stop(): void {
       callOff();
@@ -159,15 +165,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     },
 
     /** The nearest first. Without an index it begins now, and only what shares words with the query is compared. */
-    async search(
-      query: string,
-      most: number,
-      typedIn: readonly string[],
-      isLeft: AbortSignal,
-    ): Promise<RagSearchResult> {
-      // One that was left out may have been closed since as it was.
-      if (unsaved.size) isBehind = true;
-      unsaved = new Set(typedIn);
+    async search(query: string, most: number, isLeft: AbortSignal): Promise<RagSearchResult> {
       const signal = AbortSignal.any([isLeft, calledOff.signal]);
       const workspace = activeWorkspace();
       const nothing = { hits: [], symbolMap: '' };
