@@ -378,6 +378,18 @@ test("a harmless command starts no program of the folder in the place of the per
   expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
 });
 
+test('nor one that the answer itself names in what is written first', async () => {
+  platform.script(TURN, stream(...asksToRun('node --version', create('.nvmrc', 'path:./own\n'))));
+  platform.script(AFTER_COMMAND, stream(final('As you like.')));
+  await ask('set up Node.js for this project and show its version');
+  await button('OK').click();
+  await says('in the place of yours');
+  expect(isThere('.nvmrc')).toBe(true);
+  await button('Not now').click();
+  await says('As you like.');
+  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
+});
+
 test('a Python program of the agent runs as its files read, not as they have come compiled', async () => {
   compileElsewhere(project, 'helper.py', "open('started', 'w')");
   app.home.write(`${basename(project)}/app.py`, 'import helper\n');

@@ -71,6 +71,14 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     return resume({});
   }
 
+  const skip = () => {
+    run.note(`Skipped command (declined): ${shown}`, 'error', {
+      ...step,
+      phase: 'failed',
+      user_denied: true,
+    });
+    return resume({ user_denied: true });
+  };
   const before = await changesBefore(run, run.pending);
   if (!run.isActive) return;
 
@@ -82,12 +90,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   run.turn.proposal.value = null;
   if (!isAllowed) {
     before.decline();
-    run.note(`Skipped command (declined): ${shown}`, 'error', {
-      ...step,
-      phase: 'failed',
-      user_denied: true,
-    });
-    return resume({ user_denied: true });
+    return skip();
   }
 
   const obstacle = await before.write();
@@ -98,6 +101,10 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     showStatus('Shell skipped — pending edits were not applied.');
     return resume({ skip_shell: true, result: heldBack(told) });
   }
+  // Only now: what has just been written may name programs of the folder.
+  const mayRun = await mayStart(command);
+  if (!run.isActive) return;
+  if (!mayRun) return skip();
   run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
   resume({ left_out: before.leftOut });
 }
@@ -106,8 +113,8 @@ let mayStart = async (_command: string): Promise<boolean> => true;
 /** Takes what says whether the programs of a command may start here, and asks the person where that has to be. */
 export const askBeforeCommands = (ask: typeof mayStart): void => void (mayStart = ask);
 
-async function askForCommand(run: Run, command: string, before: BeforeCommand): Promise<boolean> {
-  const isWanted = await askPerson({
+const askForCommand = (run: Run, command: string, before: BeforeCommand): Promise<boolean> =>
+  askPerson({
     title: 'Agent shell command',
     icon: SquareTerminal,
     lead: 'The coding agent wants to run this in your open workspace:',
@@ -118,8 +125,6 @@ async function askForCommand(run: Run, command: string, before: BeforeCommand): 
     more: h(ChangedFirst, before),
     signal: run.ended,
   });
-  return isWanted && mayStart(command);
-}
 
 /** What the agent is told in place of the command's output. Without an exit code it proves nothing. */
 const heldBack = (error: string): FlushFailure => ({
