@@ -94,7 +94,7 @@ test('a prompt takes along files and differences without them', async () => {
 });
 
 test('the index and a commit message are made without them', async () => {
-  await app.desktopIDE.ragRebuild();
+  await app.desktopIDE.ragRebuild({});
   await tells('sorvik/rag/embed', 'greeting = hello');
   platform.script('sorvik/generate', json({ code: 'Say hello' }));
   const { generateAiCommitMessage } = await import('../git/page/generate.ts');

@@ -3,7 +3,7 @@
  * good; a no is not kept, so that their next step asks again.
  */
 import { existsSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { JsonFiles, UserData } from '../../userdata/host/userdata.ts';
 import { hashOf } from '../../workspace/host/text.ts';
@@ -67,6 +67,12 @@ function questionAbout({ folder, why = '', programs: all, kept = keptIn(folder) 
   return { id: hashOf(JSON.stringify([folder, programs])), folder, why, programs };
 }
 
+/**
+ * What a yes to a file counts for: that one alone, as another of its name may have come from somebody else. Projects in Rust have
+ * such a file in each of their many packages.
+ */
+export const nameFor = (path: string): string => path.replace(/^.*[\\/](?=Cargo\.toml$)/, '');
+
 const FILE = 'allowed.json';
 /** Stands for whatever git would start in a repository, or follow. */
 export const GIT = 'git';
@@ -88,7 +94,7 @@ function keptEarlier(files: JsonFiles): readonly string[] {
   const { isAllowed, own } = files.readJson<{ isAllowed?: true; own?: string }>('git-consent.json', {});
   return [
     ...(isAllowed ? [GIT] : own ? [own] : []),
-    ...files.readJson<readonly string[]>('run-allowed.json', []).map((path) => basename(path)),
+    ...files.readJson<readonly string[]>('run-allowed.json', []).map(nameFor),
     ...(files.readJson('demo-allowed.json', false)
       ? ['npm install', 'node database/seed.js', 'node server.js']
       : []),

@@ -6,7 +6,7 @@ import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { openFiles } from '../../workspace/host/open-files.ts';
+import { wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { hashOf } from '../../workspace/host/text.ts';
@@ -27,15 +27,15 @@ export async function requireForShell(command: string): Promise<void> {
   if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
     throw new Refusal('The command does not say in which folder.');
   }
-  const folders = new Set([...foldersIn(command), ...(command ? [] : await repositoriesBelow())]);
-  for (const folder of folders) await requireConsent(folder, command ? 'command' : 'prompt');
+  for (const folder of foldersIn(command)) await requireConsent(folder, command ? 'command' : 'prompt');
+  // A line may go through all of them, too.
+  for (const folder of await repositoriesBelow()) await requireConsent(folder, 'prompt');
 }
 
 /** Whoever goes on to one of them in a shell has its prompt look there. */
 async function repositoriesBelow(): Promise<string[]> {
   if (!activeWorkspace() || isRepositoryData(activeWorkspace())) return [];
-  const { tree } = await openFiles().tree(activeWorkspace());
-  return flattenDirTree(tree)
+  return flattenDirTree(await wholeTree())
     .map(({ fullPath }) => fullPath)
     .filter(mayStartSomething);
 }

@@ -168,6 +168,30 @@ test('a project is asked about once, however many packages it has', async () => 
   expect(await namedFor('rust', join(folder, 'two/src/a.rs'))).toEqual([]);
 });
 
+test('a yes to one program counts for no other of its name', async () => {
+  const folder = await app.openProject('exercises', {
+    ...Object.fromEntries(
+      ['anna', 'ben'].flatMap((name) =>
+        Object.entries({ 'a.py': '', ...ENVIRONMENT }).map(([path, text]) => [`${name}/${path}`, text]),
+      ),
+    ),
+  });
+  const { asks } = await app.desktopIDE.runMayStart({
+    runtime: 'python',
+    targetPath: join(folder, 'anna/a.py'),
+  });
+  await app.desktopIDE.allowPrograms(asks!);
+  expect(await namedFor('python', join(folder, 'anna/a.py'))).toEqual([]);
+  expect(await namedFor('python', join(folder, 'ben/a.py'))).toEqual(['ben/.venv/bin/python']);
+});
+
+test('a line for a shell is asked about like the file that it runs', async () => {
+  await app.openProject('line', { 'a.py': 'import colorsys', 'colorsys.pyc': '' });
+  const line = (command: string) => app.desktopIDE.shellMayStart({ command });
+  expect(await line('python3 a.py')).toMatchObject({ asks: { programs: [{ what: 'colorsys.pyc' }] } });
+  expect(await line('ls')).toEqual({ ok: true });
+});
+
 test('what a repository says of its programs counts also where only one of its packages is open', async () => {
   const folder = await app.openProject('several-packages', {
     '.tool-versions': 'nodejs path:./own',

@@ -5,12 +5,12 @@
 import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
-import { type Brought, isAllowed } from '../../consent/host/consent.ts';
+import { type Brought, isAllowed, nameFor } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { openFiles } from '../../workspace/host/open-files.ts';
+import { openFiles, wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { resourcesFor } from './java.ts';
@@ -45,7 +45,7 @@ async function ownVersions(folder: string, path: string, isShell: boolean): Prom
   const near = around.flatMap((at) =>
     PLACES.flatMap((place) => entriesOf(join(at, place)).map((name) => join(at, place, name))),
   );
-  const below = isShell ? flattenFileTree((await openFiles().tree(folder)).tree) : [];
+  const below = isShell ? flattenFileTree(await wholeTree()) : [];
   return [...new Set([...near, ...below.map(({ fullPath }) => fullPath)])].filter(wantsOwn);
 }
 
@@ -78,13 +78,10 @@ async function compiledModules(folder: string, path: string): Promise<string[]> 
   });
 }
 
-/** A yes counts for all of that name: many a project has one in each of its packages. */
 export function bringing(purpose: string, files: readonly string[]): Brought {
   const folder = activeWorkspace();
-  return {
-    folder,
-    programs: files.map((file) => ({ purpose, what: relative(folder, file), as: basename(file) })),
-  };
+  const names = files.map((file) => relative(folder, file));
+  return { folder, programs: names.map((what) => ({ purpose, what, as: nameFor(what) })) };
 }
 
 export async function findAlong(runtime: string, path: string): Promise<Brought> {
@@ -101,8 +98,8 @@ export async function findAlong(runtime: string, path: string): Promise<Brought>
   }
   found.push(...(await ownVersions(folder, path, isShell)));
   if (python && !(await isMadeHere(python))) found.push(python);
-  // Without a program it is only asked which Python there is.
-  if (runtime === 'python' && existsSync(path)) found.push(...(await compiledModules(folder, path)));
+  // Whoever runs it, also with a line in a shell. Without a program it is only asked which Python there is.
+  if (/\.pyw?$/i.test(path) && existsSync(path)) found.push(...(await compiledModules(folder, path)));
   // Where a program has parts in C, a linker starts there and takes this for its own library.
   const library = join(dirname(path), 'libgcc_s.so.1');
   if (runtime === 'go' && existsSync(library)) found.push(library);

@@ -104,7 +104,8 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    await requireYes(() => findAlong('shell', activeWorkspace()));
+    const folder = activeWorkspace();
+    await requireYes(() => findAlong('shell', fileIn(command, folder) ?? folder));
     // Go asks git for the version that it builds.
     if (!command || /\b(?:git|go)\b/i.test(command)) await requireForShell(command);
     return {};

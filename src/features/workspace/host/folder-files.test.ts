@@ -105,11 +105,12 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     write('node_modules/a/index.js');
     write('venv/pyvenv.cfg');
     write('venv/bin/python');
+    write('venv/shop/a.py');
     mkdirSync(join(home, `elsewhere${folders}`));
     symlinkSync(join(home, `elsewhere${folders}`), at('link'));
     symlinkSync(root, at('loop'));
     await follow();
-    expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] pyvenv.cfg]');
+    expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] shop[a.py] pyvenv.cfg]');
     write('node_modules/a/before.js');
     expect(await files.list(at('node_modules/a'))).toHaveLength(2);
     expect(await files.list(at('link'))).toEqual([]);
@@ -117,7 +118,7 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     write('node_modules/a/after.js');
     write('link/new');
     await expect.poll(() => shortened(told.listings)).toEqual(['link', 'node_modules/a']);
-    expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] pyvenv.cfg]');
+    expect(await tree()).toBe('link[] loop[] node_modules[] venv[bin[] shop[a.py] pyvenv.cfg]');
   });
 
   it('takes ten thousand changes in a few pieces', async () => {

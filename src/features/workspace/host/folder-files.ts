@@ -15,8 +15,8 @@ type FolderChange = Pick<FilesChange, 'folders' | 'listings'>;
 export interface FolderFiles {
   /** What is in one folder, at any depth; from now on its changes are told. */
   list(folder: string): Promise<FolderEntry[]>;
-  /** All that the list holds below a folder. */
-  tree(folder: string): Promise<Omit<FileTree, 'isPersonal'>>;
+  /** All that the list holds below a folder. Who lets something start because of it waits longer, `patience` in ms. */
+  tree(folder: string, patience?: number): Promise<Omit<FileTree, 'isPersonal'>>;
   /** The ordinary files below a folder, in the list's order, without what `isWanted` leaves out with all below it. */
   files(folder: string, isWanted: IsWanted): Promise<FilePaths>;
   /** Something has changed, at this path if one is given: told with whatever else happens now. */
@@ -42,7 +42,7 @@ const MOST_NAMES = 100_000;
 /** How long, in ms, whoever asks for all names waits for folders that are still being read. */
 const PATIENCE = 1000;
 /** The same for whoever looks through the files themselves, which takes its time anyway. */
-const LONG_PATIENCE = 10_000;
+export const LONG_PATIENCE = 10_000;
 /** How often, in ms, a folder that has gone is looked for. */
 const LOOK_FOR_ROOT = 1000;
 
@@ -249,8 +249,8 @@ export function followFolder(
       if (!known.has(folder)) keep(folder, entries, false);
       return entries.map(({ name, isDirectory }) => ({ name, isDirectory, fullPath: join(folder, name) }));
     },
-    async tree(folder) {
-      const isComplete = await settle(PATIENCE);
+    async tree(folder, patience = PATIENCE) {
+      const isComplete = await settle(patience);
       return { tree: nodesIn(folder), isCut, isComplete };
     },
     async files(folder, isWanted) {
@@ -309,13 +309,16 @@ async function readEntries(folder: string): Promise<readonly Entry[]> {
   );
 }
 
-/** In a Python environment there are none: it is full of packages. */
-const listedFolders = (folder: string, entries: readonly Entry[]): string[] =>
-  entries.some(({ name }) => name === 'pyvenv.cfg')
-    ? []
-    : entries
-        .filter(({ name, isDirectory, isLink }) => isDirectory && !isLink && !UNLISTED.has(name))
-        .map(({ name }) => join(folder, name));
+/** Python's own in an environment, which are full of packages. What else lies there is as anywhere: others may have named it so. */
+const OF_ENVIRONMENT = /^(?:bin|etc|include|lib(?:64)?|scripts|share)$/i;
+
+function listedFolders(folder: string, entries: readonly Entry[]): string[] {
+  const isEnvironment = entries.some(({ name }) => name === 'pyvenv.cfg');
+  return entries
+    .filter(({ name, isDirectory, isLink }) => isDirectory && !isLink && !UNLISTED.has(name))
+    .filter(({ name }) => !(isEnvironment && OF_ENVIRONMENT.test(name)))
+    .map(({ name }) => join(folder, name));
+}
 
 function without(entries: readonly Entry[], others: readonly Entry[]): readonly Entry[] {
   const known = new Map(others.map((entry) => [entry.name, entry]));

@@ -1,8 +1,10 @@
 /** The files of the open folder: their names, and word of every change for whoever works with them. */
+
+import { Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import type { FilesChange } from '../channels.ts';
-import { onWorkspaceChange } from './active.ts';
-import { type FolderFiles, followFolder } from './folder-files.ts';
+import type { FilesChange, WorkspaceTreeNode } from '../channels.ts';
+import { activeWorkspace, onWorkspaceChange } from './active.ts';
+import { type FolderFiles, followFolder, LONG_PATIENCE } from './folder-files.ts';
 import { findGitFolder, followRepository } from './repository.ts';
 
 let open: (FolderFiles & { readonly root: string }) | undefined;
@@ -13,6 +15,13 @@ export const onFilesChange = changed.on;
 
 /** For handlers whose path the guard has let through: there is an open folder. */
 export const openFiles = (): FolderFiles => open!;
+
+/** For whoever looks there for what may start: folders that are still being read do not pass for empty ones. */
+export async function wholeTree(): Promise<readonly WorkspaceTreeNode[]> {
+  const { tree, isComplete } = await openFiles().tree(activeWorkspace(), LONG_PATIENCE);
+  if (!isComplete) throw new Refusal('Its folders are still being read.');
+  return tree;
+}
 
 export function followOpenFolder(): void {
   onWorkspaceChange(({ to }) => {
