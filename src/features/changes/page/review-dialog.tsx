@@ -219,8 +219,7 @@ function FileRow({ folderName, onShow, ...file }: FileRowProps) {
       <Choice {...file} label={`All changes of ${name}`} />
       <button type="button" class="review-file-name" data-tip={name} onClick={onShow}>
         <FileIcon name={name} />
-        <FileName name={changes[0]!.basename} />
-        <small>{folderName}</small>
+        <FileName name={changes[0]!.basename} /> <small>{folderName}</small>
         <Outcome changes={changes} />
       </button>
     </div>
