@@ -737,7 +737,7 @@ describe('a turn', () => {
       prompt().evaluate((box) => {
         box.dispatchEvent(new KeyboardEvent('keydown', { key: 'z', ctrlKey: true, bubbles: true }));
       });
-    platform.script(TURN, stream({ end: 'silent' }));
+    platform.script(TURN, stream({ pause: 2000 }, final('Done.')));
     await ask('delete check.js');
     await ask('and README.md');
     await says('Queued prompts (1)');
