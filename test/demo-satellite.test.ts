@@ -27,10 +27,11 @@ test('a lost satellite is found again from the board, without the network', asyn
   expect(await craft.getAttribute('href')).toContain('satellite.png');
   expect([await textOf('lock'), await paceOf()]).toEqual(['LOCKED', 1]);
 
+  await project.pass(2);
   const power = page.locator('#subsystems article').first();
   await power.getByRole('button', { name: 'Acknowledge' }).click();
   await expect.poll(() => power.getByRole('button').count()).toBe(0);
-  await expect.poll(async () => Number.parseFloat(await power.locator('b').innerText())).toBeGreaterThan(60);
+  await project.until(async () => Number.parseFloat(await power.locator('b').innerText()) > 60);
 
   await project.stop();
   await expect.poll(() => textOf('liveChip')).toBe('○ Reconnecting');
