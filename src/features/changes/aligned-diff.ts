@@ -1,5 +1,5 @@
 /** The difference of two texts as people read it: lines aligned, what is equal folded away. */
-import { diffArrays } from 'diff';
+import { diffArrays } from 'diff/lib/diff/array.js';
 import { UNPARTED } from '../../text.ts';
 import { withNumbers } from '../../unseen.ts';
 import { linesOf } from './new-text.ts';

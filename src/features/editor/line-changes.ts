@@ -1,5 +1,5 @@
 /** Where two texts differ, line by line. */
-import { diffArrays } from 'diff';
+import { diffArrays } from 'diff/lib/diff/array.js';
 import type { TextChange } from './drafts.ts';
 
 /** The old lines `from` to before `to`, counted from 0, gave way to others; either side may be empty. */

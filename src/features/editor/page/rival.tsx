@@ -3,7 +3,7 @@
  * on meanwhile; nothing here takes the keyboard.
  */
 import './rival.css';
-import { diffArrays } from 'diff';
+import { diffArrays } from 'diff/lib/diff/array.js';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import type { OpenDocument } from './document.ts';
 import { activeDocument, shownDocuments } from './documents.ts';
