@@ -131,6 +131,16 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.keyboard.type('12\n');
     await shows('[process exited: 0]');
 
+    // An answer that comes before the question is not lost in the text.
+    await editor.getByText('Age').first().click();
+    const before = await editor.innerText();
+    await page.keyboard.press('F5');
+    await page.keyboard.type('13\n');
+    await expect.poll(() => editor.innerText()).toContain('13');
+    await page.getByRole('button', { name: 'It was the answer' }).click();
+    await shows('[process exited: 0]');
+    await expect.poll(() => editor.innerText()).toBe(before);
+
     // A button has no use for what one types after it: that is for the program, and at its end for nobody.
     await page.getByRole('button', { name: 'Explorer' }).click();
     await page.getByText('greet.cjs').first().dblclick();

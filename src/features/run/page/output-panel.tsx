@@ -7,8 +7,17 @@ import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import { goBackFrom } from '../../workbench/page/focus.ts';
 import { basename } from '../../workspace/paths.ts';
+import type { TypedSince } from './early-answer.ts';
 import { SessionBadge } from './last-lines.tsx';
-import { earlyAnswer, type Session, sessions, shownSession, showOutput } from './sessions.ts';
+import {
+  earlyAnswer,
+  misplaced,
+  type Session,
+  sessions,
+  shownSession,
+  showOutput,
+  takeMisplaced,
+} from './sessions.ts';
 
 export function OutputActions() {
   const shown = shownSession.value;
@@ -93,6 +102,7 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
       <div class="output-screen">
         <ScreenView key={name} of={output} />
       </div>
+      {isActive && misplaced.value?.to === session && <Misplaced typed={misplaced.value.typed} />}
       {program && (
         <input
           ref={field}
@@ -109,6 +119,20 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
     </div>
   );
 }
+
+const Misplaced = ({ typed }: { readonly typed: TypedSince }) => {
+  const text = typed.text();
+  return text === '' ? null : (
+    <p class="output-misplaced">
+      <span>
+        You typed <code>{text.trim().replace(/\n\s*/g, ' ↵ ')}</code> into {typed.name()}.
+      </span>
+      <button type="button" class="output-offer" onClick={takeMisplaced}>
+        It was the answer
+      </button>
+    </p>
+  );
+};
 
 /**
  * A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. PageUp and
@@ -127,4 +151,5 @@ function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session
   else return;
   event.preventDefault();
   field.value = '';
+  misplaced.value = undefined;
 }

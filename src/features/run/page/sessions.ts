@@ -13,6 +13,7 @@ import { goBackFrom, goThere } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { Console } from './console.ts';
+import { type TypedSince, typedSince } from './early-answer.ts';
 
 export interface Badge {
   readonly tone: Tone;
@@ -118,7 +119,7 @@ export async function endForNext({ output, program }: Session): Promise<boolean>
           confirmLabel: 'End and Run',
         }
       : { title: 'Run now?', message: `${name} has ended by now.`, confirmLabel: 'Run' };
-  const mayEnd = output.asks() || (await confirm(question));
+  const mayEnd = output.asks() || (await program!.isReading?.()) || (await confirm(question));
   if (mayEnd && isActive.peek()) await stop();
   return mayEnd;
 }
@@ -138,11 +139,28 @@ export const earlyAnswer = signal<{ readonly to: Session; readonly release: () =
   undefined,
 );
 
-/** Shows it and takes the keyboard to the line in which one answers its program. */
-export function answerProgram(session: Session): void {
+/** Shows it and takes the keyboard to the line in which one answers its program, with what was typed for it elsewhere. */
+export function answerProgram(session: Session, typed = ''): void {
   goThere(() => showOutput(session));
   earlyAnswer.peek()?.release();
-  earlyAnswer.value = session.program && { to: session, release: holdKeys('Input for the program') };
+  misplaced.value = undefined;
+  if (!session.program) return;
+  const release = holdKeys('Input for the program');
+  const withTyped = () => {
+    const { text, isInUse } = release();
+    return { text: typed + text, isInUse };
+  };
+  earlyAnswer.value = { to: session, release: withTyped };
+}
+
+/** Perhaps the answer to a program that has asked since. */
+export const misplaced = signal<{ readonly to: Session; readonly typed: TypedSince } | undefined>(undefined);
+
+export function takeMisplaced(): void {
+  const { to, typed } = misplaced.peek()!;
+  const text = typed.text();
+  typed.takeOut();
+  answerProgram(to, text);
 }
 
 const isAtLine = () => document.activeElement?.matches('.output-input, .early-keys') ?? false;
@@ -162,30 +180,48 @@ export function answerFromNow(session: Session): void {
 
 /** Output that has not changed for so long, in ms, stands still. */
 const STILL_MS = 300;
+/** Where the system tells that a program reads what it seems to ask for, nobody waits for that. */
+const FIRST_MS = 50;
+
+let lastWatch: AbortController | undefined;
 
 /**
  * To be called when a program starts or goes on: the keyboard is at its line while it waits for an answer, until the person types
- * or clicks. Who has done so before then writes on where they are: a server takes no keys from them.
+ * or clicks. Who has done so before then writes on where they are: a server takes no keys from them. `isSaved`: it runs what was saved when somebody asked for it.
  */
-export function answerWhenAsked(session: Session): void {
+export function answerWhenAsked(session: Session, { isSaved = false } = {}): void {
   if (isAtLine()) return;
   pressed = isByPress() ? session : undefined;
+  const typed = typedSince(isSaved);
+  misplaced.value = undefined;
+  lastWatch?.abort();
   const person = new AbortController();
+  lastWatch = person;
   const options = { capture: true, signal: person.signal };
-  for (const type of ['keydown', 'pointerdown']) addEventListener(type, () => person.abort(), options);
-  let still: ReturnType<typeof setTimeout> | undefined;
   let isThere = false;
+  let writesOn = typed.text() !== '';
+  addEventListener('pointerdown', () => person.abort(), options);
+  addEventListener('keydown', () => (isThere ? person.abort() : (writesOn = true)), options);
+  let still: ReturnType<typeof setTimeout> | undefined;
   const look = async (after: number) => {
     const { program, output } = session;
     const said = output.lastLines.peek();
-    let asks = program?.reader?.peek() !== 'debugger' && output.asks();
-    if (!asks && program?.isReading) {
+    const isStill = after >= STILL_MS;
+    const seems = program?.reader?.peek() !== 'debugger' && output.asks();
+    let asks = seems && isStill;
+    // It may read without another word.
+    if (!asks && (seems || isStill) && program?.isReading) {
       asks = await program.isReading();
       if (person.signal.aborted || said !== output.lastLines.peek()) return;
-      // It may read without another word.
-      if (!asks) still = setTimeout(look, 2 * after, 2 * after);
     }
-    if (asks === isThere) return;
+    const next = isStill ? 2 * after : STILL_MS;
+    if (!asks && (program?.isReading || !isStill)) still = setTimeout(look, next, next);
+    if (writesOn) {
+      if (asks && typed.text()) misplaced.value = { to: session, typed };
+      if (asks || !typed.text()) person.abort();
+      return;
+    }
+    if (asks === isThere || !(asks || isStill)) return;
     if (!isThere) answerProgram(session);
     else if (session !== pressed) goBackFrom('.output-input');
     isThere = !isThere;
@@ -194,7 +230,7 @@ export function answerWhenAsked(session: Session): void {
     void session.output.lastLines.value;
     void session.program?.reader?.value;
     clearTimeout(still);
-    if (session.program?.isActive.value) still = setTimeout(look, STILL_MS, STILL_MS);
+    if (session.program?.isActive.value) still = setTimeout(look, FIRST_MS, FIRST_MS);
     else person.abort();
   });
   person.signal.addEventListener('abort', () => {
