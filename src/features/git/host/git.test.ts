@@ -566,7 +566,8 @@ test('new files of secrets are staged by name alone, and named when all else is'
   expect(Object.values(await statuses())).not.toContain('??');
   write('.qav/mcp.json', '{ "env": { "GITHUB_TOKEN": "ghp_1a2B3c4D5e6F7g8H9i0JkLmNoPqRsTuVwXyZ" } }');
   write('web/mcp.json', '{ "command": "node" }');
-  expect(await ide.gitStageAll()).toEqual({ ok: true, left: ['.qav/mcp.json'] });
+  write('.qav/memories.json', '{ "memories": [{ "text": "Meyer pays late" }] }');
+  expect(await ide.gitStageAll()).toEqual({ ok: true, left: ['.qav/mcp.json', '.qav/memories.json'] });
 });
 
 test("a repository around all of a person's files has no others staged with those of a project", async () => {

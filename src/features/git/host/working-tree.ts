@@ -148,12 +148,17 @@ export const repository = together(async (): Promise<Repository> => {
 const holdsKeys = (path: string): boolean =>
   basename(path).toLowerCase() === 'mcp.json' && holdsSecret(readText(path));
 
+/** What the agent keeps in mind may tell of customers, and nobody has written that for others. */
+const MEMORIES = /(?:^|\/)\.qav\/memories\.json$/;
+
 /** Where git does not leave them out, new files of secrets would be published with all the others. */
 async function newFilesIn(place: string, folder = openFolder()) {
   const others = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z'];
   const paths = (await read([...others, '--', place], { folder })).split('\0').filter(Boolean);
   const root = findWorkingTree(folder)?.root ?? folder;
-  const secrets = paths.filter((path) => isSecretFile(path) || holdsKeys(join(root, path)));
+  const secrets = paths.filter(
+    (path) => isSecretFile(path) || MEMORIES.test(path) || holdsKeys(join(root, path)),
+  );
   return { secrets, others: paths.length - secrets.length };
 }
 
