@@ -3,6 +3,7 @@ import { Check } from 'lucide-preact';
 import { render } from 'preact';
 import { isSecondClick } from './double-click.ts';
 import { rowAfter } from './list.ts';
+import { asPressed } from './mac.ts';
 import { type PlaceRule, placeElement } from './place.ts';
 
 export interface MenuItem {
@@ -112,7 +113,7 @@ export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onCho
     >
       {checked !== undefined && <Check size={14} class="menu-check" aria-hidden="true" />}
       <span class="menu-label">{item.label}</span>
-      {item.hint && <span class="menu-hint">{item.hint}</span>}
+      {item.hint && <span class="menu-hint">{asPressed(item.hint)}</span>}
     </button>
   );
 }

@@ -4,6 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { asPressed } from '../../../ui/mac.ts';
 import { isWhole, whenWhole } from '../../../ui/whole-page.ts';
 import { formatShortcutHint } from '../../preferences/chords.ts';
 import { showFailure } from '../../status/page/status.ts';
@@ -68,7 +69,7 @@ void keyboard?.getLayoutMap().then((keys) => (backtickKey.value = keys.get('Back
 
 /** The chord of a command as it is shown; empty when it has none. */
 export const chordText = (id: string): string =>
-  formatShortcutHint(chordOf(id)).replace(/`$/, () => backtickKey.value);
+  asPressed(formatShortcutHint(chordOf(id))).replace(/`$/, () => backtickKey.value);
 
 /** Rows that a feature loads each time their menu opens, for example the folders opened last. */
 export interface LiveRows {

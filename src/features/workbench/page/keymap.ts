@@ -3,6 +3,7 @@
  * what stands here. A row whose command nobody has added does nothing.
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { isMac } from '../../../ui/mac.ts';
 import { FIELD } from '../../../ui/typing.ts';
 import { type BindingName, DEFAULT_KEYBINDINGS, isShortcutPressed } from '../../preferences/chords.ts';
 import { settings } from '../../preferences/page/settings.ts';
@@ -64,7 +65,7 @@ const isMarkdownAlone: Where = (event) =>
   !document.querySelector('.preview');
 
 /** On a Mac these move by words. */
-const mayLeadBack: Where = (event) => inside('.panes')(event) && !/mac/i.test(navigator.platform);
+const mayLeadBack: Where = (event) => inside('.panes')(event) && !isMac;
 
 /** Not where the keyboard has only come by itself. */
 const isAtWorkInTerminal: Where = (event) => inside(TERMINAL)(event) && !isKeyboardLed();

@@ -3,6 +3,7 @@
  * browser, which would save the page, reload it or open windows.
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { isMac } from '../../../ui/mac.ts';
 import { isWhole, whenWhole } from '../../../ui/whole-page.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -38,8 +39,6 @@ function isBehindDialog(command: string): boolean {
   const isPicker = dialog?.querySelector('[data-picker]');
   return dialog !== null && !(isPicker && /^(quick-open|open-command-palette)$/.test(command));
 }
-
-const isMac = /mac/i.test(navigator.platform);
 
 /** Keys that edit or move within text, which fields leave to the browser. */
 function isTextKey(event: KeyboardEvent): boolean {
