@@ -135,20 +135,21 @@ test('a long text has a file of its own, which goes with it', async () => {
 });
 
 test('only what changes in a long text is sent, from the file on, and it follows to another folder', async () => {
-  const long = 'long '.repeat(300_000);
-  writeFileSync(at('w/sub/c.txt'), long);
+  // as older programs write it
+  const long = 'löng '.repeat(300_000);
+  writeFileSync(at('w/sub/c.txt'), long, 'latin1');
   const { hash: base = '' } = await page.desktopIDE.readFile(at('w/sub/c.txt'));
   const change = (length: number, ...changes: TextChange[]) =>
     page.desktopIDE.changeDraft({ path: at('w/sub/c.txt'), window: page.window, base, changes, length });
   expect(await change(long.length + 6, { at: 5, length: 0, text: 'typed ' })).toMatchObject({
     isKnown: true,
   });
-  expect(await page.take()).toEqual({ 'w/sub/c.txt': `long typed ${long.slice(5)}` });
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': `löng typed ${long.slice(5)}` });
   // a text of another length is none that the host knows
   expect(await change(5, { at: 0, length: 1, text: '' })).toMatchObject({ isKnown: false });
   expect(await change(11, { at: 11, length: long.length - 5, text: '' })).toMatchObject({ isKnown: true });
   await page.open('w/sub');
-  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'long typed ' });
+  expect(await page.take()).toEqual({ 'w/sub/c.txt': 'löng typed ' });
 });
 
 test('a long text that is written anew again and again takes no more room each time', async () => {

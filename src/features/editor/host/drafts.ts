@@ -5,6 +5,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { isJsonObject } from '../../../json.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { decodeText } from '../../workspace/host/encoding.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { attempt, hashAt } from '../../workspace/host/text.ts';
 import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
@@ -79,7 +80,7 @@ function takeFromPages(bridge: Bridge, store: DraftStore, { pages, draftsOf }: H
       // the first change is one of the file itself
       if (!find() && base && hashAt(place.key) === base) {
         pages.set(window, from);
-        const { text } = fileText(readFileSync(place.key, 'utf8'));
+        const { text } = fileText(decodeText(readFileSync(place.key)) ?? '');
         store.write([entryOf({ ...about, value: text }, place), ...store.drafts]);
       }
       // the disk may not know yet who holds the text
