@@ -13,6 +13,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles, wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
+import { runtimeOf } from '../runtimes.ts';
 import { resourcesFor } from './java.ts';
 import { above, cargoPackage, ownPython } from './launch.ts';
 
@@ -35,81 +36,65 @@ const wantsOwn = (file: string): boolean =>
     ? OWN.test(asOneLine(readText(file)))
     : ONE_VERSION.test(file) && PATH.test(readText(file));
 
-/**
- * They count for all that lies below them: for the open folder as far up as its repository goes. In a shell somebody may go on to
- * any folder in it.
- */
-async function ownVersions(folder: string, path: string, isShell: boolean): Promise<string[]> {
+/** They count for all that lies below them: for the open folder as far up as its repository goes. */
+function versionsAround(path: string, folder: string): string[] {
   const { root } = findWorkingTree(folder) ?? { root: folder };
   const around = [...above(path), folder, ...foldersAbove(folder).filter((each) => liesIn(root, each))];
-  const near = around.flatMap((at) =>
-    PLACES.flatMap((place) => entriesOf(join(at, place)).map((name) => join(at, place, name))),
-  );
-  const below = isShell ? flattenFileTree(await wholeTree()) : [];
-  return [...new Set([...near, ...below.map(({ fullPath }) => fullPath)])].filter(wantsOwn);
+  return around
+    .flatMap((at) => PLACES.map((place) => join(at, place)))
+    .flatMap((place) => entriesOf(place).map((name) => join(place, name)))
+    .filter(wantsOwn);
 }
 
-/** Java's compiler and libraries look for parts of theirs there. */
-const SERVICES = 'META-INF/services';
+/** In a shell somebody may go on to any folder. */
+const versionsBelow = async (): Promise<string[]> =>
+  flattenFileTree(await wholeTree())
+    .map(({ fullPath }) => fullPath)
+    .filter(wantsOwn);
 
-/** In the folder where the program runs. */
-const READ_THERE: Readonly<Record<string, readonly string[]>> = {
-  // The name may end with that of a processor, which most systems leave empty.
-  r: ['.Rprofile', '.Renviron', '.Renviron.', '.Renviron.x64'],
-  java: [SERVICES],
-};
-
-/** With the name under which it is imported. */
-const COMPILED = /^([^.]+)\.(?:.*\.)?(?:so|pyd|pyc)$/;
-/** Python's own place for what it compiles, which it does not read here, and packages, which nobody takes for the program. */
-const ELSEWHERE = /^(?:\..*|__pycache__|site-packages|node_modules)$/;
+type Look = (path: string, folder: string) => readonly string[] | Promise<readonly string[]>;
 
 /**
- * Python takes a module that has come compiled before the text beside it and, where the program lies, before its own modules: what
- * reads harmless is not what runs.
+ * What a runtime takes from the open folder by itself, with a file that one runs, and starts or follows. Only what is there
+ * counts.
  */
-async function compiledModules(folder: string, path: string): Promise<string[]> {
-  const { paths } = await openFiles().files(folder, (name, isDirectory) =>
-    isDirectory ? !ELSEWHERE.test(name) : COMPILED.test(name),
-  );
-  return paths.filter((file) => {
-    const [, name = ''] = COMPILED.exec(basename(file))!;
-    return [folder, dirname(path)].includes(dirname(file)) || existsSync(join(dirname(file), `${name}.py`));
-  });
+const TAKEN: Readonly<Record<string, Look>> = {
+  python: async (path) => [...(await foreignPython(path)), ...(await compiledModules(path))],
+  // The name may end with that of a processor, which most systems leave empty.
+  r: (_, folder) =>
+    ['.Rprofile', '.Renviron', '.Renviron.', '.Renviron.x64'].map((name) => join(folder, name)),
+  // Its compiler and libraries look for parts of theirs there.
+  java: (path, folder) => [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services')),
+  // Where a program has parts in C, a linker starts there and takes this for its own library.
+  go: (path) => [join(dirname(path), 'libgcc_s.so.1')],
+  // It names scripts that run while it is built, as the packages do that it names.
+  rust: (path) => [cargoPackage(path) ?? []].flat(),
+  // It brings all packages of a project before a program of it starts, and their scripts run where the project says so.
+  deno: (path) =>
+    above(path)
+      .flatMap((at) => ['deno.json', 'deno.jsonc'].map((name) => join(at, name)))
+      .filter((settings) => /allowScripts|\\u/.test(readText(settings))),
+  // A line there may run a file.
+  shell: async (path) => [
+    ...(await versionsBelow()),
+    ...(runtimeOf(path, '') === 'python' ? await compiledModules(path) : []),
+  ],
+};
+
+export async function findAlong(runtime: string, path: string): Promise<Brought> {
+  const folder = activeWorkspace();
+  const taken = (await TAKEN[runtime]?.(path, folder)) ?? [];
+  const purpose =
+    runtime === 'shell'
+      ? 'Programs of this folder in the place of yours, as these files say'
+      : `Along with ${basename(path)}, which does not say so itself`;
+  return bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
 }
 
 export function bringing(purpose: string, files: readonly string[]): Brought {
   const folder = activeWorkspace();
-  const names = files.map((file) => relative(folder, file));
+  const names = [...new Set(files)].map((file) => relative(folder, file));
   return { folder, programs: names.map((what) => ({ purpose, what, as: nameFor(what) })) };
-}
-
-export async function findAlong(runtime: string, path: string): Promise<Brought> {
-  const folder = activeWorkspace();
-  const isShell = runtime === 'shell';
-  const python = runtime === 'python' && ownPython(path);
-  const found = (READ_THERE[runtime] ?? []).map((name) => join(folder, name)).filter(existsSync);
-  if (runtime === 'java') {
-    found.push(
-      ...resourcesFor(path)
-        .map((resources) => join(resources, SERVICES))
-        .filter(existsSync),
-    );
-  }
-  found.push(...(await ownVersions(folder, path, isShell)));
-  if (python && !(await isMadeHere(python))) found.push(python);
-  // Whoever runs it, also with a line in a shell. Without a program it is only asked which Python there is.
-  if (/\.pyw?$/i.test(path) && existsSync(path)) found.push(...(await compiledModules(folder, path)));
-  // Where a program has parts in C, a linker starts there and takes this for its own library.
-  const library = join(dirname(path), 'libgcc_s.so.1');
-  if (runtime === 'go' && existsSync(library)) found.push(library);
-  // It names scripts that run while it is built, as the packages do that it names.
-  if (runtime === 'rust') found.push(...[cargoPackage(path) ?? []].flat());
-  if (runtime === 'deno') found.push(...above(path).flatMap(denoSettings).filter(letsPackagesStart));
-  const purpose = isShell
-    ? 'Programs of this folder in the place of yours, as these files say'
-    : `Along with ${basename(path)}, which does not say so itself`;
-  return bringing(purpose, found);
 }
 
 /**
@@ -119,17 +104,18 @@ export async function findAlong(runtime: string, path: string): Promise<Brought>
 export async function activated(): Promise<Record<string, string>> {
   const file = join(activeWorkspace(), 'any.py');
   const python = ownPython(file);
-  if (!python || !isAllowed(await findAlong('python', file))) return {};
+  if (!python || !isAllowed(bringing('', await foreignPython(file)))) return {};
   const programs = dirname(python);
   const own = await personalEnvironment();
   const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
   return { VIRTUAL_ENV: dirname(programs), [name]: [programs, own[name]].join(delimiter) };
 }
 
-const denoSettings = (folder: string) => ['deno.json', 'deno.jsonc'].map((name) => join(folder, name));
-
-/** Deno brings all packages of a project before a program of it starts, and their scripts run where the project says so. */
-const letsPackagesStart = (path: string): boolean => /allowScripts|\\u/.test(readText(path));
+/** The project's Python, unless it was made here. */
+async function foreignPython(path: string): Promise<string[]> {
+  const python = ownPython(path);
+  return python && !(await isMadeHere(python)) ? [python] : [];
+}
 
 /**
  * A Python environment names the place where it was made: whoever packs one for others does not know theirs. But commits may bring
@@ -144,4 +130,24 @@ async function isMadeHere(python: string): Promise<boolean> {
   return [folder, realPath(folder)].some(
     (path) => named.includes(path) && named.length < path.length + '$(cygpath "")'.length + 2,
   );
+}
+
+/** With the name under which it is imported. */
+const COMPILED = /^([^.]+)\.(?:.*\.)?(?:so|pyd|pyc)$/;
+/** Python's own place for what it compiles, which it does not read here, and packages, which nobody takes for the program. */
+const ELSEWHERE = /^(?:\..*|__pycache__|site-packages|node_modules)$/;
+
+/**
+ * Python takes a module that has come compiled before the text beside it and, where the program lies, before its own modules: what
+ * reads harmless is not what runs.
+ */
+async function compiledModules(path: string): Promise<string[]> {
+  const folder = activeWorkspace();
+  const { paths } = await openFiles().files(folder, (name, isDirectory) =>
+    isDirectory ? !ELSEWHERE.test(name) : COMPILED.test(name),
+  );
+  return paths.filter((file) => {
+    const [, name = ''] = COMPILED.exec(basename(file))!;
+    return [folder, dirname(path)].includes(dirname(file)) || existsSync(join(dirname(file), `${name}.py`));
+  });
 }
