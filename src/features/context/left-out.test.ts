@@ -55,7 +55,7 @@ test('what a program has said names no file for the turns that follow', async ()
     targetPath: join(app.home.folder, 'club/a.js'),
     exitCode: 1,
   } as const;
-  await send('It failed:\nError: members.csv has no header', { fromQueue: true, subject });
+  await send('It failed:\nError: members.csv has no header', { subject });
   await expect.poll(() => platform.requests(TURN).length).toBe(2);
   expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
 });

@@ -16,7 +16,7 @@ export async function askQavAboutOutput(question: OutputQuestion): Promise<void>
   activeChat.value = newChat([], { name: chatNameOf(subject) });
   setAssistantPanelOpen(true);
   showStatus(whatHappens(subject));
-  await send(buildAskQavPromptFromOutput(question), { fromQueue: true, subject });
+  await send(buildAskQavPromptFromOutput(question), { subject });
 }
 
 function whatHappens({ kind, state, hasFailed }: OutputSubject): string {

@@ -33,7 +33,7 @@ export function installAgent(): void {
     if (turn.prompt) turn.review.value = () => reviewChanges(runOf(turn));
   });
   keepUnsent(unsentIn);
-  onSend(send);
+  onSend((prompt) => send(prompt, { isWritten: true }));
   onStop((status) => {
     letGo();
     stop(status);

@@ -5,7 +5,7 @@
 import { activeChat } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
-import { promptText } from '../../composer/page/composer.ts';
+import { promptText, sendPrompt } from '../../composer/page/composer.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { viewInPlace } from '../../editor/page/go-to.ts';
@@ -20,7 +20,7 @@ import { send } from './send.ts';
 function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
   setAssistantPanelOpen(true);
   const name = basename(viewInPlace()?.file?.peek() ?? '') || currentDocument.peek()?.name;
-  return send(buildQuickPrompt(mode, name ?? 'current file'), { fromQueue: true });
+  return send(buildQuickPrompt(mode, name ?? 'current file'));
 }
 
 interface Again {
@@ -38,7 +38,7 @@ async function regenerate(again?: Again): Promise<void> {
   const at = bubbles.slice(0, end < 0 ? undefined : end).findLastIndex(({ kind }) => kind === 'user');
   const [asked, answer] = bubbles.slice(at);
   if (asked?.kind !== 'user') {
-    if (promptText.peek().trim()) return send(promptText.peek());
+    if (promptText.peek().trim()) return sendPrompt();
     return showStatus('No previous prompt to regenerate');
   }
   const turn = answer?.kind === 'agent' ? answer.turn : undefined;
@@ -47,7 +47,7 @@ async function regenerate(again?: Again): Promise<void> {
   const prompt = again?.mentions ? `${before}\n${again.mentions}` : before;
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
-  return send(prompt, { fromQueue: true, images, subject: turn?.subject, shown });
+  return send(prompt, { images, subject: turn?.subject, shown });
 }
 
 export const addQuickPrompts = (): void =>

@@ -31,9 +31,9 @@ import { beginErrand, currentRun, Run } from './run.ts';
 import { runExplicitMcpToolRequest } from './tool-call.ts';
 
 export interface SendOptions {
-  /** It was written earlier: what stands in the composer belongs to the next prompt. */
-  readonly fromQueue?: boolean;
-  /** What goes with such a prompt. */
+  /** It stands in the composer, which makes room for the next one, and takes along what is attached there. */
+  readonly isWritten?: boolean;
+  /** What goes with any other. */
   readonly images?: readonly AttachedImage[];
   /** The person has left the editors alone since they wrote it. */
   readonly isFree?: Free;
@@ -55,25 +55,24 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     return showStatus('A guided demo is running — Send is locked until it finishes.');
   }
   const text = prompt.trim();
-  const listed = options.fromQueue ? (options.images ?? []) : attachedImages.peek();
-  const images = options.fromQueue ? listed : collectAiAttachedImagesForContext();
+  const { isWritten, subject } = options;
+  const listed = isWritten ? attachedImages.peek() : (options.images ?? []);
+  const images = isWritten ? collectAiAttachedImagesForContext() : listed;
   if (!text && !listed.length) return sendNothing();
   const emptyComposer = () => {
+    if (!isWritten) return;
     // after a sign-in another prompt may stand there
-    if (options.fromQueue) return;
     if (promptText.peek().trim() === text) promptText.value = '';
     clearAiAttachedImages();
   };
-  const held = hold.peek()?.prompt;
-  const isReworded = held !== undefined && !options.fromQueue && isInPlaceOf(held);
-  if (isReworded) letGo();
-  const isNext = !isReworded && text !== (held ?? text);
+  // Who words a held prompt anew wants that one no more.
+  if (isWritten && isInPlaceOf(hold.peek()?.prompt ?? '')) letGo();
+  const isNext = text !== (hold.peek()?.prompt ?? text);
   if (currentRun.peek() || isNext) {
-    if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, options.subject)) emptyComposer();
+    if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, subject)) emptyComposer();
     // Who sends another prompt believes that the platform is there again.
     return retryHeld({ byPerson: true });
   }
-  const { subject } = options;
   // A real device may name the virtual one.
   const isForAgent = subject !== undefined || !asksAboutVirtualDevice(text);
   if (isForAgent && !account.peek().authenticated) {
@@ -96,7 +95,10 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   emptyComposer();
   if (!subject) rememberGone(text);
 
-  if (!isForAgent) return explainVirtualDevice(run);
+  return isForAgent ? askAgent(run) : explainVirtualDevice(run);
+}
+
+async function askAgent(run: Run): Promise<void> {
   await earlierTurnsAreDone();
   await changesAreDone();
   const request = run.isActive && (await buildRequest(run));
@@ -116,7 +118,7 @@ export function sendNext(): void {
   if (currentRun.peek() || hold.peek() || demoRunning.peek()) return;
   const next = takeQueuedPrompt();
   if (!next) return;
-  void send(next.text, { ...next, fromQueue: true });
+  void send(next.text, next);
 }
 
 /** Who sends an empty prompt means what waits. */

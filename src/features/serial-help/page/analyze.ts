@@ -47,7 +47,7 @@ export async function triggerAnalyzeWithQav(): Promise<void> {
   const subject: Subject = { kind: 'serial', port: log.path };
   activeChat.value = newChat([], { name: chatNameOf(subject) });
   // What is being written there stays for the next prompt.
-  await send(prompt, { fromQueue: true, subject });
+  await send(prompt, { subject });
 }
 
 const MOST_LINES = 40;

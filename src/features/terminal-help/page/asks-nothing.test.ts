@@ -18,7 +18,7 @@ test('what another machine has said in a terminal goes to the agent, and asks fo
   const { send } = await import('../../agent/page/send.ts');
   const ask = async (output: string, count: number) => {
     const prompt = await buildTerminalErrorAgentPrompt({ terminal: { id: 't-1' }, output });
-    await send(prompt, { fromQueue: true, subject: { kind: 'terminal' } });
+    await send(prompt, { subject: { kind: 'terminal' } });
     await expect.poll(() => platform.requests('sorvik/ai-chat-stream').length).toBe(count);
     const { isRunning } = await import('../../agent/page/run.ts');
     await expect.poll(() => isRunning.value).toBe(false);

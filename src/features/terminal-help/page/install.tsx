@@ -58,5 +58,5 @@ async function askForFix(error: FoundError): Promise<void> {
   const prompt = await buildTerminalErrorAgentPrompt(error);
   setAssistantPanelOpen(true);
   // What is being written there stays for the next prompt.
-  await send(prompt, { fromQueue: true, subject: { kind: 'terminal' } });
+  await send(prompt, { subject: { kind: 'terminal' } });
 }
