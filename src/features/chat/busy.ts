@@ -31,8 +31,8 @@ export function retryDelayMs(retryCount = 0): number {
   return RETRY_DELAYS_MS[Math.min(Math.max(Math.trunc(retryCount) || 0, 0), last)]!;
 }
 
-export function retryStatusMessage(retryIndex: number, maxRetries = DEFAULT_MAX_RETRIES): string {
-  return `Finishing your request (attempt ${retryIndex + 1} of ${maxRetries + 1})…`;
+export function retryStatusMessage(retryIndex: number): string {
+  return `Finishing your request (attempt ${retryIndex + 1} of ${DEFAULT_MAX_RETRIES + 1})…`;
 }
 
 export function finalErrorMessage(): string {

@@ -11,7 +11,6 @@ const ERROR = /^(?:Sorry: |PHP )?((?:\w*Error|Fatal error|Parse error):.*)/i;
 export function summarizeLintParseError(
   text: string,
   relPath: string,
-  lineFallback = 1,
 ): Omit<LintDiagnostic, 'source'> | undefined {
   const name = relPath.slice(relPath.lastIndexOf('/') + 1);
   const lines = text
@@ -24,7 +23,7 @@ export function summarizeLintParseError(
   const place = PLACES.map((form) => lines.map((line) => form.exec(line)).find(Boolean)).find(Boolean);
   return {
     path: relPath,
-    line: Number(place?.[1]) || lineFallback,
+    line: Number(place?.[1]) || 1,
     column: Number(place?.[2]) || 1,
     severity: 'error',
     message: tidy(message.replace(/ in \0 on line \d+$| \(\0, line \d+\)$/, '').replaceAll(FILE, name), 240),

@@ -195,7 +195,7 @@ async function contextOfOutput(
   const draft = startDraft(run.prompt, about, run.order);
   Object.assign(draft.context, minimalContext(run));
   const target = targetPath || currentDocument.peek()?.path;
-  if (target) await draft.addFiles([target], MOST_OF_TARGET);
+  if (target) await draft.addFiles([target], { limit: MOST_OF_TARGET });
   if (hasFailed || kind === 'debug') {
     await draft.ask('debug session');
     draft.context.task_type = 'edit';

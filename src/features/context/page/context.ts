@@ -45,7 +45,7 @@ export async function buildContext(
   draft.askAhead(['tools', ...searchesFor(order, isTask)]);
   await addEditor(draft);
   addFrame(draft);
-  await draft.addFiles(withSiblings(run.wanted), undefined, MOST_MISSED);
+  await draft.addFiles(withSiblings(run.wanted), { most: MOST_MISSED });
 
   const rules = await loadProjectRules(folder.peek(), run.audit).catch(() => '');
   if (rules) context.project_rules = rules;
@@ -60,10 +60,10 @@ export async function buildContext(
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), undefined, MOST_SHOWN);
+    await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), { most: MOST_SHOWN });
     // What the search index has found in the texts is no guess.
     if (!context.rag_hits) await addLikelyFiles(draft);
-    await draft.addFiles(textsMeantBy(order), undefined, MOST_MEANT);
+    await draft.addFiles(textsMeantBy(order), { most: MOST_MEANT });
   }
   await draft.ask('debug session');
   if (isTask) await addNote(draft);
@@ -107,7 +107,7 @@ function addFrame({ context, run }: Draft): void {
 async function addLikelyFiles({ prompt, context, addFiles }: Draft): Promise<void> {
   const { targets, paths } = likelyFiles(prompt);
   if (targets && !isPersonal) context.inferred_targets = targets;
-  await addFiles(paths, undefined, MOST_LIKELY_FILES);
+  await addFiles(paths, { most: MOST_LIKELY_FILES });
 }
 
 /** What a turn is sent to repair comes first; else the agent sees what the editor complains about. */

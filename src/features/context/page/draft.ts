@@ -53,6 +53,14 @@ export interface AiContextPayload {
   [field: string]: unknown;
 }
 
+interface Adding {
+  /** So many of them. */
+  readonly most?: number;
+  /** Each is cut after so many characters. */
+  readonly limit?: number;
+  readonly isAskedFor?: boolean;
+}
+
 export interface Draft {
   readonly prompt: string;
   /** The prompt as far as the person has said it. The rest, like the output of a program, asks for nothing. */
@@ -60,11 +68,10 @@ export interface Draft {
   readonly run: ContextRun;
   readonly context: AiContextPayload;
   /**
-   * Adds files by absolute path, each cut after `limit` characters, at most `most` of them. Those that are there
-   * already, must not leave the machine or cannot be read are passed over, and so is all but code, unless the person has
-   * asked for it, shows or names it.
+   * Adds files by absolute path. Those that are there already, must not leave the machine or cannot be read are passed over,
+   * and so is all but code, unless the person has asked for it, shows or names it.
    */
-  addFiles(paths: readonly string[], limit?: number, most?: number, isAskedFor?: boolean): Promise<void>;
+  addFiles(paths: readonly string[], how?: Adding): Promise<void>;
   /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
   askAhead(places: readonly ContextPlace[]): void;
   /** Takes in what another feature adds at this place. */
@@ -97,7 +104,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
     order,
     run,
     context,
-    async addFiles(paths, limit = MOST_OF_FILE, most = paths.length, isAskedFor = false) {
+    async addFiles(paths, { most = paths.length, limit = MOST_OF_FILE, isAskedFor = false } = {}) {
       if (run.signal.aborted) return;
       const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
       const texts = await Promise.all(

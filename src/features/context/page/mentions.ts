@@ -79,7 +79,7 @@ export async function addMentions(draft: Draft): Promise<void> {
     const exact = joinWorkspacePath(folder.peek(), whole);
     // Not every file is in the list of names.
     const { mtimeMs: isThere } = await desktopIDE.getFileTime(exact);
-    await draft.addFiles([isThere ? exact : targetOf(`@${path}`)], undefined, 1, isThere !== undefined);
+    await draft.addFiles([isThere ? exact : targetOf(`@${path}`)], { isAskedFor: isThere !== undefined });
   }
   if (has('symbol')) await addSymbols(draft, symbols);
   if (has('memories')) {
@@ -112,8 +112,8 @@ async function addDocs(draft: Draft): Promise<void> {
     /^\/docs\/.*\.(?:md|txt|rst)$|\/docs\/.*\.(?:md|txt)$/.test(place),
   );
   const pathsOf = (found: typeof files) => found.map(({ path }) => path);
-  await draft.addFiles(pathsOf(known), 30_000, known.length, true);
-  await draft.addFiles(pathsOf(texts), 20_000, AI_MAX_CONTEXT_FILES, true);
+  await draft.addFiles(pathsOf(known), { limit: 30_000, isAskedFor: true });
+  await draft.addFiles(pathsOf(texts), { most: AI_MAX_CONTEXT_FILES, limit: 20_000, isAskedFor: true });
 }
 
 async function addProblems({ context }: Draft): Promise<void> {
@@ -144,7 +144,7 @@ async function addFolder(draft: Draft, path: string): Promise<void> {
   draft.context.mentioned_folders = [...listed, { path, listing: files.map(nameOf) }];
   // As the menu writes it; "@Data" and "@Test" are words of code.
   const isMeant = draft.order.includes(`@${path}/`);
-  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), 25_000, MOST_FROM_FOLDER, isMeant);
+  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), { limit: 25_000, isAskedFor: isMeant });
 }
 
 /** The menu offers what the open tabs declare; the search index, where there is one, knows more. */
@@ -161,7 +161,7 @@ async function addSymbols(draft: Draft, names: readonly string[]): Promise<void>
     .filter((document) => declaredNames(document.read()).some((name) => wanted.includes(name.toLowerCase())));
   await draft.addFiles(
     declaring.map((document) => document.path),
-    40_000,
+    { limit: 40_000 },
   );
 }
 

@@ -163,8 +163,8 @@ export async function goThroughPlaces(isOn: boolean): Promise<void> {
 const revealPlace = (
   path: string,
   place: TextPlace | undefined,
-  open: typeof openToLook = openToType,
-  pane: Pane = 'primary',
+  open: typeof openToLook,
+  pane: Pane,
 ): Promise<boolean> =>
   open(pane, async () => {
     const document = await openFileByPath(path, pane);
