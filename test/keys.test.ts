@@ -304,6 +304,41 @@ describe.skipIf(!program)('in the real window', () => {
     }
   });
 
+  test('chords are the same on keyboards that write no Latin letters', async () => {
+    app.home.write('shop/name.txt', 'one');
+    await open('name.txt');
+    const saved = () => readFileSync(join(app.home.folder, 'shop', 'name.txt'), 'utf8');
+    // by their places: all, copy, paste, save, quick open, settings
+    const [all, copy, paste, save, quickOpen, settings] = ['38', '54', '55', '39', '33', '59'];
+    try {
+      for (const [name, text] of [
+        ['ara', 'oneone'],
+        ['il', 'oneoneoneone'],
+      ] as const) {
+        layout(name);
+        press(`ctrl+${all}`, `ctrl+${copy}`, 'End', `ctrl+${paste}`, `ctrl+${save}`);
+        await expect.poll(saved).toBe(text);
+        press(`ctrl+${quickOpen}`);
+        await app.page.locator('#quickOpenInput:focus').waitFor();
+        press('Escape', `ctrl+${settings}`);
+        await app.page.getByRole('searchbox', { name: 'Search settings' }).waitFor();
+        press('Escape');
+        await app.page.locator('#editorArea .monaco-editor.focused').waitFor();
+      }
+      app.home.write('shop/field.html', '<input aria-label="Name" value="one">');
+      await open('field.html');
+      press(`ctrl+shift+${paste}`);
+      const field = app.page.frameLocator('.preview iframe').getByLabel('Name');
+      await field.click();
+      press(`ctrl+${all}`, `ctrl+${copy}`, 'End', `ctrl+${paste}`);
+      await expect.poll(() => field.inputValue()).toBe('oneone');
+      press(`ctrl+shift+${paste}`);
+      await app.page.locator('.preview').waitFor({ state: 'hidden' });
+    } finally {
+      layout('us');
+    }
+  });
+
   test('Ctrl and a sign do on a French keyboard what the sign stands for', async () => {
     const size = () => app.page.evaluate(() => devicePixelRatio);
     const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');

@@ -13,18 +13,20 @@ export const passChords = (sign: string): string => `(() => {
   let leftAt = -Infinity;
   const stay = () => (leftAt = -Infinity);
   const take = (event) => {
-    const { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
+    const { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } = event;
     const isCommand = ctrlKey || metaKey;
     const types = event.getModifierState('AltGraph') || (altKey && !isCommand && /mac/i.test(navigator.platform));
     const textKeys = shiftKey ? /^(z|Arrow.*|Home|End)$/i : /^([acvxyz]|Arrow.*|Home|End|Backspace|Delete|Insert)$/i;
-    const edits = isCommand && !altKey && textKeys.test(key);
-    const isForTools = key === 'F12' || (isCommand && shiftKey && /^i$/i.test(key));
+    // The same on a keyboard that writes no Latin letters.
+    const name = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
+    const edits = isCommand && !altKey && textKeys.test(name);
+    const isForTools = key === 'F12' || (isCommand && shiftKey && name === 'I');
     const isChord = isCommand || altKey || /^F\\d+$/.test(key);
     if (event.isTrusted && key.length === 1 && (!isChord || types) && event.timeStamp - leftAt < 1000) tell({ typed: key });
     if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || isForTools) return;
     event.preventDefault();
     leftAt = event.timeStamp;
-    tell({ chord: { key, code, ctrlKey, metaKey, altKey, shiftKey, repeat } });
+    tell({ chord: { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } });
   };
   // The engine leaves that out in a frame, also where the page before had the keyboard.
   const begin = () => document.hasFocus() && document.querySelector('[autofocus]')?.focus();
