@@ -8,8 +8,24 @@ export const plainLetters = (text: string): string =>
 export const UNPARTED =
   '\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}\\p{scx=Thai}\\p{scx=Laoo}\\p{scx=Khmr}\\p{scx=Mymr}';
 
-/** Blanks at which no line ends look like any other, and nobody types one into a search: "24 h" is found whichever stands there. */
-export const withPlainBlanks = (text: string): string => text.replace(/[\u00a0\u202f\u2009]/g, ' ');
+/** A text as a part of a regular expression. */
+export const escapePattern = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
+
+/** Blanks at which no line ends look like any other, and both letters "i" of Turkish are written in capitals and small. */
+const ALIKE = [/[ \u00a0\u202f\u2009]/, /[iıİ]/i];
+/** Marks for vowels and signs of direction, which nobody types into a search. */
+const MARKS = '[\\p{M}\\u0640\\u200c-\\u200f\\u202a-\\u202e\\u2066-\\u2069]*';
+const WITH_MARKS = /[\p{scx=Arab}\p{scx=Hebr}]/u;
+
+/** Finds words as people search for them: in any letter case, whichever blanks and marks stand in the text. */
+export function patternFor(words: string): RegExp {
+  const mayHaveMarks = WITH_MARKS.test(words);
+  const bare = (mayHaveMarks && words.replace(new RegExp(MARKS, 'gu'), '')) || words;
+  const signs = [...bare].map(
+    (sign) => ALIKE.find((alike) => alike.test(sign))?.source ?? escapePattern(sign),
+  );
+  return new RegExp(signs.join(mayHaveMarks ? MARKS : ''), 'iu');
+}
 
 /** What an address or a part of one says. Somebody may have written it without any rules: then as it stands. */
 export function decoded(address: string): string {

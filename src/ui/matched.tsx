@@ -1,3 +1,5 @@
+import { patternFor } from '../text.ts';
+
 /** Text in which what was searched for stands out. */
 interface MatchedProps {
   readonly text: string;
@@ -8,12 +10,11 @@ interface MatchedProps {
 }
 
 export function Matched({ text, query, from = 0 }: MatchedProps) {
-  const wanted = query.trim().toLowerCase();
-  const lower = text.toLowerCase();
-  // A few letters of other scripts have a longer lower case, and places would differ.
-  const at = wanted && lower.length === text.length ? lower.indexOf(wanted, from) : -1;
-  if (at < 0) return text;
-  const end = at + wanted.length;
+  const wanted = query.trim();
+  const match = wanted ? patternFor(wanted).exec(text.slice(from)) : null;
+  if (!match) return text;
+  const at = from + match.index;
+  const end = at + match[0].length;
   return (
     <>
       {text.slice(0, at)}

@@ -1,5 +1,5 @@
 /** Finds words in the lines of a text: for files on disk, and for what was typed and not saved yet. */
-import { withPlainBlanks } from '../../text.ts';
+import { escapePattern, patternFor } from '../../text.ts';
 
 /** Hits of a search, in all files. */
 export const MOST_HITS = 200;
@@ -26,8 +26,6 @@ interface Look {
 }
 
 const IN_NAME = '[\\p{L}\\p{N}_$-]';
-/** A text as a part of a regular expression. */
-export const escapePattern = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
 
 /** The first lines that hold the words. */
 export function linesWith(
@@ -35,17 +33,17 @@ export function linesWith(
   query: string,
   { isName = false, isExact = isName, most }: Look,
 ): FoundLine[] {
-  const fold = (line: string) => (isExact ? line : withPlainBlanks(line).toLowerCase());
   const name = isName && new RegExp(`(?<!${IN_NAME})${escapePattern(query)}(?!${IN_NAME})`, 'u');
-  const wanted = fold(query);
+  const pattern = name || (!isExact && patternFor(query));
+  const placeIn = (line: string) => (pattern ? line.search(pattern) : line.indexOf(query));
   const found: FoundLine[] = [];
-  if (!fold(text).includes(wanted)) return found;
+  if (placeIn(text) < 0) return found;
   let lineNumber = 0;
   for (const line of text.split('\n')) {
     lineNumber++;
-    const at = name ? line.search(name) : fold(line).indexOf(wanted);
+    const at = placeIn(line);
     if (at < 0) continue;
-    const start = at + wanted.length > SHOWN ? at - LEAD : 0;
+    const start = at + query.length > SHOWN ? at - LEAD : 0;
     const shown = line.slice(start, start + SHOWN).replace(/\r$/, '');
     found.push({ lineNumber, column: at + 1, text: shown });
     if (found.length === most) break;

@@ -1,5 +1,5 @@
 /** Which lines name a file or folder by where it was, once it has another name or place. */
-import { escapePattern } from './matching.ts';
+import { escapePattern } from '../../text.ts';
 
 /** What a script is built into, and what many others call it in their imports. */
 const builtName = (path: string): string => path.replace(/\.([cm]?)tsx?$/, '.$1js');

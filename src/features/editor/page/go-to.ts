@@ -1,7 +1,7 @@
 /** The ways to a text: to a file that somebody has picked, to a line of it, and back to where they type. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { oneByOne } from '../../../in-turn.ts';
-import { withPlainBlanks } from '../../../text.ts';
+import { patternFor } from '../../../text.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { wordIsWhole } from '../../../ui/early-keys.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
@@ -199,11 +199,9 @@ function rangeOf(
   { lineNumber: line, column, text = '' }: TextPosition,
   model: Monaco.editor.ITextModel,
 ): Monaco.IRange {
-  const start = { startLineNumber: line, startColumn: column, endLineNumber: line };
-  const range = { ...start, endColumn: column + text.length };
-  const isThere =
-    withPlainBlanks(model.getValueInRange(range)).toLowerCase() === withPlainBlanks(text).toLowerCase();
-  return isThere ? range : { ...start, endColumn: column };
+  const found = patternFor(text).exec(model.getLineContent(line).slice(column - 1));
+  const length = found?.index === 0 ? found[0].length : 0;
+  return { startLineNumber: line, startColumn: column, endLineNumber: line, endColumn: column + length };
 }
 
 /** What the component finds in another file. */

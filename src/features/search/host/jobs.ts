@@ -1,9 +1,10 @@
 /** The long work of search and replace, each a loop over many files. It runs in threads of its own (`threads.ts`). */
 import { basename } from 'node:path';
+import { escapePattern } from '../../../text.ts';
 import { wideLetters } from '../../workspace/host/encoding.ts';
 import { mayBeText, readBytes, textIn } from '../../workspace/host/reading.ts';
 import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
-import { countOf, escapePattern, linesWith, MOST_HITS } from '../matching.ts';
+import { countOf, linesWith, MOST_HITS } from '../matching.ts';
 
 export interface Job {
   readonly paths: readonly string[];
@@ -43,13 +44,14 @@ function search({ paths, query, isName, evenLong }: Job): Looked {
   return { hits, left };
 }
 
-/** A blank of any kind in UTF-8, or in the letters of older programs. */
+/** A blank of any kind, and those of the letter "i", in UTF-8 or in the letters of older programs. */
 const BLANK = '(?:\\xc2?[ \\xa0]|\\xe2\\x80[\\x89\\xaf])';
+const LETTER_I = '(?:i|\\xc4[\\xb0\\xb1]|[\\xdd\\xfd])';
 
 /** Most files do not hold the words, and reading them as text takes twice as long as this. */
 function quickTest(query: string): (bytes: Buffer) => boolean {
   if (!/^[\0-\x7f]*$/.test(query)) return () => true;
-  const words = new RegExp(escapePattern(query).replaceAll(' ', BLANK), 'i');
+  const words = new RegExp(escapePattern(query).replaceAll(' ', BLANK).replace(/i/gi, LETTER_I), 'i');
   return (bytes) => wideLetters(bytes) !== undefined || words.test(bytes.toString('latin1'));
 }
 

@@ -44,7 +44,7 @@ export const canApply = computed(
 export const canUndoReplace = computed(() => lastPoint.value !== undefined);
 
 /** The search itself finds more than this. */
-const EXACTLY = 'Capital and small letters must match, and fixed blanks.';
+const EXACTLY = 'Capital and small letters, fixed blanks and marks must match.';
 
 /** How long a message with reasons stays, in ms. */
 const LONG = 8_000;

@@ -1,6 +1,6 @@
 /** The lines that were found, file by file; for a replacement, what each would become. */
 import { useLayoutEffect, useRef } from 'preact/hooks';
-import { withPlainBlanks } from '../../../text.ts';
+import { patternFor } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { PathName } from '../../../ui/file-name.tsx';
 import { Matched } from '../../../ui/matched.tsx';
@@ -108,7 +108,7 @@ interface LineProps {
 
 function Line({ path, line, place, shown: { query, replaceWith } }: LineProps) {
   const isCurrent = resultRows.at.value === place;
-  const text = withPlainBlanks(line.text);
+  const { text } = line;
   const open = () => {
     resultRows.go(place);
     void openResult({ path, ...line });
@@ -127,10 +127,10 @@ function Line({ path, line, place, shown: { query, replaceWith } }: LineProps) {
       <span class="search-number">Line {line.lineNumber}</span>
       {replaceWith === undefined ? (
         <code>
-          <Matched text={aroundMatch(text, query.toLowerCase(), text.toLowerCase())} query={query} />
+          <Matched text={aroundMatch(text, text.search(patternFor(query)))} query={query} />
         </code>
       ) : (
-        <Change text={aroundMatch(line.text, query)} query={query} replaceWith={replaceWith} />
+        <Change text={aroundMatch(text, text.indexOf(query))} query={query} replaceWith={replaceWith} />
       )}
     </div>
   );
@@ -161,8 +161,7 @@ function Change({ text, query, replaceWith }: { text: string; query: string; rep
 const LEAD = 8;
 
 /** The line from its first letter on, or from shortly before the word. */
-function aroundMatch(line: string, query: string, searched = line): string {
+function aroundMatch(line: string, at: number): string {
   const indent = line.length - line.trimStart().length;
-  const at = searched.indexOf(query);
   return at - indent > 2 * LEAD ? `…${line.slice(at - LEAD)}` : line.slice(Math.min(indent, Math.max(at, 0)));
 }

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest';
+import { patternFor } from './text.ts';
+
+test.each([
+  ['12.50 €', 'for 12.50\u202f€', '12.50\u202f€'],
+  ['istanbul', 'Ü: İSTANBUL!', 'İSTANBUL'],
+  ['IŞIK', 'bir ışık', 'ışık'],
+  ['größe (cm)', 'Größe (cm)', 'Größe (cm)'],
+  ['مشاركة', 'زر مُشارَكة', 'مُشارَكة'],
+  ['السعر: 12', 'السعر: \u200e12.50', 'السعر: \u200e12'],
+  ['שָׁלוֹם', 'אמר שלום', 'שלום'],
+  ['\u0651', 'شغّل', '\u0651'],
+  ['cafe', 'café', undefined],
+  ['a.b', 'acb', undefined],
+])('"%s" in "%s"', (words, text, found) => {
+  expect(patternFor(words).exec(text)?.[0]).toBe(found);
+});
