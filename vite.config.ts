@@ -54,6 +54,16 @@ const oneWorkerEach: Plugin = {
   },
 };
 
+/** A found word that is drawn apart from its sentence changes places with its neighbours where one reads from right to left. */
+const keepWordsInPlace: Plugin = {
+  name: 'keep-words-in-place',
+  enforce: 'pre',
+  transform: {
+    filter: { id: /monaco-editor.*findDecorations\.js$/ },
+    handler: (code) => code.replace(/inlineClassName: '\w*indMatchInline',/g, ''),
+  },
+};
+
 export default defineConfig(({ mode }) => ({
   root: 'src',
   base: '/',
@@ -62,6 +72,7 @@ export default defineConfig(({ mode }) => ({
   plugins: [
     packProjects,
     oneWorkerEach,
+    keepWordsInPlace,
     pageForTheWeb,
     markWhole(mode === 'development'),
     mode === 'development' && reloadWhenRebuilt,
