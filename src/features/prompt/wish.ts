@@ -52,7 +52,7 @@ export const filesNamedIn = (text: string): string[] => text.match(FILE) ?? [];
 export const plain = (text: string): string =>
   ` ${text
     .normalize('NFD')
-    .replace(/[\u0300-\u036f'’]/g, '')
+    .replace(/[\u0300-\u036f\u0591-\u05c7\u064b-\u0652'’]/g, '')
     .normalize('NFC')
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\d@]+/gu, ' ')

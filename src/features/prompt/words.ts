@@ -95,15 +95,20 @@ ja may   (くれ|もらえ|いただけ|でき)(ます|ません)?か, くれる
 ko no    지 ?(마|말), 말고, 제외, 빼고, 없이, 외에, 그대로
 ko asks  … (왜|뭐|무엇|무슨|어떻게|어디|누가|설명|알려|아직)
 ko may   (줄|주실) , 주세요, 해줘
-ar no    لا ت*, بدون, دون, ما عدا, إلا, باستثناء, ليس, (و|)اترك
-ar fault لا (تفتح|تعمل|تظهر|تنس)*
+ar no    (و|)لا ت*, (و|)(بدون|دون|من غير), ما عدا, إلا, باستثناء, (و|)ليس, (و|)اترك
+ar fault (و|)لا (تفتح|تعمل|تظهر|تنس)*
 ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*)
 ar runs  شغل
 ar may   هل يمكنك, ممكن, من فضلك
--- only  tylko, wyłacznie, jedynie, только, лишь, исключительно, sadece, yalnız*, bir tek, sirf, bas, kewal, keval, सिर्फ*, केवल, 只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
+he no    (ו|)(לא|אל|בלי|ללא|מבלי|למעט|אסור|חוץ|פרט|השאר*|תשאיר*|תעזוב*)
+he fault (ו|)לא (עובד|נפתח|נטענ?|מופיע|מוצג|נשמר|נראה|נשלח|מגיב|זמינ?|נכונ?)*, (ו|)(אל|לא) (תשכח|לשכוח)*
+he asks  מה, מי, האם, … (למה|מדוע|איך|כיצד|איפה|היכן|(ת|)הסבר*|תסביר*|(ת|)סכם|השווה|תשווה)
+he runs  (ת|)הרץ, (ת|)הריצי, תריץ
+he may   (תוכל*|אפשר), בבקשה
+-- only  (ו|)רק, בלבד, tylko, wyłacznie, jedynie, только, лишь, исключительно, sadece, yalnız*, bir tek, sirf, bas, kewal, keval, सिर्फ*, केवल, 只, 仅, だけ, のみ, (?<=@ )만, 만 (바꿔|수정|고쳐), فقط
 -- rest  the rest, (any|every|no)thing else, all else, (all|any) other*, (der|den) rest, alles andere, sonst*, nichts (anderes|weiter), ubrige*, (le|du|au) reste, dautre*, les autres
 -- rest  (el|del|al|o|do|il) resto, (lo|los|las) demas, nada mas, mais nada, restante, altro, nientaltro, de rest, (niets|niks) anders, verder, reszt*, nic (wiecej|innego), остальн*, больше ничего, ничего больше
--- rest  gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
+-- rest  כל השאר, שאר ה*, gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
 -- order (?<=^ +)(fix|repair|solve|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
