@@ -22,6 +22,18 @@ it.each<[string, string, string, string[]]>([
     '移動度を二倍に向上させた。',
     ['-移動度を[大幅]に向上させた。', '+移動度を[二倍]に向上させた。'],
   ],
+  [
+    'them also where only a vowel is new',
+    'זה שלום ,יפה',
+    'זה שָׁלוֹם ,יפה',
+    ['-זה [שלום] ,יפה', '+זה [שָׁלוֹם] ,יפה'],
+  ],
+  [
+    'signs of several parts as one',
+    'Welcome, family 👩‍👧!',
+    'Welcome, family 👩‍👦!',
+    ['-Welcome, family [👩‍👧]!', '+Welcome, family [👩‍👦]!'],
+  ],
   ['a part that has grown', 'return sum;', 'return round(sum);', ['-return [sum];', '+return [round(sum)];']],
   ['it also beside a new line', 'let a = 1;', 'new\nlet a = 2;', ['-let a = [1];', '+new', '+let a = [2];']],
   ['what nobody would see', 'a\u202E;\n', 'a;\n', ['-a[[U+202E]];', '+a;']],

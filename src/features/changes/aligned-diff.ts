@@ -62,8 +62,14 @@ function changedPart(text: string, other: string | undefined): [number, number] 
     : undefined;
 }
 
-/** Where no blanks part the words, each letter stands for itself: a whole sentence would be marked. */
-const IN_WORD = new RegExp(`^(?:(?![${UNPARTED}])[\\p{L}\\p{N}_]){2}$`, 'u');
+/**
+ * Where no blanks part the words, each letter stands for itself: a whole sentence would be marked. No sign is cut in two, nor
+ * from the marks that belong to it.
+ */
+const IN_WORD = new RegExp(
+  `^(?:(?:(?![${UNPARTED}])[\\p{L}\\p{M}\\p{N}_]){2}|.[\\p{M}\\u200d]|\\u200d.|[^\\0-\\uffff])$`,
+  'su',
+);
 const isInWord = (text: string, at: number): boolean => IN_WORD.test(text.slice(at - 1, at + 1));
 
 export function countChangedLines(lines: readonly DiffLine[]): { plus: number; minus: number } {
