@@ -14,6 +14,7 @@ export const HistoryChips = ({ label, values, nameOf = (value) => value, onChoos
         key={value}
         type="button"
         class="history-chip"
+        dir="auto"
         data-tip={nameOf(value) === value ? undefined : value}
         onClick={() => onChoose(value)}
       >

@@ -108,7 +108,7 @@ function Tab({ chat }: { chat: Chat }) {
         event.preventDefault();
       }}
     >
-      <span>{title}</span>
+      <span dir="auto">{title}</span>
       {chats.value.length > 1 && (
         <button
           type="button"

@@ -191,7 +191,7 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
   const more = (hasAll ? response : prompt).slice(0, LONGEST_PREVIEW);
   return (
     <div class="history-entry">
-      <strong>{title}</strong>
+      <strong dir="auto">{title}</strong>
       {pinned && <Pin size={12} strokeWidth={1.75} aria-label="Pinned" />}
       <time data-tip={new Date(ts).toLocaleString()}>{timeOf(ts)}</time>
       <button
@@ -208,7 +208,7 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
       >
         <Ellipsis size={16} aria-hidden="true" />
       </button>
-      <p>{hasAll ? inOneLine(more) : more}</p>
+      <p dir="auto">{hasAll ? inOneLine(more) : more}</p>
     </div>
   );
 }

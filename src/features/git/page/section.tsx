@@ -174,7 +174,10 @@ function History() {
     <ol class="git-history" data-selectable>
       {commits.map(({ hash, message }) => (
         <li key={hash}>
-          <code>{hash}</code> <span data-tip={message}>{message}</span>
+          <code>{hash}</code>{' '}
+          <span dir="auto" data-tip={message}>
+            {message}
+          </span>
         </li>
       ))}
     </ol>

@@ -44,6 +44,7 @@ function Article({ document }: { document: OpenDocument }) {
     const show = () => {
       const template = window.document.createElement('template');
       template.innerHTML = renderMarkdownToHtml(document.read());
+      for (const block of template.content.children) (block as HTMLElement).dir = 'auto';
       leadToFiles(template.content, document, site);
       showBlocks(element, [...template.content.children]);
     };
