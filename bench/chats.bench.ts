@@ -1,8 +1,8 @@
 /** How soon a key shows in the prompt after a folder was opened, with many long chats and with none. */
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, startApp } from '../test/app.ts';
-import { atMost } from './limit.ts';
+import type { App } from '../test/app.ts';
+import { atMost, openApp } from './limit.ts';
 
 const CHATS = 10;
 const TURNS = 200;
@@ -10,7 +10,7 @@ const REPLY = `${'A line of the **answer**, about as long as they are, with `cod
 
 let app: App;
 beforeAll(async () => {
-  app = await startApp({ files: { 'long/a.txt': '', 'none/a.txt': '' } });
+  app = await openApp({ files: { 'long/a.txt': '', 'none/a.txt': '' } });
   await app.page.locator('.workbench').waitFor();
   await app.page.evaluate(
     async ({ folderPath, chats, turns, reply }) => {

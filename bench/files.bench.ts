@@ -2,14 +2,14 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, startApp } from '../test/app.ts';
-import { atMost, median } from './limit.ts';
+import type { App } from '../test/app.ts';
+import { atMost, median, openApp } from './limit.ts';
 
 let app: App;
 let small: string;
 let large: string;
 beforeAll(async () => {
-  app = await startApp();
+  app = await openApp();
   small = makeFolder('small', 0);
   large = makeFolder('large', 1000);
 });

@@ -3,14 +3,14 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, startApp } from '../test/app.ts';
-import { atMost, median } from './limit.ts';
+import type { App } from '../test/app.ts';
+import { atMost, median, openApp } from './limit.ts';
 
 const FOLDERS = 500;
 
 let app: App;
 beforeAll(async () => {
-  app = await startApp();
+  app = await openApp();
   const folderPath = join(app.home.folder, 'big');
   const write = (files: number, text: string) => {
     for (let folder = 0; folder < FOLDERS; folder++) {

@@ -4,6 +4,7 @@
  */
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { type App, type StartOptions, startApp } from '../test/app.ts';
 
 /** Prints a measured ratio (or amount) and fails above its limit. */
 export function atMost(what: string, measured: number, limit: number, unit = '×'): void {
@@ -40,12 +41,14 @@ export async function pageTime(page: Page, work: () => Promise<unknown>): Promis
 }
 
 /**
- * The test's browser client has the engine copy all that comes over a page's socket for it, which costs the page more than
- * taking it: nobody listens so to a person's page.
+ * The application as a person has it. The test's browser client has the engine copy all that comes over a page's socket for it,
+ * which costs the page more than taking it: nobody listens so to a person's page.
  */
-export async function stopListening(page: Page): Promise<void> {
-  const { _connection: client } = page as unknown as Client;
-  await client.toImpl(page).delegate._mainFrameSession._client.send('Network.disable');
+export async function openApp(options?: StartOptions): Promise<App> {
+  const app = await startApp(options);
+  const { _connection: client } = app.page as unknown as Client;
+  await client.toImpl(app.page).delegate._mainFrameSession._client.send('Network.disable');
+  return app;
 }
 
 interface Client {

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { nearest } from '../src/features/retrieval/host/vectors.ts';
-import { type App, startApp } from '../test/app.ts';
-import { atMost, median } from './limit.ts';
+import type { App } from '../test/app.ts';
+import { atMost, median, openApp } from './limit.ts';
 
 const FILES = 5_000;
 
@@ -14,7 +14,7 @@ let platform: Platform;
 let folderPath: string;
 beforeAll(async () => {
   platform = await startPlatform();
-  app = await startApp({
+  app = await openApp({
     env: {
       KUV_IDE_APP_URL: platform.url,
       KUV_IDE_USER_UUID: 'ada',

@@ -2,8 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { startApp } from '../test/app.ts';
-import { atMost } from './limit.ts';
+import { atMost, openApp } from './limit.ts';
 
 const ROWS = Array.from(
   { length: 10_000 },
@@ -11,7 +10,7 @@ const ROWS = Array.from(
 ).join('');
 
 test('50 datasets of 10,000 rows', async () => {
-  const app = await startApp({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  const app = await openApp({ env: { KUV_IDE_USER_UUID: 'ada' } });
   const { page, home } = app;
   for (let number = 0; number < 50; number++) {
     const folder = join(home.folder, 'Documents', 'QAV-Enterprise', 'datasets', `set-${number}`);

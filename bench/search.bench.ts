@@ -3,8 +3,8 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, startApp } from '../test/app.ts';
-import { atMost, median } from './limit.ts';
+import type { App } from '../test/app.ts';
+import { atMost, median, openApp } from './limit.ts';
 
 /** 10 kB of what code looks like. */
 const TEXT = Array.from(
@@ -14,7 +14,7 @@ const TEXT = Array.from(
 
 let app: App;
 beforeAll(async () => {
-  app = await startApp();
+  app = await openApp();
 });
 afterAll(() => app.close());
 

@@ -3,16 +3,15 @@ import { spawnSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, startApp } from '../test/app.ts';
-import { atMost, median, pageTime, stopListening } from './limit.ts';
+import type { App } from '../test/app.ts';
+import { atMost, median, openApp, pageTime } from './limit.ts';
 
 const LINE = 'src/features/terminal/page/screen.ts:42  \x1b[32mconst\x1b[0m terminal = new Terminal();  ok';
 const LINES = 1000 * Math.ceil((50 * 1024) / (LINE.length + 1));
 
 let app: App;
 beforeAll(async () => {
-  app = await startApp({ env: { SHELL: '/bin/sh', PS1: '$ ' } });
-  await stopListening(app.page);
+  app = await openApp({ env: { SHELL: '/bin/sh', PS1: '$ ' } });
   const folderPath = join(app.home.folder, 'shop');
   app.home.write('shop/flood.txt', '');
   writeFileSync(join(folderPath, 'flood.txt'), `${LINE}\n`.repeat(LINES));

@@ -3,8 +3,8 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, test } from 'vitest';
-import { type App, openBrowser, startApp } from '../test/app.ts';
-import { atMost } from './limit.ts';
+import { type App, openBrowser } from '../test/app.ts';
+import { atMost, openApp } from './limit.ts';
 
 const LIMIT = 1.2;
 const LINE = 'a line of an ordinary text file, as long as most of them are, and then a bit more\n';
@@ -24,7 +24,7 @@ let app: App;
 beforeAll(async () => {
   // Frames come when they are ready: waiting for the screen's next beat would round all times to its steps.
   await openBrowser('--disable-frame-rate-limit', '--disable-gpu-vsync');
-  app = await startApp({
+  app = await openApp({
     files: { 'shop/large.txt': LARGE, 'shop/small.txt': SMALL, 'shop/script.ts': SCRIPT },
   });
   await app.page.locator('.workbench').waitFor();

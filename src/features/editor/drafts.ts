@@ -49,7 +49,7 @@ export type DraftSync = Readonly<
 >;
 
 /** Longer texts lie in files of their own, and only what changes in them travels. */
-export const LONG_TEXT = 1_000_000;
+export const LONG_TEXT = 20_000;
 
 /** A stretch of `length` characters, from `at` on, that gave way to another text. */
 export interface TextChange {
@@ -68,25 +68,34 @@ export interface DraftChange extends Omit<DraftSync[string], 'value'> {
 
 /** A text after changes that were made one after another. */
 export function withChanges(text: string, changes: readonly TextChange[]): string {
-  // Cutting up one long text again and again would copy it each time.
-  let pieces = [text];
+  // Most follow the one before: what lies between two of them moves from one side to the other, and the rest stays where it is.
+  const before: string[] = [];
+  const behind = [text];
+  let place = 0;
   for (const { at, length, text: put } of changes) {
-    const next: string[] = [];
-    let start = 0;
-    let isPut = false;
-    for (const piece of pieces) {
-      const end = start + piece.length;
-      if (start < at) next.push(piece.slice(0, at - start));
-      if (!isPut && end >= at) {
-        next.push(put);
-        isPut = true;
-      }
-      if (end > at + length) next.push(piece.slice(Math.max(0, at + length - start)));
-      start = end;
+    while (place > at) {
+      const piece = before.pop()!;
+      place -= piece.length;
+      behind.push(piece);
     }
-    pieces = isPut ? next.filter(Boolean) : [...next, put];
+    const passed = take(behind, at - place);
+    take(behind, length);
+    before.push(...passed, put);
+    place = at + put.length;
   }
-  return pieces.join('');
+  return [...before, ...behind.reverse()].join('');
+}
+
+/** Takes so many letters from the last piece on. */
+function take(pieces: string[], length: number): string[] {
+  const taken: string[] = [];
+  for (let left = length; left > 0 && pieces.length > 0; ) {
+    const piece = pieces.pop()!;
+    if (piece.length > left) pieces.push(piece.slice(left));
+    taken.push(piece.slice(0, left));
+    left -= piece.length;
+  }
+  return taken;
 }
 
 export const isUntitledPath = (path: string): boolean => path.startsWith('untitled://');

@@ -17,7 +17,7 @@ import { readLines } from '../userdata/host/atomic-write.ts';
 import { workspaceChannels } from '../workspace/channels.ts';
 import { decodeText, encodeAs, localEncoding } from '../workspace/host/encoding.ts';
 import { isWithin } from '../workspace/paths.ts';
-import { type TextChange, withChanges } from './drafts.ts';
+import { LONG_TEXT, type TextChange, withChanges } from './drafts.ts';
 import type { OpenDocument } from './page/documents.ts';
 
 /** The disk answers at once, so that a seed always leads the same way. */
@@ -83,6 +83,7 @@ const person = vi.hoisted(() => ({
 vi.mock('../dialogs/page/dialogs.tsx', () => ({
   askUnsaved: (name: string) => person.unsaved(name),
   askText: async () => person.text,
+  confirm: async () => false,
 }));
 vi.mock('../dialogs/page/remembered.tsx', () => ({
   confirmWithRemember: (_: string, message: string) => person.confirm(message),
@@ -99,6 +100,8 @@ const load = async () => {
     ...(await import('../changes/page/apply.ts')),
     ...(await import('../changes/page/given.ts')),
     ...(await import('../explorer/page/flows.tsx')),
+    ...(await import('../search/page/search.ts')),
+    ...(await import('../search/page/replace.ts')),
     ...(await import('../workspace/page/folder.ts')),
     ...(await import('../workspace/page/opening.ts')),
   };
@@ -106,6 +109,7 @@ const load = async () => {
   page.installAutoSave();
   page.installFollowDisk();
   page.installUndo();
+  page.followProgress();
   return page;
 };
 type Page = Awaited<ReturnType<typeof load>> & Awaited<ReturnType<Host['openWindow']>>;
@@ -169,7 +173,7 @@ const STEPS = {
   open: fc.record({ file }),
   type: fc.record({
     which,
-    how: fc.constantFrom('end', 'end', 'start', 'all', 'long'),
+    how: fc.constantFrom('end', 'end', 'start', 'all', 'long', 'huge'),
     /** Older programs have a byte for the first of them, and none for the second. */
     letter: fc.constantFrom('', '', 'é', 'ж'),
   }),
@@ -196,6 +200,9 @@ const STEPS = {
   }),
   move: fc.record({ file: fc.constantFrom(...FILES, 'w/sub'), to: fc.constantFrom(...FOLDERS) }),
   delete: fc.record({ file: fc.constantFrom(...FILES, 'w/sub') }),
+  /** In all files of the open folder. */
+  replace: fc.record({ text: fc.constantFrom('line', 'row') }),
+  undoReplace: fc.record({}),
   folder: fc.record({ folder: fc.constantFrom(...FOLDERS, '') }),
   /** The project gets another name, whoever has it open. */
   project: fc.record({ isOpen: fc.boolean() }),
@@ -236,6 +243,14 @@ const step = fc.oneof(
       )
       .map(([common, own]) => ({ do: name, ...common, ...own }) as unknown as Step),
   })),
+);
+
+/** What changes in the first is sent alone; the second travels in pieces. */
+const LENGTHS = { long: LONG_TEXT, huge: 300_000 };
+
+/** The person waits for their end. */
+const BIG: ReadonlySet<string> = new Set(
+  'reload window kill wait prompt answer project quit replace undoReplace'.split(' '),
 );
 
 /** Moments in which what is under way gets on, however the clock stands. */
@@ -397,6 +412,7 @@ async function run(steps: readonly Step[]): Promise<void> {
     },
   });
 
+  const typeMeanwhile = (step: Step) => act({ ...step, do: 'type', which: 0, how: 'end', letter: '' });
   const act = async (step: Step): Promise<unknown> => {
     const page = pages[step.window % pages.length]!;
     const documents = page.documents.peek();
@@ -414,7 +430,7 @@ async function run(steps: readonly Step[]): Promise<void> {
         if (step.how === 'end') document.replace(`${text}${word} `);
         else if (step.how === 'start') document.replace(`${word}\n${text}`);
         else if (step.how === 'all') document.replace(word);
-        else document.replace(`${text}${word}\n${'.'.repeat(1_100_000)}\n`);
+        else document.replace(`${text}${word}\n${'.'.repeat(LENGTHS[step.how])}\n`);
         return;
       }
       case 'takeBack': {
@@ -584,6 +600,19 @@ async function run(steps: readonly Step[]): Promise<void> {
         const entry = { name: basename(fullPath), fullPath, isDirectory: false };
         return ask(page, { confirm }, () => page.deleteEntryFlow(entry));
       }
+      case 'replace': {
+        page.searchText.value = step.text;
+        page.replaceText.value = step.text === 'line' ? 'row' : 'line';
+        await page.previewReplace();
+        const replacing = ask(page, { confirm: async () => true }, page.applyReplace);
+        await typeMeanwhile(step);
+        return replacing;
+      }
+      case 'undoReplace': {
+        const undoing = ask(page, { confirm: async () => true }, page.undoReplace);
+        await typeMeanwhile(step);
+        return undoing;
+      }
       case 'folder':
         return existsSync(at(step.folder)) && openFolder(page, step.folder);
       case 'project': {
@@ -633,7 +662,7 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'kill':
         if (step.pagesGoOn) {
           host.kill();
-          await act({ ...step, do: 'type', which: 0, how: 'end', letter: '' });
+          await typeMeanwhile(step);
           await act({ ...step, do: 'wait', ms: 1500 });
         }
         await killAll();
@@ -658,9 +687,7 @@ async function run(steps: readonly Step[]): Promise<void> {
     await openFolder(await openPage(), 'w');
     await moments(LONG_ENOUGH);
     for (const step of steps) {
-      const isBig = ['reload', 'window', 'kill', 'wait', 'prompt', 'answer', 'project', 'quit'].includes(
-        step.do,
-      );
+      const isBig = BIG.has(step.do);
       const acting = act(step).catch(() => {});
       if (isBig) await acting;
       await moments(step.pause);

@@ -96,8 +96,14 @@ for (const sign of '([{"') rust.autoClosingPairs.push({ open: `'${sign}`, close:
 
 for (const service of [javascriptDefaults, typescriptDefaults]) {
   service.setEagerModelSync(true);
-  // Those are found by `imports.ts`.
-  service.setModeConfiguration({ ...service.modeConfiguration, definitions: false, references: false });
+  service.setModeConfiguration({
+    ...service.modeConfiguration,
+    // Those are found by `imports.ts`.
+    definitions: false,
+    references: false,
+    // It has none to show, but would look for them after each key.
+    inlayHints: false,
+  });
   service.setCompilerOptions({
     ...service.getCompilerOptions(),
     target: ScriptTarget.ESNext,

@@ -37,12 +37,8 @@ import { focusEditor } from './go-to.ts';
 import { freeFromNow, isInEditors } from './hands.ts';
 import { saveDocument } from './saving.ts';
 
-/**
- * Texts are sent while typing goes on, as often as a twentieth of the time allows, at least every second. What
- * changes in a long one goes less often: there each key has enough to do.
- */
+/** Texts are sent while typing goes on, as often as a twentieth of the time allows, at least every second. */
 const LONGEST_WAIT_MS = 800;
-const LONG_TEXT_WAIT_MS = 500;
 /** What the host could not take is offered again. */
 const RETRY_MS = 3000;
 let soonMs = 20;
@@ -59,12 +55,12 @@ export function installDrafts(): void {
   onEdited((document) => {
     hasLeave = false;
     unsent.add(document);
-    schedule(document.length > LONG_TEXT ? Math.max(soonMs, LONG_TEXT_WAIT_MS) : soonMs);
+    schedule();
   });
   // the host may have heard of the text after it was saved
   onSaved((document) => {
     unsent.add(document);
-    schedule(soonMs);
+    schedule();
   });
   onDiscarded((document) => {
     if (hostIsThere.peek()) void forget(draftPath(document));
@@ -107,7 +103,7 @@ export function installDrafts(): void {
   });
 }
 
-function schedule(waitMs: number): void {
+function schedule(waitMs = soonMs): void {
   timer ??= setTimeout(() => void syncDrafts(), waitMs);
 }
 
