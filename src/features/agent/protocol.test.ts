@@ -24,7 +24,11 @@ test.each<[unknown, object | null]>([
   ],
   [
     { type: 'status', status: 'ERROR', needs_context: 'x', exit_code: null },
-    { status: 'error', exit_code: null },
+    { status: 'error', exitCode: null, needsContext: false },
+  ],
+  [
+    { type: 'status', file: 'a.py ', stdout: 'ok', existing: true, exit_code: '3' },
+    { status: 'loading', path: 'a.py', output: 'ok', fileExisted: true, exitCode: 3 },
   ],
 ])('%j is read leniently', (event, read) => {
   if (read) expect(readAgentEvent(event)).toMatchObject(read);

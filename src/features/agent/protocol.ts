@@ -56,28 +56,25 @@ export interface PromptAnswer {
   readonly text: string;
 }
 
-/** One step of the agent's work. Every field but the type may be missing. */
+/** One step of the agent's work. Texts that it does not tell are missing. */
 export interface AgentStatusEvent {
   readonly type: 'status';
-  /** Default: "loading". The others close an earlier loading row of the same step. */
-  readonly status?: 'loading' | 'success' | 'error' | 'done';
+  /** The others than "loading" close an earlier loading row of the same step. */
+  readonly status: 'loading' | 'success' | 'error' | 'done';
   readonly kind?: string;
   readonly tool?: string;
   readonly phase?: string;
   readonly message?: string;
   readonly path?: string;
-  readonly file?: string;
   readonly command?: string;
   readonly query?: string;
   readonly detail?: string;
-  readonly exit_code?: number | string | null;
   readonly output?: string;
-  readonly stdout?: string;
-  readonly file_existed?: boolean;
+  /** Null when none is told. */
+  readonly exitCode: number | null;
   readonly fileExisted?: boolean;
-  readonly existing?: boolean;
   /** The agent lacked the content of the file at `path`. */
-  readonly needs_context?: boolean;
+  readonly needsContext: boolean;
 }
 
 export interface AgentFinalEvent {
@@ -216,31 +213,35 @@ export function emptyPause(tool: AgentTool, id: string): AgentPause {
   return REQUESTS[request]!({ [idField]: id });
 }
 
-const STATUS_TEXTS = [
-  'kind',
-  'tool',
-  'phase',
-  'message',
-  'path',
-  'file',
-  'command',
-  'query',
-  'detail',
-  'output',
-  'stdout',
-] as const;
-const STATUS_FLAGS = ['file_existed', 'fileExisted', 'existing', 'needs_context'] as const;
+/** The texts of a step, each with the fields that may tell it, the first leading. */
+const STATUS_TEXTS: Readonly<Record<string, readonly string[]>> = {
+  kind: ['kind'],
+  tool: ['tool'],
+  phase: ['phase'],
+  message: ['message'],
+  path: ['path', 'file'],
+  command: ['command'],
+  query: ['query'],
+  detail: ['detail', 'command', 'query'],
+  output: ['output', 'stdout'],
+};
 
 /** A field of another type than it should have counts as missing. */
 function readStatus(event: JsonObject): AgentStatusEvent {
-  const read: Record<string, unknown> = { type: 'status' };
   const status = wordsOf(event.status).toLowerCase();
-  read.status = ['success', 'error', 'done'].includes(status) ? status : 'loading';
-  for (const field of STATUS_TEXTS) if (textOf(event[field])) read[field] = textOf(event[field]);
-  for (const field of STATUS_FLAGS) if (typeof event[field] === 'boolean') read[field] = event[field];
-  const code = event.exit_code;
-  if (code === null || typeof code === 'number' || typeof code === 'string') read.exit_code = code;
-  return read as unknown as AgentStatusEvent;
+  const texts = Object.entries(STATUS_TEXTS).flatMap(([name, fields]) => {
+    const text = fields.map((field) => wordsOf(event[field])).find(Boolean);
+    return text ? [[name, text]] : [];
+  });
+  const code = wordsOf(event.exit_code);
+  return {
+    type: 'status',
+    status: status === 'success' || status === 'error' || status === 'done' ? status : 'loading',
+    ...Object.fromEntries(texts),
+    exitCode: code && Number.isFinite(Number(code)) ? Number(code) : null,
+    ...([event.file_existed, event.fileExisted, event.existing].includes(true) && { fileExisted: true }),
+    needsContext: event.needs_context === true,
+  };
 }
 
 /** The answer to a pause for a shell command. */

@@ -4,7 +4,7 @@
  */
 import { projectAgentActivity } from '../chat/activity.ts';
 import type { StatusLogEntry } from '../chat/status-log.ts';
-import { exitCodeOf, isShellTool, lower } from '../prompt/status-row.ts';
+import { isShellTool, lower, type StatusRow } from '../prompt/status-row.ts';
 import type { AgentStatusEvent } from './protocol.ts';
 
 type Log = readonly StatusLogEntry[];
@@ -13,35 +13,15 @@ const AGENT_STATUS_LOG_CAP = 400;
 
 // ---- from an event to a row
 
-export function rowOfEvent(told: AgentStatusEvent): StatusLogEntry {
-  const { file_existed, fileExisted, existing } = told;
-  const path = told.path?.trim() || told.file?.trim() || '';
-  const kind = lower(told.kind) || 'note';
-  const isShell =
-    isShellTool(told) || lower(told.tool).includes('shell') || lower(told.tool).includes('terminal');
-  return {
-    message: told.message?.trim() || formatBackgroundProcessText(told, isShell),
-    isTold: true,
-    status: told.status ?? 'loading',
-    kind: isShell ? 'shell' : kind,
-    ts: Date.now(),
-    ...(told.phase && { phase: told.phase.trim() }),
-    ...(told.tool && { tool: told.tool.trim() }),
-    ...(path && { path, file: path }),
-    ...(told.command && { command: told.command }),
-    ...(told.query && { query: told.query }),
-    ...((told.detail || told.command || told.query) && {
-      detail: told.detail || told.command || told.query,
-    }),
-    ...((told.output || told.stdout) && { output: (told.output || told.stdout)!.trim() }),
-    ...((file_existed || fileExisted || existing) && { file_existed: true }),
-    exitCode: exitCodeOf(told.exit_code),
-  };
+export function rowOfEvent({ type: _, needsContext: __, ...told }: AgentStatusEvent): StatusLogEntry {
+  const isShell = isShellTool(told) || /shell|terminal/.test(lower(told.tool));
+  const row = { ...told, kind: isShell ? 'shell' : lower(told.kind), isTold: true, ts: Date.now() };
+  return { ...row, kind: row.kind || 'note', message: told.message || beginningOf(row) };
 }
 
 /** The line of an event that brings none, as of a step that begins; empty when its fields tell nothing. */
-const formatBackgroundProcessText = (event: AgentStatusEvent, isShell: boolean): string =>
-  projectAgentActivity({ ...event, ...(isShell && { kind: 'shell' }), phase: 'started' })?.text ?? '';
+const beginningOf = (row: StatusRow): string =>
+  projectAgentActivity({ ...row, phase: 'started' })?.text ?? '';
 
 // ---- rows into the log
 
@@ -79,7 +59,7 @@ function isFinishedBy(earlier: StatusLogEntry, row: StatusLogEntry): boolean {
       return sameText(earlier.tool, row.tool);
     case 'read':
     case 'edit':
-      return earlier.kind === row.kind && sameText(earlier.file, row.file);
+      return earlier.kind === row.kind && sameText(earlier.path, row.path);
     default:
       return (
         (row.kind !== 'note' && sameText(earlier.tool, row.tool)) ||

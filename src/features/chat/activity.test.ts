@@ -9,10 +9,10 @@ test.each<[StatusRow, string | undefined, string?]>([
   [{ kind: 'shell', status: 'error', command: 'pytest', exitCode: 1 }, '✗ pytest failed — exit 1'],
   [{ kind: 'shell', status: 'success', command: 'pytest', exitCode: 0 }, 'Completed pytest — exit 0'],
   [{ kind: 'shell', status: 'success', command: 'npm start', exitCode: null }, 'Started npm start'],
-  [{ kind: 'shell', status: 'error', exit_code: null, exitCode: '3' }, 'Command failed — exit 3'],
+  [{ kind: 'shell', status: 'error', exitCode: 3 }, 'Command failed — exit 3'],
   [{ kind: 'note', tool: 'run_terminal_command', phase: 'failed', message: 'Skipped' }, 'Skipped'],
   [{ ...edit, tool: 'create_file' }, 'Creating app.py', 'create'],
-  [{ ...edit, tool: 'create_file', file_existed: true }, 'Updating app.py', 'edit'],
+  [{ ...edit, tool: 'create_file', fileExisted: true }, 'Updating app.py', 'edit'],
   [{ ...edit, tool: 'create_file', message: 'Updated app.py' }, 'Updating app.py', 'edit'],
   [{ ...edit, tool: 'write_full_file' }, 'Updating app.py', 'edit'],
   [
@@ -34,8 +34,8 @@ test.each<[StatusRow, string | undefined, string?]>([
 
 test('a text appears once, whatever it was reported by', () => {
   const rows = [
-    { id: 1, kind: 'read', path: 'a.py' },
-    { id: 2, kind: 'read', path: 'a.py' },
+    { kind: 'read', path: 'a.py' },
+    { kind: 'tool', message: 'Reading a.py…' },
   ];
   expect(projectActivityFeed(rows)).toEqual(['Reading a.py']);
 });

@@ -2,13 +2,11 @@
  * The live feed of an agent turn: one line for each thing that really happened, told from the rows of the status
  * log. Nothing is narrated that no row reports.
  */
-import { ENDED, exitCodeOf, isShellTool, lower, type StatusRow, toolOf } from '../prompt/status-row.ts';
+import { ENDED, isShellTool, lower, type StatusRow } from '../prompt/status-row.ts';
 
 export interface ActivityLine {
   text: string;
   category: 'narrate' | 'shell' | 'read' | 'edit' | 'create' | 'list' | 'web' | 'grep' | 'tool';
-  /** The same for two reports of one step. */
-  fingerprint: string;
   /** Declined or stopped is neither done nor failed, and what the agent says in words of its own proves nothing. */
   outcome: 'done' | 'failed' | 'skipped' | 'said';
 }
@@ -23,15 +21,15 @@ function cut(text: string | undefined, limit: number): string {
 function readRow(row: StatusRow) {
   return {
     kind: lower(row.kind),
-    tool: toolOf(row),
+    tool: lower(row.tool),
     phase: lower(row.phase),
     status: lower(row.status),
-    path: cut(row.path || row.file, 120),
+    path: cut(row.path, 120),
     command: cut(row.command || row.detail, 120),
     query: cut(row.query || row.detail, 80),
-    exitCode: exitCodeOf(row.exit_code ?? row.exitCode),
+    exitCode: row.exitCode ?? null,
     message: cut(row.message, 200),
-    fileExisted: !!(row.file_existed || row.existing || row.fileExisted),
+    fileExisted: row.fileExisted === true,
   };
 }
 
@@ -47,7 +45,7 @@ export function projectAgentActivity(row: StatusRow): ActivityLine | null {
   const isSaid = row.isTold && wordingOf(row, { ...reading, message: '' })?.text !== line.text;
   const isSkipped = row.user_denied || row.phase === 'stopped';
   const outcome = isSkipped ? 'skipped' : hasFailed(reading) ? 'failed' : isSaid ? 'said' : 'done';
-  return { ...line, fingerprint: activityFingerprint(row), outcome };
+  return { ...line, outcome };
 }
 
 function wordingOf(row: StatusRow, reading: Reading): Wording | null {
@@ -104,16 +102,6 @@ function shellText(reading: Reading): string {
   return exitCode === null ? `Started ${command}` : `Completed ${command} — exit ${exitCode}`;
 }
 
-function activityFingerprint(row: StatusRow): string {
-  const id = String(row.id ?? '').trim();
-  if (id) return `id:${id}`;
-  const eventId = String(row.event_id ?? '').trim();
-  if (eventId) return `eid:${eventId}`;
-  const { kind, tool, phase, status, path, command, query, exitCode, message } = readRow(row);
-  const opening = cut(message, 80).toLowerCase();
-  return [kind, tool, phase || status, path, command, query, exitCode ?? '', opening].join('|');
-}
-
 export interface FeedOptions {
   /** While the reply is still being written, narration that it repeats stays in the feed. */
   activeStream?: boolean;
@@ -128,9 +116,9 @@ export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOpt
   for (const row of rows) {
     const line = projectAgentActivity(row);
     const text = comparable(line?.text);
-    if (!line || seen.has(line.fingerprint) || seen.has(text)) continue;
+    if (!line || seen.has(text)) continue;
     if (line.category === 'narrate' && text.length >= 8 && reply.includes(text)) continue;
-    seen.add(line.fingerprint).add(text);
+    seen.add(text);
     lines.push(line);
   }
 

@@ -3,7 +3,7 @@
  * ended that ran on this machine; what the person asks and what the agent says have no part here.
  */
 import { counted } from '../../text.ts';
-import { ENDED, exitCodeOf, isShellTool } from '../prompt/status-row.ts';
+import { ENDED, isShellTool } from '../prompt/status-row.ts';
 import type { StatusLogEntry } from './status-log.ts';
 
 export interface CommandRun {
@@ -35,9 +35,9 @@ export const commandsIn = (log: readonly StatusLogEntry[]): CommandRun[] =>
   log.flatMap((row) => {
     const isTold = row.user_denied ? isShellTool(row) : row._inlineShell && row.status !== 'loading';
     const command = (row.command || row.detail || '').replace(/\s+/g, ' ').trim();
-    const code = exitCodeOf(row.exitCode);
     const open = row.status === 'success' ? 'left running' : 'did not finish';
-    const end = row.user_denied ? 'declined' : code === ENDED ? 'did not finish' : (code ?? open);
+    const ended = row.exitCode === ENDED ? 'did not finish' : (row.exitCode ?? open);
+    const end = row.user_denied ? 'declined' : ended;
     return isTold && command ? { command, end, at: row.ts } : [];
   });
 

@@ -63,7 +63,7 @@ describe('the row of a shell command', () => {
   });
 
   it('never takes what belongs to a later command', () => {
-    let log = finishShellRow(beginShellRow([], 'one'), { ok: true, exit_code: '' });
+    let log = finishShellRow(beginShellRow([], 'one'), { ok: true, exit_code: null });
     log = finishShellRow(appendShellOutput(beginShellRow(log, 'two'), 'out'), { ok: true, exit_code: 0 });
     expect(log).toMatchObject([
       { command: 'one', output: '', exitCode: null },

@@ -4,7 +4,7 @@
  */
 import { asName, counted } from '../../text.ts';
 import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
-import { exitCodeOf, type StatusRow } from '../prompt/status-row.ts';
+import type { StatusRow } from '../prompt/status-row.ts';
 import { scrubText } from '../secrets/texts.ts';
 
 export interface StatusLogEntry extends StatusRow {
@@ -73,16 +73,16 @@ export function appendShellOutput(log: Log, chunk: string): Log {
 }
 
 export interface ShellOutcome {
-  ok?: boolean;
-  exit_code?: number | string | null;
+  ok: boolean;
+  exit_code: number | null;
 }
 
-export function finishShellRow(log: Log, { ok, exit_code }: ShellOutcome): Log {
+export function finishShellRow(log: Log, { ok, exit_code: exitCode }: ShellOutcome): Log {
   const latest = log.findLastIndex((row) => row._inlineShell);
   return replaceAt(log, latest, {
     status: ok ? 'success' : 'error',
     phase: ok ? 'finished' : 'failed',
-    exitCode: exitCodeOf(exit_code),
+    exitCode,
   });
 }
 

@@ -82,12 +82,10 @@ function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
 
 function takeStatus(run: Run, event: AgentStatusEvent): void {
   run.announce('');
-  const path = event.path?.trim();
-  if (event.needs_context && path) run.missingFiles.add(path);
-  if (event.kind?.trim().toLowerCase() === 'latency_fallback') {
-    showLatencyNotice(event.message?.trim() || FAST_MODEL_NOTICE);
-  }
-  run.addStep(path && isThere(run, path) ? { ...event, existing: true } : event);
+  const { kind, message = FAST_MODEL_NOTICE, path, needsContext } = event;
+  if (needsContext && path) run.missingFiles.add(path);
+  if (kind?.toLowerCase() === 'latency_fallback') showLatencyNotice(message);
+  run.addStep(path && isThere(run, path) ? { ...event, fileExisted: true } : event);
 }
 
 /** What the agent calls a new file may stand here already: then it changes it. */

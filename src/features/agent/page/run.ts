@@ -257,9 +257,8 @@ export class Run {
   /** Takes into the log what the agent tells of a step. How a command ended it cannot know better: that is mere words. */
   addStep(told: AgentStatusEvent): void {
     const row = rowOfEvent(told);
-    const message = told.message?.trim();
     if (!isHearsay(this.log, row)) this.log = addEventRow(this.log, row);
-    else if (message) this.note(message, 'done', { kind: 'narrate', isTold: true });
+    else if (told.message) this.note(told.message, 'done', { kind: 'narrate', isTold: true });
   }
 
   /** Notes something in the log that the page did or found out itself. */
