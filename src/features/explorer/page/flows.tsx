@@ -173,7 +173,7 @@ async function askEntryName(
   const taken = `${isRename ? 'Destination' : 'Entry'} already exists`;
   const nameOf = (value: string) =>
     isRename && kind === 'file' ? newNameOf(value.trim(), oldName) : value.trim().replace(/\/+$/, '');
-  const isTaken = (name: string) => name !== oldName && isListed(`${parent}/${name}`);
+  const isTaken = (name: string) => !isSamePath(name, oldName ?? '') && isListed(`${parent}/${name}`);
   const answer = await askText({
     id: 'entryName',
     fieldId: 'entryNameInput',

@@ -8,6 +8,7 @@ import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
+import { isSamePath } from '../paths.ts';
 import { flattenFileTree } from '../tree.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
@@ -118,7 +119,7 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     requireWorkspacePath(targetPath);
     requireWorkspacePath(fullPath);
     if (!entryAt(from)) throw new Refusal('Target does not exist');
-    if (entryAt(fullPath)) throw new Refusal('Destination already exists');
+    if (entryAt(fullPath) && !isOne(from, fullPath)) throw new Refusal('Destination already exists');
     const place = entryPath(from);
     attempt(from, () => renameSync(from, fullPath));
     openFiles().touch(from);
@@ -158,6 +159,10 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     return { original: liesIn(activePlace(), place) ? '' : place };
   });
 }
+
+/** Two spellings of one name, which many systems do not tell apart: whoever renames "Readme" to "README" is in nobody's way. */
+const isOne = (path: string, other: string): boolean =>
+  path !== other && isSamePath(path, other) && entryAt(path)?.ino === entryAt(other)?.ino;
 
 /** "cart.js", else "cart copy.js", "cart copy 2.js". A folder "v1.2" has no ending. */
 function freePathFor(from: string, folder: string): string {
