@@ -4,18 +4,17 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
-import { currentDocument, documentAt } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
-import { shellWord } from '../shell-word.ts';
 import { createConsole } from './console.ts';
+import { hintsAfter } from './hints.ts';
 import { openProgramForm, type Program } from './program-form.ts';
 import {
   addSession,
@@ -314,41 +313,8 @@ function hasFailedIn(path: string): boolean {
   return before.some((text) => !/[\p{L}\p{N}_-]$/u.test(text));
 }
 
-/** A program runs in the open folder. Where its last words name a file that stands beside it instead, the path to that. */
-function misplacedFile(): string | undefined {
-  const { targetPath = '' } = lastRun ?? {};
-  // With a line behind it, it is where something went wrong.
-  const said = output.lastLines.peek().replace(/[^\s(]+:\d+/g, '');
-  const words = new Set(said.split(/[\s'"`:,()]+/));
-  // A word like "data" may be meant otherwise, and many a program begins with its own name.
-  const isNamed = (name: string) => name.includes('.') && name !== basename(targetPath) && words.has(name);
-  const files = workspaceFiles.peek().filter(({ name }) => isNamed(name));
-  const isIn = (place: string) => (file: { fullPath: string }) => isSamePath(dirname(file.fullPath), place);
-  const file = files.find(isIn(dirname(targetPath)));
-  return file && !files.some(isIn(folder.peek())) ? relativePath(folder.peek(), file.fullPath) : undefined;
-}
-
-/** Python only reads a file of tests: it ends well, and none of them has run. Gives the line that runs them. */
-function runsTests(): string | undefined {
-  const { runtime, targetPath = '' } = lastRun ?? {};
-  if (runtime !== 'python' || !/(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/.test(targetPath))
-    return undefined;
-  const text = documentAt(targetPath)?.read() ?? '';
-  if (!/^\s*def test/m.test(text) || hasMain(text)) return undefined;
-  const isWindows = /^win/i.test(navigator.platform);
-  const runner = /^\s*(?:import|from) unittest\b/m.test(text) ? 'unittest' : 'pytest';
-  const test = shellWord(relativePath(folder.peek(), targetPath), isWindows);
-  return `${isWindows ? 'python' : 'python3'} -m ${runner} ${test}`;
-}
-
 /** The exit code of a program that the person has ended with it. */
 const AFTER_CTRL_C = 130;
-
-/** What ends a program that says nothing of it, by the exit code that a shell gives it. */
-const SILENT_ENDS: Readonly<Record<number, string>> = {
-  136: 'Arithmetic error: perhaps it has divided by zero',
-  139: 'Segmentation fault: it has used memory that is not its own, or called itself without end',
-};
 
 desktopIDE.onRunData((text) => {
   if (!isActive.peek()) return undefined;
@@ -360,13 +326,7 @@ desktopIDE.onRunExit(({ code, stopped }) => {
   if (stopped || code === AFTER_CTRL_C) return showStopped();
   isActive.value = false;
   lastRunExitCode.value = code;
-  const beside = code === 0 ? undefined : misplacedFile();
-  if (beside)
-    output.end(`\n[The program ran in ${basename(folder.peek())}: from there the file is ${beside}]`);
-  const tests = code === 0 ? runsTests() : undefined;
-  if (tests) output.end(`\n[No test has run: for that, ${tests}]`);
-  const why = SILENT_ENDS[code];
-  if (why) output.end(`\n[${why}]`);
+  for (const hint of hintsAfter(lastRun!, code, output.lastLines.peek())) output.end(`\n[${hint}]`);
   output.end(`\n[process exited: ${code}]`, code === 0 ? 'good' : 'bad');
   badge.value = { tone: code === 0 ? 'ok' : 'danger', label: `Exited ${code}` };
   showStatus(code === 0 ? 'Run finished successfully' : `Run failed (exit ${code}) — use Ask QAV to fix`);
