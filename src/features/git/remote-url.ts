@@ -67,7 +67,10 @@ export interface GitHostingRemote {
   readonly repo: string;
 }
 
-export const PROVIDERS = { github: 'github.com', bitbucket: 'bitbucket.org' } as const;
+export const PROVIDERS: Readonly<Record<GitProvider, { readonly name: string; readonly host: string }>> = {
+  github: { name: 'GitHub', host: 'github.com' },
+  bitbucket: { name: 'Bitbucket', host: 'bitbucket.org' },
+};
 
 export function parseGitHostingRemote(address: string): GitHostingRemote | undefined {
   const url = address.trim();
@@ -79,8 +82,8 @@ export function parseGitHostingRemote(address: string): GitHostingRemote | undef
     .replace(/\.git$/i, '')
     .split('/')
     .filter(Boolean);
-  const provider = (Object.keys(PROVIDERS) as GitProvider[]).find(
-    (name) => host === PROVIDERS[name] || host.endsWith(`.${PROVIDERS[name]}`),
+  const provider = (Object.keys(PROVIDERS) as GitProvider[]).find((name) =>
+    `.${host}`.endsWith(`.${PROVIDERS[name].host}`),
   );
   return provider && owner && repo ? { provider, owner, repo } : undefined;
 }

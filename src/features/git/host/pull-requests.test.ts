@@ -26,22 +26,23 @@ async function openFolder(address: string, status: number, answer: unknown, user
   await desktopIDE.openWorkspace({ folderPath });
   const service = vi.fn(async (_url: string, _request: RequestInit) => Response.json(answer, { status }));
   vi.stubGlobal('fetch', service);
-  const sent = () => {
-    const [url, { headers, body }] = service.mock.calls[0]!;
-    return { url, headers, body: JSON.parse(String(body)) };
-  };
-  return { ide: desktopIDE, service, sent };
+  // The host may have a question of its own to the network.
+  const sent = () =>
+    service.mock.calls.flatMap(([url, { headers, body }]) =>
+      url.startsWith('https://api.') ? { url, headers, body: JSON.parse(String(body)) } : [],
+    );
+  return { ide: desktopIDE, sent };
 }
 
 const GITHUB = 'git@github.com:ada/book.shop.git';
 
 test('GitHub is asked for the current branch, and its link comes back', async () => {
   const made = { html_url: 'https://github.com/ada/book.shop/pull/7', number: 7, title: 'Prices' };
-  const { ide, service, sent } = await openFolder(GITHUB, 201, made);
+  const { ide, sent } = await openFolder(GITHUB, 201, made);
   expect(await ide.gitCreatePr({ title: 'Prices', base: 'side' })).toMatchObject({
     message: 'Head and base branches must be different',
   });
-  expect(service).not.toHaveBeenCalled();
+  expect(sent()).toEqual([]);
   expect(await ide.gitCreatePr({ title: ' Prices ', base: 'main', body: ' ' })).toEqual({
     ok: true,
     provider: 'github',
@@ -49,12 +50,13 @@ test('GitHub is asked for the current branch, and its link comes back', async ()
     number: 7,
     title: 'Prices',
   });
-  expect(sent()).toMatchObject({
+  const [asked] = sent();
+  expect(asked).toMatchObject({
     url: 'https://api.github.com/repos/ada/book.shop/pulls',
     headers: { Authorization: 'Bearer t0ken', 'User-Agent': 'QAV-IDE/1.2.3' },
     body: { title: 'Prices', head: 'side', base: 'main' },
   });
-  expect(sent().body).not.toHaveProperty('body');
+  expect(asked!.body).not.toHaveProperty('body');
 });
 
 test('Bitbucket gets the user name too, where there is one', async () => {
@@ -64,7 +66,8 @@ test('Bitbucket gets the user name too, where there is one', async () => {
     url: links.html.href,
     number: 3,
   });
-  expect(sent()).toMatchObject({
+  const [asked] = sent();
+  expect(asked).toMatchObject({
     url: 'https://api.bitbucket.org/2.0/repositories/ada/shop/pullrequests',
     headers: { Authorization: `Basic ${btoa('ada:t0ken')}` },
     body: {

@@ -3,10 +3,43 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { type JsonObject, parseJson, recordOf } from '../../../json.ts';
 import { fetchFollowing } from '../../platform/host/client.ts';
 import { gitChannels } from '../channels.ts';
-import { parseGitHostingRemote } from '../remote-url.ts';
+import { type GitProvider, PROVIDERS, parseGitHostingRemote } from '../remote-url.ts';
 import { addressOf, existingRemote } from './remotes.ts';
 import { basic, type Tokens } from './tokens.ts';
 import { repository } from './working-tree.ts';
+
+interface Wanted {
+  readonly title: string;
+  /** Empty for none. */
+  readonly body: string;
+  readonly head: string;
+  readonly base: string;
+}
+
+interface Service {
+  /** `place` is "owner/repository". */
+  readonly address: (place: string) => string;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly asks: (wanted: Wanted) => object;
+}
+
+const SERVICES: Readonly<Record<GitProvider, Service>> = {
+  github: {
+    address: (place) => `https://api.github.com/repos/${place}/pulls`,
+    headers: { 'X-GitHub-Api-Version': '2022-11-28' },
+    asks: ({ title, body, head, base }) => ({ title, head, base, ...(body && { body }) }),
+  },
+  bitbucket: {
+    address: (place) => `https://api.bitbucket.org/2.0/repositories/${place}/pullrequests`,
+    asks: ({ title, body, head, base }) => ({
+      title,
+      ...(body && { description: body }),
+      source: { branch: { name: head } },
+      destination: { branch: { name: base } },
+      close_source_branch: false,
+    }),
+  },
+};
 
 /** How long a service may stay silent. */
 const PATIENCE_MS = 60_000;
@@ -15,7 +48,7 @@ export function registerPullRequests(bridge: Bridge, tokens: Tokens, version: st
   bridge.handle(gitChannels.gitCreatePr, async (request) => {
     const remote = existingRemote(request.remote);
     const title = request.title?.trim();
-    const body = request.body?.trim();
+    const body = request.body?.trim() ?? '';
     const base = request.base?.trim();
     if (!title) throw new Refusal('PR title is required');
     if (!base) throw new Refusal('Base branch is required (e.g. master or main)');
@@ -25,34 +58,25 @@ export function registerPullRequests(bridge: Bridge, tokens: Tokens, version: st
     const hosting = parseGitHostingRemote(await addressOf(remote));
     if (!hosting) throw new Refusal('Remote must be GitHub or Bitbucket (cloud) to create a PR from QAV');
     const { provider } = hosting;
+    const { name } = PROVIDERS[provider];
+    const { address, headers, asks } = SERVICES[provider];
     const token = await tokens.token(provider);
-    const service = provider === 'github' ? 'GitHub' : 'Bitbucket';
-    if (!token) throw new Refusal(`Save a ${service} token first (Git → Tokens)`);
+    if (!token) throw new Refusal(`Save a ${name} token first (Git → Tokens)`);
 
     const place = `${encodeURIComponent(hosting.owner)}/${encodeURIComponent(hosting.repo)}`;
     const user = provider === 'bitbucket' ? await tokens.bitbucketUser() : '';
     const { status, text, json } = await httpJsonRequest(
-      provider === 'github'
-        ? `https://api.github.com/repos/${place}/pulls`
-        : `https://api.bitbucket.org/2.0/repositories/${place}/pullrequests`,
+      address(place),
       {
         'User-Agent': `QAV-IDE/${version}`,
         Authorization: user ? basic(user, token) : `Bearer ${token}`,
-        ...(provider === 'github' && { 'X-GitHub-Api-Version': '2022-11-28' }),
+        ...headers,
       },
-      provider === 'github'
-        ? { title, head, base, ...(body && { body }) }
-        : {
-            title,
-            ...(body && { description: body }),
-            source: { branch: { name: head } },
-            destination: { branch: { name: base } },
-            close_source_branch: false,
-          },
+      asks({ title, body, head, base }),
     );
     const answer = recordOf(json);
     if (status < 200 || status > 299 || !json) {
-      throw new Refusal(reasonOf(answer) || text || `${service} API failed (${status})`);
+      throw new Refusal(reasonOf(answer) || text || `${name} API failed (${status})`);
     }
     const links = recordOf(answer.links);
     const url = answer.html_url || recordOf(links.html).href || recordOf(links.self).href || answer.url;

@@ -89,7 +89,7 @@ export function registerTokens(bridge: Bridge, secrets: Secrets): Tokens {
     const found = new Map<string, SignIn>();
     for (const [provider, user] of stored) {
       const password = await token(provider);
-      if (password) found.set(`https://${PROVIDERS[provider]}`, { user, password });
+      if (password) found.set(`https://${PROVIDERS[provider].host}`, { user, password });
     }
     return new Map([...found, ...entered]);
   };

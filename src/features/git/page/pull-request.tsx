@@ -7,7 +7,7 @@ import type { Tone } from '../../../ui/controls.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
-import type { GitProvider } from '../remote-url.ts';
+import { type GitProvider, PROVIDERS } from '../remote-url.ts';
 import { act } from './actions.ts';
 import { mergeSource } from './merge.tsx';
 import { selectedRemote } from './remote.tsx';
@@ -22,8 +22,6 @@ const provider = signal<GitProvider>('github');
 const user = signal('');
 const token = signal('');
 const tokenState = signal<Told>({ text: 'No tokens saved', tone: 'muted' });
-
-const NAMES = { github: 'GitHub', bitbucket: 'Bitbucket' };
 
 async function refreshGitTokenStatus(): Promise<void> {
   const answer = await desktopIDE.gitTokenState();
@@ -45,14 +43,15 @@ async function saveToken(): Promise<void> {
   showStatus('Saving token securely…', 0);
   const of = provider.peek();
   const answer = await desktopIDE.gitTokenSet({ provider: of, token: secret, username: user.peek().trim() });
-  if (report(answer, { done: `${NAMES[of]} token saved`, failed: 'Save token failed' })) token.value = '';
+  if (report(answer, { done: `${PROVIDERS[of].name} token saved`, failed: 'Save token failed' }))
+    token.value = '';
   await refreshGitTokenStatus();
 }
 
 async function clearToken(): Promise<void> {
   const of = provider.peek();
   const answer = await desktopIDE.gitTokenClear({ provider: of });
-  report(answer, { done: `${NAMES[of]} token cleared`, failed: 'Clear token failed' });
+  report(answer, { done: `${PROVIDERS[of].name} token cleared`, failed: 'Clear token failed' });
   await refreshGitTokenStatus();
 }
 
