@@ -1,5 +1,6 @@
 /** What one types for a new name, or for the list of corrections, goes there, though the component opens both only later. */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { openNews } from '../../../news.ts';
 import { everySoon } from '../../../ui/early-keys.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showReason, showStatus } from '../../status/page/status.ts';
@@ -110,6 +111,10 @@ function findNamesAlone(editor: CodeEditor): void {
   });
 }
 
+const nameChanged = openNews<[old: string, editor: CodeEditor]>();
+/** The person has given something in the text another name, and still looks there. */
+export const onNameChanged = nameChanged.on;
+
 /**
  * The component itself opens the box for a new name only once the language has answered: what one types at once would stand in
  * the middle of the text. So would what follows the name, and waits until that is changed, also where the person looks at another
@@ -119,6 +124,7 @@ function renameAtOnce(editor: CodeEditor): void {
   const renames = renamesOf(editor);
   renames.run = async () => {
     const [model, position] = [editor.getModel()!, editor.getPosition()!];
+    const { word: old = '' } = model.getWordAtPosition(position) ?? {};
     const answer = await askForName(editor, renames);
     if (typeof answer === 'boolean') return answer ? editor.focus() : undefined;
     editor.focus();
@@ -128,6 +134,7 @@ function renameAtOnce(editor: CodeEditor): void {
     const isDone = await renaming.catch(() => false);
     if (isDone) showStatus('Renamed');
     else showReason(`Not renamed to "${answer.newName}"`);
+    if (isDone && editor.getModel() === model) nameChanged.tell(old, editor);
     // Whoever follows the renaming looks at the text before it changes again.
     void everySoon().then(() => goOn(editor, behind()));
   };

@@ -10,7 +10,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onFreeEscape } from '../../../ui/escape.ts';
 import { placeElement } from '../../../ui/place.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
-import { type CodeEditor, whenEditorsExist } from '../../editor/page/editors.ts';
+import { onNameChanged } from '../../editor/page/early-boxes.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { askAboutScript } from '../../editor/page/scripts.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -22,32 +22,11 @@ import { linesWith, MOST_HITS } from '../matching.ts';
 import { addressesOf, namesOldPath, withoutEnding, wordsFor } from '../old-path.ts';
 import { searchFor } from './search.ts';
 
-/** The component's own part that renames: F2 and the menu both go through `run`. */
-interface Renames extends Monaco.editor.IEditorContribution {
-  run(): Promise<void>;
-}
+type CodeEditor = Monaco.editor.ICodeEditor;
 
-export function followRenames(): void {
-  whenEditorsExist(({ primary, secondary }) => {
-    for (const editor of [primary, secondary]) {
-      const renames = editor.getContribution<Renames>('editor.contrib.renameController')!;
-      const rename = renames.run.bind(renames);
-      renames.run = async () => {
-        const old = nameAtCursor(editor);
-        const model = editor.getModel();
-        const version = model?.getVersionId();
-        await rename();
-        if (editor.getModel() !== model) return;
-        const isRenamed = model?.getVersionId() !== version && nameAtCursor(editor) !== old;
-        if (old && isRenamed) await tellOf(old, editor);
-      };
-    }
-  });
-}
-
-/** In a style sheet the word begins with the sign of its kind. */
-const nameAtCursor = (editor: CodeEditor): string =>
-  editor.getModel()?.getWordAtPosition(editor.getPosition()!)?.word.replace(/^[.#]/, '') ?? '';
+export const followRenames = (): void =>
+  // In a style sheet a name begins with the sign of its kind.
+  void onNameChanged((old, editor) => void tellOf(old.replace(/^[.#]/, ''), editor));
 
 async function tellOf(old: string, editor: CodeEditor): Promise<void> {
   const model = editor.getModel()!;
