@@ -133,6 +133,7 @@ export const MENUS: readonly MenuTable[] = [
       { id: 'next-editor' },
       { id: 'previous-editor' },
       { id: 'toggle-split', label: 'Toggle Split Editor' },
+      { id: 'toggle-word-wrap' },
       { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview' },
       { id: 'toggle-live-preview', label: 'Toggle Live Preview' },
       { id: 'toggle-dadazere-zi', label: 'Toggle Dadazere-ZI' },

@@ -2,6 +2,7 @@
 import { readClipboard } from '../../../ui/clipboard.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
+import { saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { goThere } from '../../workbench/page/focus.ts';
@@ -47,6 +48,11 @@ export function installEditorCommands(): void {
       run: toggleAutoSave,
     },
     {
+      id: 'toggle-word-wrap',
+      label: () => `Word Wrap: ${settings.value.editorPreferences.wordWrap === 'on' ? 'On' : 'Off'}`,
+      run: toggleWordWrap,
+    },
+    {
       id: 'toggle-screen-reader',
       label: () => `Screen Reader: ${hasScreenReader.value ? 'On' : 'Off'}`,
       run() {
@@ -89,6 +95,12 @@ export function installEditorCommands(): void {
     { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
   );
   followUse();
+}
+
+async function toggleWordWrap(): Promise<void> {
+  const { editorPreferences } = settings.peek();
+  const wordWrap = editorPreferences.wordWrap === 'on' ? 'off' : 'on';
+  await saveSettings({ editorPreferences: { ...editorPreferences, wordWrap } });
 }
 
 function newTextFile(): void {

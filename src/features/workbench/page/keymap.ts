@@ -203,6 +203,7 @@ const KEYMAP: readonly KeyRow[] = [
     chord: 'Ctrl+Shift+V',
     where: (event) => !isInPlainField(event),
   },
+  { command: 'toggle-word-wrap', isOfFile: true, chord: 'Alt+Z' },
   { command: 'toggle-breakpoint', isOfFile: true, chord: 'F9' },
   // While a program is debugged; else F5 runs the file.
   { command: 'debug-continue', chord: 'F5', ...ALSO_AT_PROMPT },
