@@ -11,8 +11,11 @@ export const UNPARTED =
 /** A text as a part of a regular expression. */
 export const escapePattern = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
 
-/** Blanks at which no line ends look like any other, and both letters "i" of Turkish are written in capitals and small. */
-const ALIKE = [/[ \u00a0\u202f\u2009]/, /[iıİ]/i];
+/**
+ * What one key or habit stands for: blanks at which no line ends look like any other, both letters "i" of Turkish are written in
+ * capitals and small, and few type the signs on Arabic letters.
+ */
+const ALIKE = [/[ \u00a0\u202f\u2009]/, /[iıİ]/i, /[اأإآ]/, /[يى]/, /[هة]/];
 /** Marks for vowels and signs of direction, which nobody types into a search. */
 const MARKS = '[\\p{M}\\u0640\\u200c-\\u200f\\u202a-\\u202e\\u2066-\\u2069]*';
 const WITH_MARKS = /[\p{scx=Arab}\p{scx=Hebr}]/u;
