@@ -26,7 +26,8 @@ const pickers = new Map<string, OpenPicker>();
 
 function showPicker({ id, view }: { id: string; view: PickerView }): Promise<PickerWish | undefined> {
   const picker = pickers.get(id) ?? openPicker(id, view);
-  picker.view.value = view;
+  // What has been wished for since has an answer of its own.
+  if (!picker.next) picker.view.value = view;
   return new Promise((resolve) => {
     picker.answer = resolve;
     if (picker.next) wish(picker, picker.next);

@@ -88,8 +88,9 @@ function PathField({ picking }: PartProps) {
     const chosen = list.current.peek();
     if (key === 'ArrowUp' && altKey) picking.enter('..');
     else if (key === 'ArrowRight' && chosen?.isFolder) picking.enter(chosen.name);
-    else if (/^(Arrow|Page)/.test(key) && list.press(event)) picking.write(list.current.peek());
-    else if (key !== 'Tab' || shiftKey || !picking.complete()) return;
+    else if (/^(Arrow|Page)/.test(key)) {
+      if (!picking.walk(event)) return;
+    } else if (key !== 'Tab' || shiftKey || !picking.complete()) return;
     event.preventDefault();
   };
   return (

@@ -22,6 +22,8 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
   /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
   let shown = view.peek().folder;
   let lastWish: 'typed' | 'chosen' | 'taken' = 'typed';
+  /** The field names another folder than the one that is listed so far: no key may choose from that. */
+  let isAhead = false;
   /** What the host was last asked to take: with an objection the dialog may open anew. */
   let taken = text.peek();
   /** Also once a folder was typed, whose listing suggests no name. */
@@ -36,6 +38,7 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
 
   /** The host has answered. A folder that was not typed goes into the field; what could not be taken stays there, and gives false. */
   function follow(): boolean {
+    isAhead = false;
     const { folder, name, problem } = view.peek();
     suggested = name || suggested;
     if (lastWish === 'typed' || (lastWish === 'taken' && problem)) return false;
@@ -116,11 +119,21 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
     if (above === shown || above === '') return;
     shown = above;
     lastWish = 'typed';
+    isAhead = true;
     wish({ show: above });
+  }
+
+  /** By a key; the field says what it has come to. */
+  function walk(event: KeyboardEvent): boolean {
+    if (isAhead) return true;
+    if (!list.press(event)) return false;
+    write(list.current.peek());
+    return true;
   }
 
   /** False where there is nothing to go on with. */
   function complete(): boolean {
+    if (isAhead) return true;
     const entry = list.current.peek() ?? (typed.peek() ? list.rows.peek()[0] : undefined);
     if (entry?.isFolder) enter(entry.name);
     else write(entry);
@@ -141,6 +154,7 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
     write,
     take,
     type,
+    walk,
     complete,
     /** The file that the host has refused to write over still stands in the field. */
     mayReplace: (): boolean => view.value.exists === true && text.value === taken,

@@ -106,10 +106,12 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
   handle(
     datasetChannels.enterpriseBridgePickImportFile,
     async (_, window) => {
+      const last = dropped.has(window) ? undefined : picks.get(window);
       const path = await shell.showOpenDialog(window, {
         title: 'Choose file to import',
         pick: 'file',
-        startIn: documentsFolder(),
+        // One month's export lies beside the next.
+        startIn: last ? dirname(last) : documentsFolder(),
         filters: FILTERS,
       });
       if (!path) throw new Refusal('Import cancelled.');
