@@ -7,9 +7,12 @@ const TOTAL =
 /** What sums nothing up, but the rows above it. "Max" is somebody's name, too. */
 const OTHER = `${AVERAGE}|maxim(?:um|alwert)|minim(?:um|alwert)`;
 const IS_ALONE = new RegExp(`^(?:${TOTAL}|${OTHER})[\\s:.]*$`, 'iu');
-const IS_WITH_MORE = new RegExp(`^(?:${TOTAL})(?!\\p{L})|\\s(?:${TOTAL})[\\s:.]*$`, 'iu');
+const IS_WITH_MORE = new RegExp(
+  `^(?:${TOTAL})(?!\\p{L})|(?:\\s(?:${TOTAL})|\\p{L}(?:summen?|total))[\\s:.]*$`,
+  'iu',
+);
 const IS_OTHER = new RegExp(`^(?:${OTHER})`, 'iu');
-/** "Total"; "Total June", unless a customer is named so; or anything else. */
+/** "Total"; "Total June" and "Tagessumme", unless a customer is named so; or anything else. */
 const readName = remembered((cell) =>
   IS_ALONE.test(cell) ? 'total' : IS_WITH_MORE.test(cell) ? 'perhaps' : 'other',
 );
@@ -33,8 +36,8 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   let partRows = 0;
   /** A row of totals has fewer names than any other. */
   let leastTexts = Number.POSITIVE_INFINITY;
-  /** Those that no word tells to be such. */
-  const nameless: string[] = [];
+  /** Those that no word tells to be such, and how many of each: one that adds up once does it again. */
+  const nameless = new Map<string, number>();
   /** What they say that is not the sum; above the rows that is known at the end alone. */
   const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
   const averages = new Set<number>();
@@ -47,7 +50,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
 
   /** Whether a row adds up others; then it says what it has to say. */
   function isTotals(row: readonly string[], values: Values, texts: readonly string[]): boolean {
-    const name = texts.find((cell) => readName(cell) !== 'other') ?? '';
+    const name = texts.find((cell) => readName(cell) !== 'other' || nameless.has(cell)) ?? '';
     const isAlone = name !== '' && name === texts[0] && readName(name) === 'total';
     const given = values.flatMap((value, at) =>
       value !== undefined && columns[at]!.isSummed ? { at, value } : [],
@@ -66,7 +69,10 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
     // Nothing is the sum of nothing in many a row.
     const hasSum = given.some((one) => one.value !== 0 && !others.includes(one));
     if (!isAlone && !(name && hasSum) && !(isSparse && hasSum && !others.length)) return false;
-    if (!name) nameless.push(texts[0] ?? '');
+    if (readName(name) === 'other') {
+      const [label = ''] = texts;
+      nameless.set(label, (nameless.get(label) ?? 0) + 1);
+    }
     if (IS_OTHER.test(name)) return true;
     for (const { at, value } of others) {
       // Beside sums, what lies among its rows is their average.
@@ -114,9 +120,11 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   };
 }
 
-function leftOut([name, ...others]: readonly string[]): string[] {
+function leftOut(rows: ReadonlyMap<string, number>): string[] {
+  const [name] = rows.keys();
   if (name === undefined) return [];
-  if (others.length) return [`${others.length + 1} rows are not counted: they sum up the others.`];
+  const count = [...rows.values()].reduce((sum, one) => sum + one);
+  if (count > 1) return [`${count} rows are not counted: they sum up the others.`];
   const row = name ? `The row "${name}"` : 'A row without a name';
   return [`${row} is not counted: it sums up the others.`];
 }
