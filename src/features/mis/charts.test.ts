@@ -65,3 +65,16 @@ test('texts alone, zeros alone and thousands of labels get a table', () => {
   const labels = Array.from({ length: 3000 }, (_, at) => `Part ${at},1\n`).join('');
   expect(blocksOf(`Part,Units\n${labels}`)).toEqual([]);
 });
+
+test.each([
+  ['02.01.2027 05.12.2026 30.11.2026', '30.11.2026 05.12.2026 02.01.2027'],
+  ['12/31/2026 12/05/2026 01/07/2026', '01/07/2026 12/05/2026 12/31/2026'],
+  ['2026-12-02 2026-12-01 2026-12-03', '2026-12-01 2026-12-02 2026-12-03'],
+  ['01/2027 12/2026 11/2026', '11/2026 12/2026 01/2027'],
+  ['Tea Honey Cups', 'Tea Honey Cups'],
+])('a trend runs on in time, whichever way the file does: %s', (written, shown) => {
+  const rows = written.split(' ').map((label, at) => `${label};${at + 1}\n`);
+  expect(describeBlocks(`Day;Sales\n${rows.join('')}`)[0]).toBe(
+    `Trend: Sales by ${shown.replaceAll(' ', '/')}`,
+  );
+});

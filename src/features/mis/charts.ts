@@ -10,6 +10,8 @@ export interface ChartSeries {
   readonly label: string;
   readonly color: string;
   readonly form: Form;
+  /** Of all rows; null where nobody adds them up. */
+  readonly sum: number | null;
 }
 
 /** One value for each series. */
@@ -71,6 +73,7 @@ const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[
     label: columns[place]!.name.replaceAll('_', ' '),
     color: colorAt(at),
     form: columns[place]!,
+    sum: columns[place]!.sum,
   }));
 
 const pointsOf = ({ groups }: Grouping, places: readonly number[]): Point[] =>
@@ -99,12 +102,29 @@ function pickGroupedBarChart(summary: Summary): (SeriesChart & { caption: string
 const IS_SPAN = /^\D*\d+\s*[-–]\s*\d+\D*$/;
 const isSpan = ({ label }: { label: string }) => IS_SPAN.test(label) && !isDate(label);
 
+/** From left to right; banks write the newest first. What has no date stands at the end. */
+function inTime(points: readonly Point[]): readonly Point[] {
+  if (!isDate(points[0]!.label)) return points;
+  const numbers = points.map(({ label }) => (isDate(label) ? label.match(/\d+/g)! : ['9999']));
+  // 12/31/2026
+  const isMonthFirst = numbers.some(([, second]) => Number(second) > 12 && second!.length < 3);
+  const days = numbers.map(([first = '', second = '', third = '']) => {
+    const rest = isMonthFirst ? [third, first, second] : [third, second, first];
+    const parts = first.length > 2 ? [first, second, third] : second.length > 2 ? [second, first] : rest;
+    return parts.map((part) => part.padStart(2, '0')).join('');
+  });
+  const places = [...points.keys()];
+  // Within a day the file's own way holds.
+  if (days[0]! > days.at(-1)!) places.reverse();
+  return places.sort((a, b) => days[a]!.localeCompare(days[b]!)).map((at) => points[at]!);
+}
+
 function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   const usable = summary.groupings.filter(({ groups }) => groups.length > 1 && !groups.some(isSpan));
   const axis = usable.find(({ column }) => X_AXIS_HINT.test(column)) ?? usable[0];
   if (!axis) return undefined;
   const places = alike(summary, figuresIn(summary, axis)).slice(0, 2);
-  const points = pointsOf(axis, places);
+  const points = inTime(pointsOf(axis, places));
   const isSomething = points.filter(({ values }) => values.some((value) => value! > 0)).length >= 2;
   return isSomething ? { kind: 'trend', series: seriesOf(summary, places), points } : undefined;
 }

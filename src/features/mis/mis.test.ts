@@ -97,6 +97,12 @@ test('a question takes along what is on show, and its answer shows as text', asy
   expect(first!.history.map(({ role }) => role)).toEqual(['model']);
   expect(second!.message).toBe('What is late?');
   expect(second!.history.map(({ role }) => role)).toEqual(['model', 'user', 'model']);
+
+  const [older] = first!.context.imported_datasets_not_sent as string[];
+  await ask(`What does ${older} say?`);
+  await expect.poll(() => platform.requests(path).length).toBe(3);
+  const third = platform.requests(path)[2]!.body as MisBody;
+  expect(third.context.imported_datasets).toContainEqual(expect.objectContaining({ name: older }));
   await close();
   await platform.close();
 });

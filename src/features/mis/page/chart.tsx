@@ -26,9 +26,9 @@ export function Chart({ block }: { block: ChartBlock }) {
 
 const Legend = ({ series }: { series: readonly ChartSeries[] }) => (
   <ul class="chart-legend">
-    {series.map(({ key, label, color }) => (
+    {series.map(({ key, label, color, form, sum }) => (
       <li key={key} style={colored(color)}>
-        {label}
+        {label} {sum !== null && <b>{written(sum, form)}</b>}
       </li>
     ))}
   </ul>

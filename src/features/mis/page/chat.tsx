@@ -120,7 +120,8 @@ async function answerTo(
   signal: AbortSignal,
 ): Promise<Message | undefined> {
   try {
-    const context = await buildEnterpriseAiContext();
+    const said = [...history.map(({ text }) => text), message].join('\n');
+    const context = await buildEnterpriseAiContext(said);
     const asked = { message, context, history, agent: 'gemini3_flash' };
     const answer = await desktopIDE.enterpriseMisAiChat(asked, signal);
     if (!answer.ok) throw new Error(answer.message);
@@ -138,9 +139,9 @@ const MOST_DATASETS = 10;
 const MOST_COLUMNS = 24;
 const MOST_ROWS = 12;
 
-async function buildEnterpriseAiContext(): Promise<object> {
+async function buildEnterpriseAiContext(said: string): Promise<object> {
   const { COMPANY, PLANTS, activePlantName, ...figures } = view.peek();
-  const imported = await describeImports().catch(() => ({}));
+  const imported = await describeImports(said).catch(() => ({}));
   return sanitizeContext({
     company_name: COMPANY.name,
     period_label: COMPANY.periodLabel,
@@ -162,10 +163,14 @@ async function buildEnterpriseAiContext(): Promise<object> {
   });
 }
 
-async function describeImports(): Promise<object> {
+/** What was named last goes along before what is merely new. */
+async function describeImports(said: string): Promise<object> {
   const info = await desktopIDE.enterpriseBridgeGetInfo();
-  const all = info.ok ? dedupeDatasets(info.datasets) : [];
-  if (!all.length) return {};
+  const newestFirst = info.ok ? dedupeDatasets(info.datasets) : [];
+  if (!newestFirst.length) return {};
+  const mentionOf = (dataset: EnterpriseDatasetManifest) =>
+    said.toLowerCase().lastIndexOf(nameOf(dataset).toLowerCase());
+  const all = newestFirst.toSorted((a, b) => mentionOf(b) - mentionOf(a));
   const others = all.slice(MOST_DATASETS).map((dataset) => nameOf(dataset));
   return {
     imported_datasets: await Promise.all(all.slice(0, MOST_DATASETS).map(describe)),

@@ -61,9 +61,12 @@ function pageOf(title: string, packs: readonly ImportedDatasetPack[]): string {
   frame.style.cssText = `position: fixed; left: -10000px; width: ${WIDTH}px; height: 1px; border: 0`;
   document.body.append(frame);
   try {
-    const { documentElement: root, head, body } = frame.contentDocument!;
+    const sheet = frame.contentDocument!;
+    const { documentElement: root, head, body } = sheet;
     root.dataset.theme = 'light';
     head.innerHTML = `<meta charset="utf-8"><style>${tokens}${charts}${LAYOUT}</style>`;
+    // Whoever opens the document reads it above the pages.
+    sheet.title = title;
     render(<Sheet title={title} packs={packs} />, body);
     for (const [at, section] of body.querySelectorAll('section').entries()) {
       // The first stands below the title.
