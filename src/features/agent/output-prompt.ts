@@ -25,9 +25,13 @@ export function subjectOf(question: OutputQuestion): OutputSubject {
   return { kind, state, hasFailed: hasFailed(question), runtime, targetPath, exitCode };
 }
 
+/** Its end, as much as the agent gets of it. */
+export const tailOf = (output: string): string =>
+  scrubText(output.trim().slice(-MOST_OUTPUT - MARGIN)).slice(-MOST_OUTPUT);
+
 export function buildAskQavPromptFromOutput(question: OutputQuestion): string {
   const { kind, runtime, targetPath, exitCode, paused } = question;
-  const output = scrubText(question.output.trim().slice(-MOST_OUTPUT - MARGIN)).slice(-MOST_OUTPUT);
+  const output = tailOf(question.output);
   return [
     templateFor(question),
     '',

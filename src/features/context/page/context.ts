@@ -66,6 +66,7 @@ export async function buildContext(
     await draft.addFiles(textsMeantBy(order), { most: MOST_MEANT });
   }
   await draft.ask('debug session');
+  await draft.ask('failed run');
   if (isTask) await addNote(draft);
   if (isTask) await addProblems(draft);
   if (isTask && !context.files.length && isPersonal) {

@@ -17,6 +17,7 @@ export type ContextPlace =
   | 'project index'
   | 'retrieval'
   | 'debug session'
+  | 'failed run'
   | 'lint fixes';
 
 export interface ContextAddition {

@@ -24,6 +24,9 @@ async function open(files: Record<string, string>) {
     sessions: await import('./sessions.ts'),
     preview: await import('../../preview/page/preview.ts'),
     markdown: await import('../../markdown/page/mode.ts'),
+    panel: await import('../../workbench/page/panel.ts'),
+    ...(await import('../../workbench/page/places.ts')),
+    ...(await import('../../context/page/sources.ts')),
   }));
   await page.desktopIDE.openWorkspace({ folderPath: folder });
   await page.adoptFolder(folder);
@@ -247,6 +250,41 @@ test('says where a file stands that a program has looked for in the open folder'
   expect(await says('days.csv')).toContain('[The program ran in w: from there the file is month/days.csv]');
   for (const other of ['gone.csv', 'all.csv', 'data', 'days.csv:1'])
     expect(await says(other)).not.toContain('ran in');
+});
+
+test('what a failed program has said goes along with a prompt, as long as one has it in front', async () => {
+  const { run, documents, folder, panel, addPanelTab, askSource } = await open({
+    'sum.sh': 'echo "no such month"; exit 1',
+    'fine.sh': 'echo fine',
+  });
+  addPanelTab({ id: 'output', label: 'Output', order: 1, view: () => null });
+  const steps: string[] = [];
+  const toldWith = async (prompt: string) => {
+    const { signal } = new AbortController();
+    const about = { signal, noteStep: (step: string) => void steps.push(step) };
+    return askSource('failed run', { prompt, order: prompt, run: about as never });
+  };
+  await documents.openFileByPath(join(folder, 'sum.sh'));
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.badge.value.label).toBe('Exited 1');
+  expect(await toldWith('There is an error again')).toEqual({
+    fields: {
+      failed_run: {
+        target_path: 'sum.sh',
+        exit_code: 1,
+        output_tail: expect.stringContaining('no such month'),
+      },
+    },
+  });
+  expect(steps).toEqual(['Sent with your prompt: what sum.sh said']);
+  expect(await toldWith(`What is this?\n${run.output.text()}`), 'it holds that already').toEqual({});
+  panel.hidePanel();
+  expect(await toldWith('Write a letter')).toEqual({});
+
+  await documents.openFileByPath(join(folder, 'fine.sh'));
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+  expect(await toldWith('And now?')).toEqual({});
 });
 
 test('says what has ended a program that could not say it', async () => {

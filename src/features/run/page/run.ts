@@ -2,15 +2,18 @@
 import { computed, signal, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
+import { tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
+import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { saveDocument, saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
+import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
+import { basename, dirname, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
@@ -25,6 +28,7 @@ import {
   endForNext,
   renewable,
   type Session,
+  shownSession,
   showOutput,
 } from './sessions.ts';
 import { wayToShow } from './shown-files.ts';
@@ -294,6 +298,18 @@ export function askAboutRun(): Promise<void> {
     exitCode: lastRunExitCode.peek(),
   });
 }
+
+/** "There is an error again": whoever writes so has it in front. Later, what a program has said may be anybody's data. */
+addContextSource('failed run', async ({ prompt, run: { noteStep } }) => {
+  const { targetPath = '' } = lastRun ?? {};
+  const isOnShow = bottomPanel.peek() === 'output' && shownSession.peek() === run;
+  const output_tail = tailOf(output.text(MOST_ASKED));
+  if (badge.peek().tone !== 'danger' || !isOnShow || !isWithin(folder.peek(), targetPath)) return undefined;
+  if (prompt.includes(output_tail)) return undefined;
+  noteStep(`Sent with your prompt: what ${basename(targetPath)} said`);
+  const target_path = relativePath(folder.peek(), targetPath);
+  return { fields: { failed_run: { target_path, exit_code: lastRunExitCode.peek(), output_tail } } };
+});
 
 /** Whoever looks at a file that a failed program names is there to mend it: what runs again is the program. */
 function isBlamed({ targetPath }: RunTarget): boolean {
