@@ -1,6 +1,7 @@
 /** What runs is what stood in its files when it began. */
 import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { isBuiltIn } from '../../workspace/tree.ts';
@@ -12,8 +13,10 @@ import { runtimeOf } from '../runtimes.ts';
  */
 export function hearOfChange(path: string, since: number, tell: (path: string) => void): () => void {
   const kind = runtimeOf(path, '');
+  const own = activeWorkspace();
   let isOver = false;
   const leave = onFilesChange(async ({ root, folders }) => {
+    if (root !== own) return;
     for (const folder of folders) {
       const mayBePart = kind !== undefined && !isBuiltIn(relativePath(root, folder).split(/[\\/]/));
       const names = await readdir(folder).catch(() => []);

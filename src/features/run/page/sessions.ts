@@ -67,15 +67,23 @@ export function addSession<S extends Session>(session: S): S {
   return session;
 }
 
-/** Adds to a program of the open folder that its files may have changed since it began, and how it starts anew then. */
+/**
+ * Adds to a program of the open folder that its files may have changed since it began, and how it starts anew then. Elsewhere the
+ * same line would run another program, a stranger's perhaps.
+ */
 export function renewable<P extends RunningProgram>(
   program: P,
   onOutdated: (hear: (path: string) => void) => unknown,
   start: () => Promise<unknown>,
 ) {
-  const outdated = signal('');
-  program.isActive.subscribe(() => void (outdated.value = ''));
-  onOutdated((path) => void (outdated.value = path));
+  const changed = signal('');
+  let home = '';
+  program.isActive.subscribe(() => {
+    home = folder.peek();
+    changed.value = '';
+  });
+  onOutdated((path) => void (changed.value = path));
+  const outdated = computed(() => (folder.value === home ? changed.value : ''));
   const restart = async () => {
     if (!(await saveForProgram(folder.peek()))) return;
     await program.stop();

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync } from 'node:fs';
+import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
@@ -51,5 +51,31 @@ test('a task asks first what the folder would start with it, and takes Python as
   await run('echo git -C sho* | tr a-z A-Z');
   await button('Start').click();
   await says('GIT -C SHO*');
+  await close();
+});
+
+test('a server that runs on is started anew in its own folder alone: elsewhere its line means the program of another', async () => {
+  const { page, openProject, desktopIDE, close } = await openWorkbench();
+  const files = { 'server.js': 'setInterval(() => {}, 1000)', 'cart.js': '' };
+  const own = await openProject('own', files);
+  const { runCommand } = await import('../../workbench/page/commands.ts');
+  runCommand('open-tasks-panel');
+  await page.getByRole('textbox', { name: 'Command', exact: true }).fill('node server.js');
+  await button('Run Task').click();
+  await says('Task started');
+  const { task } = await import('./tasks.ts');
+  const outdated = () => task.program.outdated.value;
+
+  const mailed = await openProject('mailed', files);
+  const isHeard = new Promise<void>((resolve) => void desktopIDE.onFilesChanged(() => resolve()));
+  writeFileSync(join(mailed, 'cart.js'), '1');
+  await isHeard;
+  expect(outdated()).toBe('');
+
+  await desktopIDE.openWorkspace({ folderPath: own });
+  writeFileSync(join(own, 'cart.js'), '1');
+  await expect.poll(outdated).toBe(join(own, 'cart.js'));
+  await desktopIDE.openWorkspace({ folderPath: mailed });
+  await expect.poll(outdated).toBe('');
   await close();
 });
