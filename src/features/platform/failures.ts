@@ -1,5 +1,5 @@
 /** What goes wrong between the host and the platform, and how it is told to the user and to the page. */
-import { isJsonObject, type JsonObject, textOf, wordsOf } from '../../json.ts';
+import { isJsonObject, type JsonObject, parseObject, textOf, wordsOf } from '../../json.ts';
 import {
   DEFAULT_GENERIC,
   DEFAULT_NETWORK,
@@ -202,8 +202,20 @@ export function summarizeNonApiBody(body: string, status = 0): string {
 export const describeStatus = (status: number): string =>
   status >= 500 ? DEFAULT_SERVER : `The service did not accept this request (${status}). Try again.`;
 
+/** In characters: of a long text its beginning says enough. */
+const MOST_SAID = 500;
+
+/** The failure of a request that was answered with an error: in the answer's own words, where it has any for people. */
+export function refusalIn(body: string, status: number, isBlocked = false): BackendRequestError {
+  const payload = parseObject(body);
+  const said = firstFieldError(payload?.errors) || textOf(payload?.message) || textOf(payload?.error);
+  const summary = isProbablyHtml(body) || status === 429 ? summarizeNonApiBody(body, status) : '';
+  const message = said || summary || (!payload && body.slice(0, MOST_SAID)) || describeStatus(status);
+  return new BackendRequestError(message, { status, payload, isBlocked });
+}
+
 /** The first complaint of an answer's `errors`, a map from a field to a text or a list of texts. */
-export function firstFieldError(errors: unknown): string {
+function firstFieldError(errors: unknown): string {
   if (!isJsonObject(errors)) return '';
   const first = Object.values(errors)[0];
   return textOf(Array.isArray(first) ? first[0] : first);

@@ -195,7 +195,7 @@ describe('the answer to a pause for a shell command', () => {
     ['no command', { command: ' ', skip_shell: true }, 'command is required.'],
   ])('%s is refused and nothing posted', async (_, request, message) => {
     answer(1, request);
-    expect(await untilEnd(1)).toEqual([[1, { type: 'error', message }]]);
+    expect(await untilEnd(1)).toMatchObject([[1, { type: 'error', message }]]);
     expect(posted()).toEqual([]);
   });
 

@@ -12,6 +12,7 @@ import { limitsForAgent } from '../../git/host/git.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
 import { withoutNewSecrets } from '../../git/host/working-tree.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
+import { buildAiStreamErrorEvent } from '../../platform/failures.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
 import { validateAgentTerminalCommand } from '../command-rules.ts';
@@ -50,14 +51,14 @@ export function resumeTool<R extends OfRun>(
 ): void {
   async function resume(request: R, line: Line): Promise<void> {
     const id = String(request[tool.id] ?? '').trim();
-    const fail = (message: string) => line.tell(events, { type: 'error', message: message || tool.failure });
-    if (id === '' || !id.startsWith(tool.idBegins)) return fail(`${tool.id} is required.`);
+    const fail = (error: Error) => line.tell(events, buildAiStreamErrorEvent(error, tool.failure));
+    if (id === '' || !id.startsWith(tool.idBegins)) return fail(new Error(`${tool.id} is required.`));
     try {
       const body = { [tool.id]: id, ...sanitizeContext(await tool.answer(request, line)) };
       const url = endpoints[tool.endpoint];
-      line.relayStream({ url, body, channel: events, onFailure: ({ message }) => fail(message) });
+      line.relayStream({ url, body, channel: events, onFailure: fail });
     } catch (error) {
-      fail((error as Error).message);
+      fail(error as Error);
     }
   }
   bridge.listen(tool.start, (request, window) => {

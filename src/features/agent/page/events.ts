@@ -100,7 +100,7 @@ function fail(run: Run, event: AgentErrorEvent): void {
   run.pause = null;
   const raw = event.message || 'Quorvia could not complete this request.';
   const friendly = normalizeAiErrorMessage(raw);
-  if (isProviderRateLimitMessage(raw) || isProviderRateLimitMessage(friendly)) {
+  if (event.status === 429 || [raw, friendly].some(isProviderRateLimitMessage)) {
     if (!retryWhenFree(run)) giveUpBusy(run);
     return;
   }

@@ -15,10 +15,10 @@ import {
   describeMove,
   describeNetworkError,
   describeStatus,
-  firstFieldError,
   isProbablyHtml,
   MOST_MOVES,
   moveIn,
+  refusalIn,
   summarizeNonApiBody,
   validateAiEndpointUrl,
 } from '../failures.ts';
@@ -111,16 +111,9 @@ export function createPlatformClient({ config, account }: { config: Config; acco
       }).catch(shapeNetworkError(url));
       if (status < 400 && json !== undefined) return json;
 
-      const summary = isProbablyHtml(body) || status === 429 ? summarizeNonApiBody(body, status) : '';
-      if (status < 400) throw new BackendRequestError(summary || UNEXPECTED_RESPONSE);
-      const object = isJsonObject(json) ? json : null;
-      const said = firstFieldError(object?.errors) || textOf(object?.message) || textOf(object?.error);
+      if (status >= 400) throw refusalIn(body, status);
       throw new BackendRequestError(
-        said || summary || (!object && body.slice(0, 500)) || describeStatus(status),
-        {
-          status,
-          payload: object,
-        },
+        isProbablyHtml(body) ? summarizeNonApiBody(body, status) : UNEXPECTED_RESPONSE,
       );
     },
 

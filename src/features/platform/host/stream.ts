@@ -5,8 +5,7 @@
  * well wait longer for its tools.
  */
 import type { ClientRequest, IncomingMessage } from 'node:http';
-import { isJsonObject, parseObject, textOf } from '../../../json.ts';
-import { DEFAULT_TIMEOUT, sanitizeUserFacingMessage, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
+import { DEFAULT_TIMEOUT, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
   BackendRequestError,
@@ -14,11 +13,10 @@ import {
   causeText,
   describeMove,
   describeNetworkError,
-  describeStatus,
-  firstFieldError,
   isProbablyHtml,
   MOST_MOVES,
   moveIn,
+  refusalIn,
   summarizeNonApiBody,
 } from '../failures.ts';
 import { requestOut } from './outgoing.ts';
@@ -105,7 +103,7 @@ export function requestEventStream(stream: StreamRequest): EventStream {
 function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRequestError) | undefined {
   const { statusCode: status = 500 } = response;
   const type = response.headers['content-type']?.toLowerCase() ?? '';
-  if (status >= 400) return (body) => describeErrorAnswer(body, status);
+  if (status >= 400) return (body) => refusalIn(body, status, blocksStreams(body, status));
   if (status >= 300) return () => new BackendRequestError(UNEXPECTED_RESPONSE);
   if (!type || type.includes('text/event-stream') || type.includes('application/json')) return undefined;
   return (body) =>
@@ -115,20 +113,6 @@ function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRe
         : UNEXPECTED_RESPONSE,
       { isBlocked: blocksStreams(body, status) },
     );
-}
-
-function describeErrorAnswer(body: string, status: number): BackendRequestError {
-  const isBlocked = blocksStreams(body, status);
-  if (isProbablyHtml(body) || status === 429) {
-    return new BackendRequestError(sanitizeUserFacingMessage(summarizeNonApiBody(body, status)), {
-      status,
-      isBlocked,
-    });
-  }
-  const payload = parseObject(body);
-  const said = isJsonObject(payload?.errors) ? firstFieldError(payload.errors) : textOf(payload?.message);
-  const text = said || textOf(payload?.error) || (!payload && body.slice(0, 800)) || describeStatus(status);
-  return new BackendRequestError(sanitizeUserFacingMessage(text), { status, payload, isBlocked });
 }
 
 /** An answer that had begun is lost; the cause is a word like "aborted", which tells the user nothing. */

@@ -1,9 +1,9 @@
 /** The platform as a page of its own web server reaches it: over HTTP, with the browser's cookies. */
-import { isJsonObject, parseJson, textOf } from '../../../json.ts';
+import { parseJson } from '../../../json.ts';
 import type { RelayRequest } from '../../agent/streams.ts';
 import { DEFAULT_NETWORK } from '../../messages/messages.ts';
 import { createEventReader } from '../../platform/event-stream.ts';
-import { BackendRequestError, describeStatus } from '../../platform/failures.ts';
+import { BackendRequestError, refusalIn } from '../../platform/failures.ts';
 
 declare global {
   interface Window {
@@ -38,14 +38,6 @@ const post = (url: string, body: object, signal?: AbortSignal, accept?: string):
     signal: signal ?? null,
   });
 
-function failureOf(response: Response, text: string): BackendRequestError {
-  const said = parseJson(text);
-  const payload = isJsonObject(said) ? said : null;
-  const message = textOf(payload?.message) || textOf(payload?.error) || (payload ? '' : text.slice(0, 500));
-  const { status } = response;
-  return new BackendRequestError(message || describeStatus(status), { status, payload });
-}
-
 /** A browser says of a request only that it failed, never why. */
 const shaped = (url: string, error: unknown): BackendRequestError =>
   error instanceof BackendRequestError
@@ -59,7 +51,7 @@ export async function postJson(url: string, body: object, signal?: AbortSignal):
   try {
     const response = await post(url, body, signal);
     const text = await response.text();
-    if (!response.ok) throw failureOf(response, text);
+    if (!response.ok) throw refusalIn(text, response.status);
     return parseJson(text || '{}') ?? {};
   } catch (error) {
     throw shaped(url, error);
@@ -84,7 +76,7 @@ export async function readStream(
 ): Promise<void> {
   try {
     const response = await post(url, body, signal, 'text/event-stream');
-    if (!response.ok) throw failureOf(response, await response.text());
+    if (!response.ok) throw refusalIn(await response.text(), response.status);
     const read = createEventReader((event) => signal.aborted || onEvent(event));
     const decoder = new TextDecoder();
     const reader = response.body!.getReader();
