@@ -1,11 +1,12 @@
 // A chord has the Latin letter of its key, whatever that writes: Ctrl+S saves on an Arabic keyboard, too.
 const nameChord = (event) => {
-  const { ctrlKey, metaKey, altKey, shiftKey, keyCode } = event;
+  const { key, keyCode, ctrlKey, metaKey, altKey, shiftKey } = event;
   const types = event.getModifierState('AltGraph') || (altKey && !ctrlKey && /mac/i.test(navigator.platform));
-  if (!(ctrlKey || metaKey || altKey) || types) return;
-  const isOfLetter = keyCode >= 65 && keyCode <= 90;
-  const isForeign = /^[^\p{ASCII}\p{Script=Latin}]+$/u.test(event.key);
-  const sign = isOfLetter ? String.fromCharCode(keyCode) : isForeign && { 188: ',', 190: '.' }[keyCode];
+  const isForeign = /^(?!\p{Script=Latin})[\p{L}\p{M}]/u.test(key);
+  // With Alt others type signs, "€" for example.
+  if (types || !(ctrlKey || metaKey || altKey) || (altKey && !isForeign)) return;
+  const letter = keyCode >= 65 && keyCode <= 90 && String.fromCharCode(keyCode);
+  const sign = letter || (isForeign && { 188: ',', 190: '.' }[keyCode]);
   if (sign) Object.defineProperty(event, 'key', { value: shiftKey ? sign : sign.toLowerCase() });
 };
 addEventListener('keydown', nameChord, { capture: true });
