@@ -1,7 +1,6 @@
 /** What goes wrong between the host and the platform, and how it is told to the user and to the page. */
 import { isJsonObject, type JsonObject, parseObject, textOf, wordsOf } from '../../json.ts';
 import {
-  DEFAULT_GENERIC,
   DEFAULT_NETWORK,
   DEFAULT_SERVER,
   DEFAULT_TIMEOUT,
@@ -183,7 +182,7 @@ export function isProbablyHtml(body: string): boolean {
 }
 
 /** One sentence on a body that cannot have come from the platform's own code. */
-export function summarizeNonApiBody(body: string, status = 0): string {
+export function summarizeNonApiBody(body: string, status: number): string {
   if (status === 429 || includesAny(body, ['too many requests', 'rate limit'])) {
     return 'Too many requests right now. QAV will try another model.';
   }
@@ -240,12 +239,12 @@ export interface AiStreamError {
   readonly requires_login: boolean;
 }
 
-export function toAiFailure(error: unknown, fallback = DEFAULT_GENERIC): AiFailure {
+export function toAiFailure(error: unknown, fallback: string): AiFailure {
   const { message, status, requires_login } = buildAiStreamErrorEvent(error, fallback);
   return { ok: false, message, status, requires_login };
 }
 
-export function buildAiStreamErrorEvent(error: unknown, fallback = DEFAULT_GENERIC): AiStreamError {
+export function buildAiStreamErrorEvent(error: unknown, fallback: string): AiStreamError {
   const details = error instanceof BackendRequestError ? error : null;
   return {
     type: 'error',
@@ -258,10 +257,7 @@ export function buildAiStreamErrorEvent(error: unknown, fallback = DEFAULT_GENER
 }
 
 /** How an answer that came in order, but says that the request failed, reaches the page. */
-export function packIdeAiFailureResponse(
-  reply: JsonObject,
-  fallback = DEFAULT_GENERIC,
-): Omit<AiFailure, 'status'> {
+export function packIdeAiFailureResponse(reply: JsonObject, fallback: string): Omit<AiFailure, 'status'> {
   const said = (textOf(reply.message) || textOf(reply.error)).trim();
   const text = said && said.toLowerCase() !== 'validation failed' ? said : firstListedError(reply.errors);
   return {

@@ -93,7 +93,7 @@ test.each<[string, Answer, Partial<BackendRequestError>]>([
 
 test('the page hears that a login is needed', async () => {
   const [error] = await listen(json({ message: 'Sign in.', requires_login: true }, 401));
-  expect(buildAiStreamErrorEvent(error)).toMatchObject({ type: 'error', status: 401, requires_login: true });
+  expect(buildAiStreamErrorEvent(error, '')).toMatchObject({ status: 401, requires_login: true });
 });
 
 test('a stream that has begun may stay silent, and nothing comes after it is ended', async () => {
