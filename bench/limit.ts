@@ -40,6 +40,26 @@ export async function pageTime(page: Page, work: () => Promise<unknown>): Promis
   return after - before;
 }
 
+/** The longest time between two frames while something goes on, in ms. */
+export async function longestFrame(page: Page, work: () => Promise<unknown>): Promise<number> {
+  const watched = await page.evaluateHandle(() => {
+    const watched = { longest: 0, isOver: false };
+    let last = performance.now();
+    const watch = (now: number) => {
+      watched.longest = Math.max(watched.longest, now - last);
+      last = now;
+      if (!watched.isOver) requestAnimationFrame(watch);
+    };
+    requestAnimationFrame(watch);
+    return watched;
+  });
+  await work();
+  return watched.evaluate((watched) => {
+    watched.isOver = true;
+    return watched.longest;
+  });
+}
+
 /**
  * The application as a person has it. The test's browser client has the engine copy all that comes over a page's socket for it,
  * which costs the page more than taking it: nobody listens so to a person's page.

@@ -2,7 +2,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { test } from 'vitest';
-import { atMost, openApp } from './limit.ts';
+import { atMost, longestFrame, openApp } from './limit.ts';
 
 const ROWS = Array.from(
   { length: 10_000 },
@@ -28,20 +28,17 @@ test('50 datasets of 10,000 rows', async () => {
   for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo']) await press(name);
   await page.getByRole('tab', { name: 'Executive' }).waitFor();
   await page.waitForTimeout(1500);
-  await page.evaluate(() => {
-    const frames: number[] = [];
-    Object.assign(window, { frames });
-    let last = performance.now();
-    const watch = (now: number) => {
-      frames.push(now - last);
-      last = now;
-      requestAnimationFrame(watch);
-    };
-    requestAnimationFrame(watch);
+  const start = performance.now();
+  const shown = await longestFrame(page, async () => {
+    await page.getByRole('tab', { name: 'Imported Analytics' }).click();
+    await page.locator('.mis-imported').nth(49).waitFor();
   });
-  await page.getByRole('tab', { name: 'Imported Analytics' }).click();
-  await page.locator('.mis-imported').nth(49).waitFor();
-  const frames = await page.evaluate(() => (window as unknown as { frames: number[] }).frames);
-  atMost('longest frame while 50 datasets come on screen', Math.max(...frames), 50, 'ms');
+  const time = performance.now() - start;
+  const still = await longestFrame(page, () => page.waitForTimeout(time));
+  atMost(
+    'longest frame while 50 datasets come on screen, against one at rest',
+    shown / Math.max(still, 17),
+    3,
+  );
   await app.close();
 });

@@ -12,9 +12,14 @@ export function build() {
   const isBuilt = existsSync(HOST) && existsSync(PAGE);
   if (isBuilt && Math.min(builtAt(HOST), builtAt(PAGE)) > changed) return;
   say('building …');
+  buildAnew();
+}
+
+export function buildAnew() {
   rmSync(dirname(HOST), { recursive: true, force: true });
   run('rolldown', ['-c'], { stdio: ['ignore', 'ignore', 'inherit'] });
-  run('vite', ['build', '--logLevel', 'warn']);
+  // Tests and many a shell name another one, for which the page would be larger and slower.
+  run('vite', ['build', '--logLevel', 'warn'], { env: { ...process.env, NODE_ENV: 'production' } });
 }
 
 const builtAt = (file) => statSync(file).mtimeMs;
