@@ -69,7 +69,7 @@ export function stopBrowserHabits(): void {
   // A copy would take along what the agent has said: all of it is what one reads there, and nothing from a file in the tree.
   on('keydown', (event) => {
     if (!(event.ctrlKey || event.metaKey) || event.key !== 'a' || isIn(event, TEXT)) return true;
-    const read = event.target instanceof Element && event.target.closest('.document-view');
+    const read = event.target instanceof Element && event.target.closest('.document-view, .serial-output');
     if (read) getSelection()?.selectAllChildren(read);
     return false;
   });

@@ -291,6 +291,8 @@ export interface SerialResumeRequest {
   readonly data: string;
   readonly line_ending: string;
   readonly wait_ms: number;
+  /** The device that was connected when it was allowed. */
+  readonly port: string;
   readonly user_denied: boolean;
   /** The payload is one that is never sent; `error` says why. */
   readonly blocked?: boolean;

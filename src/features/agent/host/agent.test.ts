@@ -9,7 +9,8 @@ import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { DEFAULT_TIMEOUT } from '../../messages/messages.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
-import { openSerial } from '../../serial/host/connection.ts';
+import { VIRTUAL_DEVICE } from '../../serial/channels.ts';
+import { openSerial, type Serial } from '../../serial/host/connection.ts';
 import { openWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
 import type { AgentRequest, PromptRequest, ShellResult, ShellResumeRequest } from '../protocol.ts';
@@ -24,7 +25,8 @@ const handlers = new Map<string, (payload: unknown) => unknown>();
 const reportError = vi.fn();
 const track = vi.fn();
 const callTool = vi.fn();
-const page = {} as PageWindow;
+const page = { onClosed() {} } as unknown as PageWindow;
+let serial: Serial;
 let heard: Heard[];
 let platform: Platform;
 
@@ -39,6 +41,7 @@ beforeAll(async () => {
       heard.push(isEvent ? [note?.run, payload] : [note?.run, name, payload]);
     },
   } as unknown as Bridge;
+  serial = openSerial(bridge);
   registerAgent({
     bridge,
     config,
@@ -46,7 +49,7 @@ beforeAll(async () => {
     reports: { reportError },
     telemetry: { track },
     mcp: { callTool, noteCommand: async () => {} },
-    serial: openSerial(bridge),
+    serial,
     servers: { environment: async () => ({}), take: () => undefined, end: async () => {} },
   });
 });
@@ -283,6 +286,24 @@ test('a generation without tools has a channel of its own', async () => {
   await expect.poll(() => heard).toHaveLength(2);
   expect(heard[0]).toEqual([undefined, 'ide:ai-stream-event', { type: 'chunk', content: 'a' }]);
   expect(platform.requests()[0]?.body).toEqual({ prompt: 'a', previous_code: 'b', agent: 'gemini3_flash' });
+});
+
+test('what was allowed for one device goes to no other that was connected since', async () => {
+  await serial.connect({ path: VIRTUAL_DEVICE, baudRate: 9600 }, page);
+  const request = {
+    serial_id: 'serial_1',
+    data: 'pump 1',
+    line_ending: 'lf',
+    wait_ms: 100,
+    user_denied: false,
+  };
+  send(agentChannels.startAiAgentSerialResumeStream, { ...request, port: '/dev/ttyUSB0', run: 4 });
+  await expect.poll(() => platform.requests('sorvik/ai-chat-serial-resume')).toHaveLength(1);
+  expect(platform.requests('sorvik/ai-chat-serial-resume')[0]?.body).toMatchObject({
+    result: { ok: false, error: `Another device is connected by now: ${VIRTUAL_DEVICE}` },
+  });
+  expect(serial.snapshot().text).not.toContain('pump');
+  serial.disconnect(page);
 });
 
 test('the answer to a web search is posted as it was given', async () => {

@@ -48,6 +48,7 @@ async function runAgentSerialCommand(
   if (!connected) {
     return notSent('IoT Monitor is not connected. Open IoT Monitor and connect a USB serial device first.');
   }
+  if (request.port !== path) return notSent(`Another device is connected by now: ${path}`);
   const ending = LINE_ENDINGS[request.line_ending?.trim().toLowerCase() || 'lf']?.text ?? '';
   try {
     const said = await serial.ask(Buffer.from(data + ending), `[tx] ${data}`, about.wait_ms, window);

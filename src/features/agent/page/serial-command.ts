@@ -19,6 +19,7 @@ type SerialPause = Extract<AgentPause, { tool: 'serial' }>;
 
 export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPause): Promise<void> {
   const { id, data, lineEnding, waitMs } = pause;
+  const port = iotMonitorPortPath.peek();
   const resume = (answer: { user_denied?: boolean; blocked?: boolean; error?: string }) => {
     if (!run.isActive) return;
     desktopIDE.startAiAgentSerialResumeStream({
@@ -26,6 +27,7 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
       data,
       line_ending: lineEnding,
       wait_ms: waitMs,
+      port,
       user_denied: false,
       ...answer,
       run: run.listen(),

@@ -6,9 +6,8 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { addContextSource } from '../../context/page/sources.ts';
 import { serialContext } from '../../serial/page/context.ts';
-import { connectionState } from '../../serial/page/state.ts';
+import { connectionState, openMonitor } from '../../serial/page/state.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
-import { showPanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
 
 export function installSerialHelp(): void {
@@ -17,11 +16,12 @@ export function installSerialHelp(): void {
     label: 'IoT Monitor',
     order: 50,
     state: connectionState,
+    onChoose: openMonitor,
     view: lazy(async () => (await import('../../serial/page/monitor-panel.tsx')).MonitorPanel),
     actions: lazy(async () => (await import('./actions.tsx')).SerialActions),
   });
   addContextSource('serial monitor', serialContext);
-  addCommands({ id: 'open-iot-monitor', label: 'IoT Monitor', run: () => showPanel('iot') });
+  addCommands({ id: 'open-iot-monitor', label: 'IoT Monitor', run: openMonitor });
   void resume();
 }
 

@@ -20,3 +20,24 @@ test('while the device talks on, what is marked stays marked; what it has said s
   await button('Connect').click();
   await expect.poll(log).toMatch(/tick=1 [\s\S]*\[disconnected\]\n\[connected\]/);
 });
+
+test('who opens the monitor, connects or takes another rate goes on typing for the device', async () => {
+  const { home, page, desktopIDE } = await openWorkbench({ files: { 'w/a.txt': '' } });
+  await desktopIDE.openWorkspace({ folderPath: `${home.folder}/w` });
+  await button('Toggle Terminal Panel').click();
+  await page.getByRole('tab', { name: 'IoT Monitor' }).click();
+  const isForDevice = () => document.activeElement!.matches('.serial-draft');
+  await expect.poll(isForDevice).toBe(true);
+  document.querySelector<HTMLElement>('.serial-port')!.focus();
+  await button('Virtual device').click();
+  await expect.poll(isForDevice).toBe(true);
+  const log = () => document.querySelector('.serial-output')!.textContent;
+  await expect.poll(log).toContain('@ 115200');
+
+  const rate = document.querySelector<HTMLSelectElement>('[aria-label="Baud rate"]')!;
+  rate.focus();
+  rate.value = '9600';
+  rate.dispatchEvent(new Event('change', { bubbles: true }));
+  await expect.poll(log).toContain('@ 9600');
+  expect(isForDevice()).toBe(true);
+});

@@ -1,6 +1,6 @@
 /** The serial monitor in the bottom panel. */
 import './serial.css';
-import { useSignalEffect } from '@preact/signals';
+import { type Signal, useSignalEffect } from '@preact/signals';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import type { SerialPortInfo } from '../channels.ts';
 import { iotLogLineMatchesHighlight } from '../highlight.ts';
@@ -32,6 +32,8 @@ import {
   iotIncludeInAiContext,
   iotMonitorConnected,
   iotMonitorPortPath,
+  keysForDevice,
+  openMonitor,
 } from './state.ts';
 
 const RATES = [9_600, 19_200, 38_400, 57_600, 115_200, 230_400];
@@ -40,7 +42,6 @@ export function MonitorPanel() {
   useEffect(() => void refreshIotPortList(), []);
   return (
     <div class="serial">
-      <ReconnectBanner />
       <div class="serial-controls">
         <Connection />
         <div class="serial-row serial-toggles">
@@ -59,7 +60,10 @@ export function MonitorPanel() {
         <AssistLine />
       </div>
       <Sending />
-      <Output />
+      <div class="serial-said">
+        <Output />
+        <ReconnectBanner />
+      </div>
     </div>
   );
 }
@@ -92,7 +96,7 @@ function ReconnectBanner() {
       <button
         type="button"
         id="iotReconnectBtn"
-        onClick={() => connectIotMonitorFromSelections({ reuseLast: true })}
+        onClick={() => talk(() => connectIotMonitorFromSelections({ reuseLast: true }))}
       >
         Reconnect
       </button>
@@ -108,6 +112,19 @@ function ReconnectBanner() {
   );
 }
 
+/** What one writes next is for the device. */
+function talk(connect: () => Promise<boolean>): void {
+  openMonitor();
+  void connect();
+}
+
+/** A command goes to the device that one sees chosen. */
+function choose<T>(choice: Signal<T>, value: T): void {
+  choice.value = value;
+  // The list takes the keyboard back when it closes.
+  if (iotMonitorConnected.peek()) setTimeout(() => talk(connectIotMonitorFromSelections));
+}
+
 function Connection() {
   const all = ports.value;
   const isConnected = iotMonitorConnected.value;
@@ -118,7 +135,8 @@ function Connection() {
         class="serial-port"
         aria-label="Serial port"
         value={chosenPort.value}
-        onChange={(event) => (chosenPort.value = event.currentTarget.value)}
+        onPointerEnter={refreshIotPortList}
+        onChange={(event) => choose(chosenPort, event.currentTarget.value)}
       >
         {typeof all === 'string' || all.length === 0 ? (
           <option value="">{nothing}</option>
@@ -133,7 +151,7 @@ function Connection() {
       <select
         aria-label="Baud rate"
         value={chosenRate.value}
-        onChange={(event) => (chosenRate.value = Number(event.currentTarget.value))}
+        onChange={(event) => choose(chosenRate, Number(event.currentTarget.value))}
       >
         {RATES.map((rate) => (
           <option key={rate}>{rate}</option>
@@ -146,7 +164,7 @@ function Connection() {
         type="button"
         id="iotVirtualDeviceBtn"
         data-tip="Connect QAV virtual ESP32 — no USB hardware"
-        onClick={connectIotVirtualDevice}
+        onClick={() => talk(connectIotVirtualDevice)}
       >
         Virtual device
       </button>
@@ -154,7 +172,7 @@ function Connection() {
         type="button"
         id="iotConnectBtn"
         disabled={isConnected}
-        onClick={() => connectIotMonitorFromSelections()}
+        onClick={() => talk(connectIotMonitorFromSelections)}
       >
         Connect
       </button>
@@ -186,49 +204,65 @@ function labelOf({ path, manufacturer, friendlyName, vendorId, productId, virtua
   return about.length ? `${path} (${about.join(' · ')})` : path;
 }
 
-const Sending = () => (
-  <form class="serial-row" onSubmit={() => void sendDraft()}>
-    <input
-      id="iotFilterInput"
-      class="serial-filter"
-      aria-label="Filter output"
-      placeholder="Filter output..."
-      value={iotMonitorFilterText.value}
-      onInput={(event) => (iotMonitorFilterText.value = event.currentTarget.value)}
-      onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
-    />
-    <input
-      id="iotSendInput"
-      class="serial-draft"
-      aria-label="Data for the device"
-      placeholder={
-        iotMonitorHexSend.value ? 'Send hex bytes (e.g. 48 65 6c 6c 6f)' : 'Send data to device...'
-      }
-      autocomplete="off"
-      spellcheck={false}
-      value={draft.value}
-      onInput={(event) => (draft.value = event.currentTarget.value)}
-    />
-    <button type="submit" id="iotSendBtn">
-      Send
-    </button>
-  </form>
-);
+function Sending() {
+  const field = useRef<HTMLInputElement>(null);
+  const keys = keysForDevice.value;
+  useLayoutEffect(() => {
+    if (!keys) return;
+    keysForDevice.value = undefined;
+    const { text, isInUse } = keys();
+    draft.value += text;
+    if (isInUse) field.current!.focus();
+  }, [keys]);
+  return (
+    <form class="serial-row" onSubmit={() => void sendDraft()}>
+      <input
+        id="iotFilterInput"
+        class="serial-filter"
+        aria-label="Filter output"
+        placeholder="Filter output..."
+        value={iotMonitorFilterText.value}
+        onInput={(event) => (iotMonitorFilterText.value = event.currentTarget.value)}
+        onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
+      />
+      <input
+        ref={field}
+        id="iotSendInput"
+        class="serial-draft"
+        aria-label="Data for the device"
+        placeholder={
+          iotMonitorHexSend.value ? 'Send hex bytes (e.g. 48 65 6c 6c 6f)' : 'Send data to device...'
+        }
+        autocomplete="off"
+        spellcheck={false}
+        value={draft.value}
+        onInput={(event) => (draft.value = event.currentTarget.value)}
+      />
+      <button type="submit" id="iotSendBtn">
+        Send
+      </button>
+    </form>
+  );
+}
 
 /** In px. */
 const LINE_HEIGHT = 18;
 /** Who has scrolled up reads there; at the end one follows again. */
 const isAtEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
   scrollHeight - scrollTop - clientHeight < LINE_HEIGHT;
+/** Who marks lines, or has marked some, needs them where they are. */
+const isMarked = (area: Element) =>
+  area.matches(':active') || (String(getSelection()) !== '' && area.contains(getSelection()!.anchorNode));
 
 function Output() {
   const area = useRef<HTMLDivElement>(null);
+  const top = useRef(0);
   const { blocks } = iotMonitorHexView.value ? hexLog : textLog;
   const filter = iotMonitorFilterText.value.trim().toLowerCase();
   const shown = blocks.value
     .map(({ id, text }) => ({ id, text: filter ? linesWith(filter, text) : text }))
     .filter(({ text }) => text !== '');
-  const toEnd = () => area.current?.scrollTo({ top: area.current.scrollHeight });
+  const toEnd = () => isMarked(area.current!) || area.current!.scrollTo({ top: area.current!.scrollHeight });
   // Before it is painted: else each piece would be drawn twice.
   useLayoutEffect(() => {
     if (iotMonitorAutoScroll.peek()) toEnd();
@@ -248,7 +282,11 @@ function Output() {
       aria-live="off"
       // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is reached by keyboard
       tabIndex={0}
-      onScroll={({ currentTarget }) => (iotMonitorAutoScroll.value = isAtEnd(currentTarget))}
+      onScroll={({ currentTarget }) => {
+        const isUp = currentTarget.scrollTop < top.current;
+        top.current = currentTarget.scrollTop;
+        if (isUp || isAtEnd(currentTarget)) iotMonitorAutoScroll.value = isAtEnd(currentTarget);
+      }}
       data-selectable
     >
       {shown.length ? (

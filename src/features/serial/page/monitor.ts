@@ -46,14 +46,18 @@ let iotLastSuccessfulConnectSpec: ConnectRequest | undefined;
 // ---- ports
 
 export async function refreshIotPortList(): Promise<void> {
-  ports.value = 'Loading serial ports...';
+  const before = ports.peek();
   const answer = await desktopIDE.iotListPorts();
   if (!answer.ok) {
     ports.value = answer.message || 'No serial devices found';
     return showStatus(ports.value);
   }
   ports.value = answer.ports;
-  if (!answer.ports.some(({ path }) => path === chosenPort.peek())) {
+  // What was plugged in last is what one means, not the virtual device.
+  const known = new Set(typeof before === 'string' ? [] : before.map(({ path }) => path));
+  const added = answer.ports.find(({ path, vendorId }) => vendorId && !known.has(path));
+  if (added && !iotMonitorConnected.peek()) chosenPort.value = added.path;
+  else if (!answer.ports.some(({ path }) => path === chosenPort.peek())) {
     chosenPort.value = answer.ports[0]?.path ?? '';
   }
 }
@@ -80,6 +84,8 @@ export async function connectIotMonitorFromSelections({ reuseLast = false } = {}
   }
   const { path, baudRate, simulated } = answer;
   iotLastSuccessfulConnectSpec = target;
+  chosenPort.value = path;
+  chosenRate.value = baudRate;
   // What was said before stays: it may tell why the line was lost.
   addOwnLine(`[connected] ${path} @ ${baudRate}`);
   setIotMonitorConnectionState(true, path);
