@@ -13,6 +13,7 @@ import { showPanel } from '../../workbench/page/panel.ts';
 import { panelTabs } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { AUTO_MODEL, canonicalizeAiModelId, MODEL_OPTIONS, readModel } from '../models.ts';
+import { imagesBeingRead } from './images.ts';
 
 // ---- the prompt
 
@@ -104,8 +105,18 @@ let unreadUntil = 0;
 /** Somebody else's prompt has come to the front with the window: the key or click that was meant for another one does not send it. */
 export const holdUnread = (): void => void (unreadUntil = performance.now() + TO_READ);
 
-export function sendPrompt(): void {
-  if (performance.now() >= unreadUntil) send(promptText.peek());
+let isWaiting = false;
+/** An image that was chosen for it goes along, also where that is still being read. */
+export async function sendPrompt(): Promise<void> {
+  if (performance.now() < unreadUntil || isWaiting) return;
+  const from = draft.peek();
+  if (imagesBeingRead()) {
+    isWaiting = true;
+    showStatus('Reading the image…');
+    await imagesBeingRead();
+    isWaiting = false;
+  }
+  if (draft.peek() === from) send(promptText.peek());
 }
 
 export const stopRun = (status: string): void => void stop(status);

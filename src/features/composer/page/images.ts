@@ -26,6 +26,9 @@ export const showImages = (images: Images): void => void (shown.value = images);
 export const attachedImages = computed(() => shown.value.value);
 
 const inTurn = oneByOne();
+let reading: Promise<void> | undefined;
+/** Until those are attached that somebody has chosen. */
+export const imagesBeingRead = (): Promise<void> | undefined => reading;
 
 /** How long the status line says why an image was refused, in ms. */
 const REFUSAL_HOLD = 8_000;
@@ -36,7 +39,7 @@ const REFUSAL_HOLD = 8_000;
  */
 export function attachImages(files: readonly File[]): Promise<void> {
   const images = shown.peek();
-  return inTurn(async () => {
+  const own = inTurn(async () => {
     const refusals: string[] = [];
     for (const file of files) {
       const refusal = await addAiAttachedImageFromFile(file, images);
@@ -46,7 +49,10 @@ export function attachImages(files: readonly File[]): Promise<void> {
     const done = added > 0 && (added === 1 ? 'Image added to context' : `${added} images added to context`);
     const said = [done, refusals.at(-1)].filter(Boolean).join('. ');
     if (said) showStatus(said, refusals.length ? REFUSAL_HOLD : undefined);
+    if (reading === own) reading = undefined;
   });
+  reading = own;
+  return own;
 }
 
 /** Gives the reason when the file is refused. */

@@ -2,13 +2,15 @@
 import { counted } from '../../../text.ts';
 import { MAX_FRAMES } from '../limits.ts';
 import { stopCamera } from './camera.ts';
-import { front, say, showFrames } from './inspection.ts';
+import { awaitPictures, front, say, showFrames } from './inspection.ts';
 import { type RoboticsErFrame, readPicture } from './picture.ts';
 
 /** Of two choices the newer counts, though the older may take longer to read. */
 let lastChoice = 0;
 
-export async function loadFiles(files: readonly File[]): Promise<void> {
+export const loadFiles = (files: readonly File[]): Promise<void> => awaitPictures(load(files));
+
+async function load(files: readonly File[]): Promise<void> {
   const pictures = files.filter(({ type }) => type.startsWith('image/'));
   if (pictures.length === 0) return say('Please choose PNG, JPEG, GIF, or WebP image(s).');
   const choice = ++lastChoice;

@@ -35,6 +35,12 @@ const batch = signal<readonly RoboticsErFrame[]>([]);
 const position = signal(0);
 /** Those that go with the next analysis, four at most. */
 export const frames: ReadonlySignal<readonly RoboticsErFrame[]> = batch;
+let picturesRead: Promise<void> | undefined;
+/** Whoever asks about the pictures means those that are still being read. */
+export function awaitPictures(pictures: Promise<void>): Promise<void> {
+  picturesRead = pictures;
+  return pictures;
+}
 /** Which of them is on show, from 0. */
 export const currentIndex: ReadonlySignal<number> = position;
 export const currentFrame = computed(() => batch.value[position.value]);
@@ -137,6 +143,7 @@ const DROPPED = 'Answer dropped: the pictures were replaced. Analyze again.';
  * the answer is dropped without a word once the watch has ended.
  */
 export async function analyze({ watch }: { watch?: AbortSignal } = {}): Promise<boolean> {
+  if (!watch) await picturesRead;
   if (isAnalyzing.peek()) return false;
   const sent = batch.peek();
   const [first] = sent;
@@ -190,6 +197,7 @@ const asSent = ({ image_base64, image_mime_type }: RoboticsErFrame) => ({ image_
 
 /** Has a plan made for the goal, from what was found and the picture on show. */
 export async function planTasks(): Promise<void> {
+  await picturesRead;
   if (isPlanning.peek() || isAnalyzing.peek()) return;
   const wanted = goal.peek().trim();
   if (wanted.length < MIN_GOAL_LENGTH) {

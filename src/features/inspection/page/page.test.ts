@@ -104,6 +104,15 @@ test('an answer for pictures that were replaced meanwhile is dropped, and the ne
   expect(platform.requests(ANALYZE)[1]!.body).toMatchObject({ ...images[0], images });
 });
 
+test('what is asked about a picture that is still being read waits for it', async () => {
+  const page = await open();
+  page.showFrames([picture('A')]);
+  void page.awaitPictures(Promise.resolve().then(() => page.showFrames([picture('B')])));
+  await page.analyze();
+  const { image_base64 } = picture('B');
+  expect(platform.requests(ANALYZE).map(({ body }) => body)).toMatchObject([{ image_base64 }]);
+});
+
 test('nothing is asked without a picture or a goal', async () => {
   const page = await open();
   expect(await page.analyze()).toBe(false);
