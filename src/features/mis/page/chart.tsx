@@ -78,24 +78,22 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
   const span = top - bottom;
   const { form } = series[0]!;
   const scale = form.kind === 'duration' ? form : { ...form, decimals: span < 10 ? 2 : 0 };
-  const x = (at: number) => PLOT.left + (at / (points.length - 1)) * PLOT.width;
-  const room = Math.min(16, PLOT.width / (points.length - 1));
+  const last = points.length - 1;
+  const x = (at: number) => PLOT.left + (at / last) * PLOT.width;
+  const room = Math.min(16, PLOT.width / last);
   // More names than that nobody could read: the rest shows at the pointer. Where some go, the others stay whole.
   const longest = Math.max(...points.map(({ label }) => label.length)) + 2;
   const most =
     points.length <= MOST_LABELS + 1 ? MOST_LABELS : Math.max(2, Math.floor(MOST_LETTERS / longest));
-  const every = Math.ceil((points.length - 1) / Math.min(most, MOST_LABELS));
+  const steps = Math.min(most, MOST_LABELS, last);
+  const named = Array.from({ length: steps + 1 }, (_, step) => Math.round((step * last) / steps));
+  const ticks = [bottom, bottom + span / 2, top];
   const y = (value: number) => PLOT.top + PLOT.height - ((value - bottom) / span) * PLOT.height;
   return (
     <>
       <svg class="chart-trend" viewBox="0 0 320 130" role="img" aria-label="Line trend chart">
-        {[0, 0.5, 1].map((part) => (
-          <g key={part}>
-            <line x1="10" x2="310" y1={y(bottom + span * part)} y2={y(bottom + span * part)} />
-            <text x="2" y={y(bottom + span * part) - 7}>
-              {written(bottom + span * part, scale)}
-            </text>
-          </g>
+        {ticks.map((value) => (
+          <line key={value} x1="10" x2="310" y1={y(value)} y2={y(value)} />
         ))}
         {series.map(({ key, color }, place) => (
           <polyline
@@ -105,6 +103,11 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
               .flatMap(({ values }, at) => (values[place] === null ? [] : `${x(at)},${y(values[place]!)}`))
               .join(' ')}
           />
+        ))}
+        {ticks.map((value) => (
+          <text key={value} x="2" y={y(value) - 7}>
+            {written(value, scale)}
+          </text>
         ))}
         {points.map(({ label, values }, at) => (
           <g key={at} class="chart-point" data-tip={figuresOf(label, series, values)}>
@@ -119,15 +122,12 @@ function Trend({ chart: { series, points } }: { chart: SeriesChart }) {
           </g>
         ))}
       </svg>
-      <ol class="chart-axis" style={{ '--slot': every / (points.length - 1 + every) }}>
-        {points.map(
-          ({ label }, at) =>
-            at % every === 0 && (
-              <li key={at} style={{ '--at': at / (points.length - 1) }}>
-                {label}
-              </li>
-            ),
-        )}
+      <ol class="chart-axis" style={{ '--slot': 1 / (steps + 1) }}>
+        {named.map((at) => (
+          <li key={at} style={{ '--at': at / last }}>
+            {points[at]!.label}
+          </li>
+        ))}
       </ol>
       <Legend series={series} />
     </>
