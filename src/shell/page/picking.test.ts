@@ -16,21 +16,26 @@ const listed = (folder: string, ...names: string[]): PickerView => ({
   name: '',
 });
 
-test('no key chooses from a folder that somebody has typed past', () => {
-  const view = signal(listed('/home/', 'april.csv'));
+test('keys that choose wait for the folder that somebody has typed', () => {
+  const view = signal(listed('/home/', 'a.csv', 'b.csv'));
   const wish = vi.fn();
   const picking = createPicking(view, wish);
   const down = { key: 'ArrowDown' } as KeyboardEvent;
 
   picking.type('/export/');
   picking.walk(down);
-  picking.type('/export/a');
-  picking.complete();
-  expect(picking.text.value).toBe('/export/a');
-
-  view.value = listed('/export/', 'april.csv');
-  picking.follow();
   picking.walk(down);
-  expect(picking.text.value).toBe('/export/april.csv');
+  picking.take();
+  expect(picking.text.value).toBe('/export/');
   expect(wish).toHaveBeenCalledTimes(1);
+
+  view.value = listed('/export/', 'april.csv', 'may.csv');
+  picking.follow();
+  expect(wish).toHaveBeenLastCalledWith({ take: '/export/may.csv', replace: false }, false);
+
+  picking.go('/home');
+  picking.walk(down);
+  view.value = listed('/home/', 'a.csv', 'b.csv');
+  picking.follow();
+  expect(picking.text.value).toBe('/home/a.csv');
 });

@@ -11,7 +11,7 @@ export type TellWish = (what: PickerWish, isSettled?: boolean) => void;
 
 export type Picking = ReturnType<typeof createPicking>;
 
-export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) {
+export function createPicking(view: ReadonlySignal<PickerView>, tellWish: TellWish) {
   const text = signal(view.peek().folder + view.peek().name);
   /** What was typed behind the folder; the list shows what begins with it. */
   const typed = signal('');
@@ -22,8 +22,8 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
   /** The folder on show, as the field has it: perhaps `~/` or with a link in it. */
   let shown = view.peek().folder;
   let lastWish: 'typed' | 'chosen' | 'taken' = 'typed';
-  /** The field names another folder than the one that is listed so far: no key may choose from that. */
-  let isAhead = false;
+  /** Keys that choose from the folder that the field names, until that is listed; then undefined. */
+  let early: (() => unknown)[] | undefined;
   /** What the host was last asked to take: with an objection the dialog may open anew. */
   let taken = text.peek();
   /** Also once a folder was typed, whose listing suggests no name. */
@@ -36,9 +36,21 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
     keyOf: ({ name }) => name,
   });
 
+  const wish: TellWish = (what, isSettled) => {
+    early = [];
+    tellWish(what, isSettled);
+  };
+
   /** The host has answered. A folder that was not typed goes into the field; what could not be taken stays there, and gives false. */
   function follow(): boolean {
-    isAhead = false;
+    const isNew = adopt();
+    const keys = early ?? [];
+    early = undefined;
+    for (const press of keys) press();
+    return isNew;
+  }
+
+  function adopt(): boolean {
     const { folder, name, problem } = view.peek();
     suggested = name || suggested;
     if (lastWish === 'typed' || (lastWish === 'taken' && problem)) return false;
@@ -76,6 +88,7 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
   }
 
   function take(replace = false): void {
+    if (early?.length) return void early.push(() => take(replace));
     const entry = list.current.peek() ?? onlyMatch();
     if (entry?.isFolder && view.peek().pick !== 'folder') return enter(entry.name);
     write(entry);
@@ -113,19 +126,19 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
     const value = /^(?:[/~]|[a-z]:\\)/i.test(behind) ? behind : written;
     text.value = value;
     list.go(-1);
+    if (early) early = [];
     const cut = value.length - nameIn(value, separator).length;
     typed.value = value.slice(cut);
     const above = value.slice(0, cut);
     if (above === shown || above === '') return;
     shown = above;
     lastWish = 'typed';
-    isAhead = true;
     wish({ show: above });
   }
 
   /** By a key; the field says what it has come to. */
   function walk(event: KeyboardEvent): boolean {
-    if (isAhead) return true;
+    if (early) return early.push(() => walk(event)) > 0;
     if (!list.press(event)) return false;
     write(list.current.peek());
     return true;
@@ -133,7 +146,7 @@ export function createPicking(view: ReadonlySignal<PickerView>, wish: TellWish) 
 
   /** False where there is nothing to go on with. */
   function complete(): boolean {
-    if (isAhead) return true;
+    if (early) return early.push(complete) > 0;
     const entry = list.current.peek() ?? (typed.peek() ? list.rows.peek()[0] : undefined);
     if (entry?.isFolder) enter(entry.name);
     else write(entry);
