@@ -1,6 +1,7 @@
 /** What the words behind an "@" in a prompt point at. */
 import { isReservedAtMentionToken, mentionsIn } from '../prompt/mentions.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
+import { nearest } from '../workspace/named.ts';
 import { relativePath } from '../workspace/paths.ts';
 
 /** Each list without repeats, in the order of the prompt; paths with forward slashes. */
@@ -46,11 +47,15 @@ export function parseComposerAtMentions(
   return { reserved, files: [...files], folders: [...folders], symbols: [...symbols] };
 }
 
-/** The first folder that a word names: by its path from the open folder, the end of that path, or its name. */
+/**
+ * The folder that a word names: by its path from the open folder, else by the end of that path or its name. Of several it is the
+ * one nearest to the file `at` which somebody works, or none.
+ */
 export function findWorkspaceDirectory(
   folders: readonly WorkspaceTreeNode[],
   root: string,
   word: string,
+  at = '',
 ): WorkspaceTreeNode | undefined {
   const wanted = word
     .trim()
@@ -58,7 +63,8 @@ export function findWorkspaceDirectory(
     .replace(/(?<!\/)\/+$/, '')
     .toLowerCase();
   if (!wanted) return undefined;
-  return folders.find(({ fullPath }) =>
-    `/${relativePath(root, fullPath).toLowerCase()}`.endsWith(`/${wanted}`),
-  );
+  const placeOf = ({ fullPath }: WorkspaceTreeNode) => relativePath(root, fullPath).toLowerCase();
+  const found = folders.filter((folder) => `/${placeOf(folder)}`.endsWith(`/${wanted}`));
+  const exact = found.find((folder) => placeOf(folder) === wanted);
+  return exact ?? nearest(found, at, ({ fullPath }) => fullPath);
 }

@@ -28,6 +28,10 @@ test.each([
   ['Write an import for CSV. Do not read members.csv, it is confidential', false],
   ['Never send members.csv anywhere. Add an import', false],
   ['Add an import, but leave members.csv, data/clients.csv alone', false],
+  ['Why does a.js fail? Do not send members.csv, it is confidential.', false],
+  ['Warum geht a.js nicht? members.csv ist vertraulich.', false],
+  ['Fix a.js, but never read @members.csv please', false],
+  ['Fix a.js, and leave out everything in @data/ please', false],
   ['Use @Data for the class', false],
   ['Look at @data/ and tell me the columns', true],
   ['Which columns does members.csv have?', true],
@@ -38,6 +42,24 @@ test.each([
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
   expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(isSent);
   await button('Send').waitFor();
+});
+
+test('what is in front stays here where the prompt says so', async () => {
+  const { drop, openFileByPath } = await import('../editor/page/documents.ts');
+  const path = join(app.home.folder, 'club/members.csv');
+  const document = await openFileByPath(path);
+  for (const [prompt, isSent] of [
+    ['Add an import to a.js. Do not send members.csv', false],
+    ['Add an import to a.js', true],
+  ] as const) {
+    platform.reset();
+    platform.script(TURN, stream(final('Well.')));
+    await ask(prompt);
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(isSent);
+    await button('Send').waitFor();
+  }
+  drop(document!);
 });
 
 test('what a program has said names no file for the turns that follow', async () => {

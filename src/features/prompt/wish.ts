@@ -24,6 +24,8 @@ export interface Part {
   readonly text: string;
   /** Whether it rules out what it speaks of, or all else. */
   readonly rulesOut: 'this' | 'else' | '';
+  /** It wants an answer: a "not" in it may say what fails. */
+  readonly isAsked: boolean;
   /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
   readonly files: readonly string[];
   /** Its other words, in the form of `wordsIn`. */
@@ -124,7 +126,8 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
       files = filesNamedIn(texts[at - 1]!);
       for (const word of wordsIn(said[at - 1]!)) words.add(word);
     }
-    return { text, rulesOut, files, words };
+    const isAsked = ASKS.test(orders[at]!) || /^\s*[?？؟]/.test(own.slice(own.indexOf(text) + text.length));
+    return { text, rulesOut, isAsked, files, words };
   });
 
   const goesOn = own.length < SHORT && GOES_ON.test(said[0] ?? '');

@@ -11,12 +11,34 @@ const SENTENCE = new RegExp(`[${UNPARTED}]$`, 'u');
 /** Some systems write a letter with its accent as two. */
 const folded = (name: string): string => name.normalize().toLowerCase();
 
+/** So many of its folders a path shares with where somebody works. */
+const sharedWith = (at: string, path: string): number => {
+  let end = 0;
+  while (end < path.length && path[end] === at[end]) end++;
+  return path.slice(0, end).split(/[\\/]/).length;
+};
+
+/**
+ * Of several places that a name fits, the one in the project where somebody works, by the file that they have in front; none
+ * where that does not tell: the next one may belong to another customer.
+ */
+export function nearest<T>(places: readonly T[], at: string, pathOf: (place: T) => string): T | undefined {
+  const shared = places.map((place) => sharedWith(at, pathOf(place)));
+  const most = Math.max(...shared);
+  return shared.indexOf(most) === shared.lastIndexOf(most) ? places[shared.indexOf(most)] : undefined;
+}
+
 /**
  * Those of a folder's files that a text names: by their whole name and by as many of their folders as stand there. Where several
- * are called alike, the bare name means the one that lies in the folder itself, or none. A name without an ending, as of a note
- * called "todo", is a word like any other.
+ * fit, the one that lies at just that place is meant, else the one nearest to the file `at` which somebody works, or none. A name
+ * without an ending, as of a note called "todo", is a word like any other.
  */
-export function filesNamedIn(said: string, folder: string, paths: readonly string[]): ReadonlySet<string> {
+export function filesNamedIn(
+  said: string,
+  folder: string,
+  paths: readonly string[],
+  at = '',
+): ReadonlySet<string> {
   const text = folded(said.replaceAll('\\', '/').replaceAll(`${folder.replaceAll('\\', '/')}/`, ''));
   const alike = new Map<string, string[]>();
   for (const path of text ? paths : []) {
@@ -43,7 +65,7 @@ export function filesNamedIn(said: string, folder: string, paths: readonly strin
       const meant = those.filter(
         ({ place }) => place.endsWith(end) && /[/ ]$/.test(place.slice(0, -end.length)),
       );
-      return folders || meant.length === 1 ? meant : [];
+      return nearest(meant, at, ({ path }) => path) ?? [];
     });
   });
   return new Set(named.map(({ path }) => path));

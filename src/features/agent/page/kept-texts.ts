@@ -7,6 +7,7 @@ import { recordOf, textOf } from '../../../json.ts';
 import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
 import { rulesIn } from '../../context/page/rules.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
@@ -38,7 +39,7 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
   const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
-  const missed = [...filesNamedIn(said, root, files)].filter(
+  const missed = [...filesNamedIn(said, root, files, currentDocument.peek()?.path)].filter(
     (path) => !known.has(path) && !isBlockedPath(relativePath(root, path)),
   );
   const answers = await Promise.all(missed.map(isKept));

@@ -2,7 +2,7 @@
 import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { createList } from '../../../ui/list.ts';
-import { documents, type OpenDocument } from '../../editor/page/documents.ts';
+import { currentDocument, documents, type OpenDocument } from '../../editor/page/documents.ts';
 import { isOddPath, mentionsIn } from '../../prompt/mentions.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -37,7 +37,8 @@ export const mentionsOf = (prompt: string): PromptMentions =>
   parseComposerAtMentions(
     prompt,
     (word) => {
-      const found = findWorkspaceDirectory(workspaceFolders.value, folder.value, word);
+      const at = currentDocument.peek()?.path;
+      const found = findWorkspaceDirectory(workspaceFolders.value, folder.value, word, at);
       return found && relativePath(folder.value, found.fullPath);
     },
     oddPaths.value,

@@ -38,10 +38,9 @@ export const withoutPasted = (prompt: string): string =>
     .filter((line) => !pasted.has(line))
     .join('\n');
 
-/** What names files for the agent: not "Do not read members.csv". A question with a "not" in it rules nothing out. */
+/** What names files for the agent: not "Do not read members.csv", though "Why is members.csv not read?" */
 export function wantedIn(prompt: string): string {
   const own = withoutPasted(prompt);
-  const { isQuestion, parts } = readWish(own);
-  const bans = parts.filter(({ rulesOut }) => rulesOut === 'this' && !isQuestion);
+  const bans = readWish(own).parts.filter(({ rulesOut, isAsked }) => rulesOut === 'this' && !isAsked);
   return bans.reduce((text, ban) => text.replaceAll(ban.text, ' '), own);
 }

@@ -174,6 +174,25 @@ test.each([
   expect((await pathsFor(prompt)).filter((path) => path !== 'a.js').sort()).toEqual([...paths].sort());
 });
 
+test('of projects side by side a name means what lies in the one that somebody works in', async () => {
+  const project = (name: string) => ({
+    [`${name}/src/a.js`]: 'a()',
+    [`${name}/data/orders.csv`]: 'Hilde',
+    [`${name}/docs/offer.md`]: 'Dear Hilde',
+    [`${name}/README.md`]: 'For Hilde',
+  });
+  await openFolder({ ...project('acme'), ...project('baker'), ...project('civic') });
+  const prompts = ['Sort data/orders.csv by name', 'Explain @data/ to me', 'Write the page by @docs please'];
+  const textsFor = async (prompt: string) => (await pathsFor(prompt)).filter((path) => !path.endsWith('.js'));
+  for (const prompt of prompts) expect(await textsFor(prompt)).toEqual([]);
+  await documents.openFileByPath(at('baker/src/a.js'));
+  expect(await Promise.all(prompts.map(textsFor))).toEqual([
+    ['baker/data/orders.csv'],
+    ['baker/data/orders.csv'],
+    ['baker/README.md', 'baker/docs/offer.md'],
+  ]);
+});
+
 test('what a person pastes names no file in their place', async () => {
   const fault = "Traceback (most recent call last):\nKeyError in patients.csv, line 3: 'name'";
   await openFolder({ 'patients.csv': 'Hilde;dementia', 'sort.py': 'sort()' });

@@ -1,7 +1,8 @@
 /** The context of one request while it grows. */
 import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { wantedIn } from '../../composer/page/pasted.ts';
+import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
@@ -90,7 +91,10 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  for (const path of filesNamedIn(wantedIn(order), folder.peek(), known)) run.audit.shown.add(path);
+  const namedIn = (said: string) => filesNamedIn(said, folder.peek(), known, currentDocument.peek()?.path);
+  // "Do not send members.csv" counts also with that in front.
+  for (const path of namedIn(withoutPasted(order))) run.audit.shown.delete(path);
+  for (const path of namedIn(wantedIn(order))) run.audit.shown.add(path);
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);

@@ -3,12 +3,13 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
 import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
-import { withoutPasted } from '../../composer/page/pasted.ts';
-import { documents, unsavedUnder } from '../../editor/page/documents.ts';
+import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
+import { currentDocument, documents, unsavedUnder } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { type Diagnostic, diagnostics } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { nearest } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -31,7 +32,7 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 
 /** Where the host is asked about the whole project: as the mentions say, else for whatever is no small talk. */
 export function searchesFor(order: string, isTask: boolean): ContextPlace[] {
-  const { reserved, symbols } = mentionsOf(withoutPasted(order));
+  const { reserved, symbols } = mentionsOf(wantedIn(order));
   return [
     ...(symbols.length ? ['@symbol' as const] : []),
     ...(reserved.has('codebase') ? ['@codebase' as const] : isTask ? ['retrieval' as const] : []),
@@ -47,7 +48,7 @@ export function mentionsLeft(order: string): string[] {
 
 export async function addMentions(draft: Draft): Promise<void> {
   const { context, order } = draft;
-  const { reserved, files, folders, symbols } = mentionsOf(withoutPasted(order));
+  const { reserved, files, folders, symbols } = mentionsOf(wantedIn(order));
   const labels: string[] = [];
   /** Whether the prompt has this mention; it then counts among those that were used. */
   const has = (word: string) => reserved.has(word) && labels.push(`@${word}`) > 0;
@@ -101,19 +102,22 @@ const DOCS = [
   'CONTRIBUTING.md',
 ];
 
+/** Those of the project in which somebody works. */
 async function addDocs(draft: Draft): Promise<void> {
-  const files = workspaceFiles
-    .peek()
-    .map(({ fullPath: path }) => ({ path, place: placeOf(path).toLowerCase() }));
-  const known = DOCS.flatMap(
-    (name) => files.find(({ place }) => place.endsWith(`/${name.toLowerCase()}`)) ?? [],
+  const at = currentDocument.peek()?.path ?? '';
+  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  const known = DOCS.flatMap((name) => {
+    const end = `/${name.toLowerCase()}`;
+    const found = files.filter((path) => placeOf(path).toLowerCase().endsWith(end));
+    const first = found.find((path) => placeOf(path).toLowerCase() === end);
+    return first ?? nearest(found, at, (path) => path) ?? [];
+  });
+  const docs = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), 'docs', at);
+  const texts = flattenFileTree(docs?.children).flatMap(({ fullPath }) =>
+    /\.(?:md|txt|rst)$/i.test(fullPath) ? fullPath : [],
   );
-  const texts = files.filter(({ place }) =>
-    /^\/docs\/.*\.(?:md|txt|rst)$|\/docs\/.*\.(?:md|txt)$/.test(place),
-  );
-  const pathsOf = (found: typeof files) => found.map(({ path }) => path);
-  await draft.addFiles(pathsOf(known), { limit: 30_000, isAskedFor: true });
-  await draft.addFiles(pathsOf(texts), { most: AI_MAX_CONTEXT_FILES, limit: 20_000, isAskedFor: true });
+  await draft.addFiles(known, { limit: 30_000, isAskedFor: true });
+  await draft.addFiles(texts, { most: AI_MAX_CONTEXT_FILES, limit: 20_000, isAskedFor: true });
 }
 
 async function addProblems({ context }: Draft): Promise<void> {
@@ -136,7 +140,8 @@ const asProblem = ({ message }: Diagnostic): LintDiagnostic => ({
 });
 
 async function addFolder(draft: Draft, path: string): Promise<void> {
-  const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path);
+  const at = currentDocument.peek()?.path;
+  const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path, at);
   const files = flattenFileTree(found?.children)
     .map(({ fullPath }) => fullPath)
     .slice(0, MOST_LISTED);
