@@ -98,6 +98,9 @@ test('what git leaves out stays here, unless the open folder itself lies in such
     expect(sent).toContain('shop();');
     expect(sent).not.toContain('Vienna');
   }
+  // Its names, too.
+  const { text: names = '' } = await desktopIDE.getProjectIndex();
+  expect(names.split('#\n').at(-1)).toBe('src/a.js');
 
   // Also where git cannot read it: after a crash, and in a working tree whose repository has gone elsewhere.
   writeFileSync(join(folderPath, '.git/index'), 'half an index, since the power went off');
@@ -142,6 +145,8 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'chat/messages.html': '<html><link href="css/chat.css"><a href="messages2.html">Hilde',
     'chat/messages2.html': '<html><link href="css/chat.css">Hilde',
     'chat/css/chat.css': '',
+    'letters/hilde.html': '<!doctype html><link rel="stylesheet" href="print.css"><p>Dear Hilde</p>',
+    'letters/print.css': '',
     // Put into the folder of a site.
     'site/chat/messages.html': '<html><link href="css/chat.css"><a href="messages2.html">Hilde',
     'site/chat/messages2.html': '<html><link href="css/chat.css">Hilde',

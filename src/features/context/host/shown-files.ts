@@ -9,8 +9,10 @@ import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
 /** Those that go unasked, or are named in what somebody has `said`; without what git is told to leave out. */
-export async function collectShownFiles(folder: string, said = ''): Promise<readonly string[]> {
-  const paths = goingAlong((await collectFilesForSearch(folder)).paths, said);
+export const collectShownFiles = async (folder: string, said = ''): Promise<readonly string[]> =>
+  withoutLeftOut(folder, goingAlong((await collectFilesForSearch(folder)).paths, said));
+
+export async function withoutLeftOut(folder: string, paths: readonly string[]): Promise<readonly string[]> {
   const repositoryOf = repositoriesIn(folder);
   const all = [...new Set(paths.map(repositoryOf))];
   // Going through all names takes the host a while, and so does starting git: others have their turn between.

@@ -4,7 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
-import { collectShownFiles } from '../../context/host/shown-files.ts';
+import { collectShownFiles, withoutLeftOut } from '../../context/host/shown-files.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../search/host/text-files.ts';
@@ -56,9 +56,10 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
 
   bridge.handle(retrievalChannels.getProjectIndex, async () => {
     const workspace = activeWorkspace();
+    const { paths: all } = workspace ? await collectFilesForSearch(workspace) : { paths: [] };
     // It goes along with prompts, and the names of letters say a lot.
-    const { paths } = workspace ? await collectFilesForSearch(workspace) : { paths: [] };
-    if (!workspace || isPersonal(paths)) return { text: '', pathsCount: 0, builtAt: 0, building: false };
+    if (!workspace || isPersonal(all)) return { text: '', pathsCount: 0, builtAt: 0, building: false };
+    const paths = await withoutLeftOut(workspace, all);
     const text = await work('listProject', workspace, paths, [...IDE_WORKSPACE_SKIP_DIRS]);
     const pathsCount = Math.min(paths.length, PROJECT_INDEX_MAX_FILES);
     return { text, pathsCount, builtAt: Date.now(), building: false };

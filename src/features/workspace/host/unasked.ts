@@ -35,8 +35,8 @@ const SCRIPTS = /<script\b.*?(?:<\/script>|$)/gis;
 /** Scripts, style sheets and other pages. */
 const NAMED = /\s(?:href|src)=["']?([^"'\s>?#:]+\.(?:css|[cm]?[jt]sx?|html?|php))\b/gi;
 const FIRST = ['index.html', 'index.htm', 'index.php'];
-/** Beside a page, or from the top of its site. Exported chats have a style sheet, too, in a folder below. */
-const FROM_SITE = /^\/|^(?:\.\/)?[^/]+\.(?!html?$|php$)\w+$/i;
+/** A script beside a page, or what lies at the top of its site. Exported letters and chats have style sheets, too. */
+const FROM_SITE = /^\/|^(?:\.\/)?[^/]+\.[cm]?[jt]sx?$/i;
 /** "Bank_files/", "Konto-Dateien/": pages that browsers and office programs save come with such a folder, and name it. */
 const OF_SAVED =
   /[-_.](?:files?|filer|dateien|fichiers|archivos|arquivos|ficheiros|bestanden|pliki|soubory)[\\/]/i;
@@ -49,7 +49,7 @@ const MOST_NAMES = 10;
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices, chats and reports are HTML, too, and may lie in the
  * folder of a site. Its own pages hang together: they name the first one or share a file with it. Others of a program have blanks to
- * fill in, or scripts and style sheets of their own beside them.
+ * fill in, or scripts of their own beside them.
  */
 export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   let looked = 0;
