@@ -3,7 +3,6 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { isFile, liesIn } from '../../../real-path.ts';
-import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
@@ -11,7 +10,7 @@ import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
-import { runtimeOf } from '../runtimes.ts';
+import { isCode } from '../../workspace/language.ts';
 
 const NEVER_ENTERED = [
   ...['.git', 'node_modules', PACKAGES_FOLDER, '__pycache__', '.venv', 'venv', 'dist', 'build'],
@@ -109,15 +108,22 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
 const isPassedOver = (path: string): boolean =>
   !path.startsWith('..') && path.split(sep).some((part) => NEVER_ENTERED.includes(part));
 
+/** Lists of levels or dishes name their pictures. */
+const LIST = /\.json$/i;
+const PAGE = /\.(?:html?|s?css|less|vue|svelte)$/i;
+
 function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<string> {
-  const isPage = isHtmlPath(file);
-  if (!isPage && !runtimeOf(file, '')) return new Set();
+  const isPage = PAGE.test(file);
+  if (!isCode(file) && !LIST.test(file)) return new Set();
   const text = beginningOf(join(top, file), MOST_READ) ?? '';
   const quoted = Array.from(text.matchAll(/(["'`])((?:\\.|(?!\1)[^\\\n]){1,300})\1/g), ([, , name]) =>
     name!.replace(/\\+/g, '/'),
   );
   // In a page most are names of its parts.
-  const inPage = () => [...quoted, ...(text.match(/(?<=(?:href|src)=)[^\s"'<>]+/gi) ?? [])];
+  const inPage = () => [
+    ...quoted.flatMap((name) => [name, ...name.split(/[\s,]+/)]),
+    ...(text.match(/(?<=(?:href|src)=|url\(["']?)[^\s"'<>()]+/gi) ?? []),
+  ];
   const written = isPage ? inPage().filter((name) => /\.\w/.test(name)) : quoted;
   // "prices.json?v=2", "guide.pdf#page=2"
   const names = new Set(written.flatMap((name) => [name, name.replace(/[?#].*/, '')]));

@@ -46,7 +46,7 @@ test('a Python program takes its modules and data along, and no secret', async (
     "Task 2/Ann's Shop.py": `import os, prices
 print(prices.total(open('Task 2/data/books.csv').read()), open('notes.txt').read(), end=' ')
 print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())
-years = f'{2026}.log', f'level{1}.txt', 'letter %d'`,
+years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'Task 2/prices.py': 'api_key = "hunter22"\ndef total(text): return sum(map(float, text.split()))',
     'Task 2/data/books.csv': '1.5 2',
     'Task 2/game/levels.py': String.raw`open('levels.txt'), open(r"game\words.txt")`,
@@ -57,6 +57,9 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d'`,
     'Task 2/letter to the bank.txt': 'Dear bank',
     'Task 2/my grades.html': '<td>4</td>',
     'Task 2/people.json': '["Hilde"]',
+    'Task 2/scans/Hilde.jpg': 'lungs',
+    'Task 2/backup.zip': 'all',
+    'Task 2/ship.png': 'ship',
     'Task 2/templates/page.html': '<p>{{ total }}</p>',
     'Task 2/.env': 'PASSWORD=x',
     'Task 2/server.key': 'x',
@@ -91,12 +94,13 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d'`,
         'Task 2/templates',
         'Task 2/templates/page.html',
       ],
-      ...['Task 2/prices.py', 'notes.txt', 'requirements.txt', 'years', 'years/2026.txt'],
+      ...['Task 2/prices.py', 'Task 2/ship.png', 'notes.txt'],
+      ...['requirements.txt', 'years', 'years/2026.txt'],
     ].sort(),
   );
   expect(notes).toContain('Included requirements.txt');
   expect(notes).toContain(
-    'Left out, as the program does not name them: Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json',
+    'Left out, as the program does not name them: Task 2/backup.zip, Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json, Task 2/scans/Hilde.jpg',
   );
   expect(notes!.slice(0, 2)).toEqual([
     'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/books.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt and 1 more',
@@ -105,7 +109,10 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d'`,
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
   const whole = await pack("Task 2/Ann's Shop.py", '', true);
   expect(whole.packed.filter((name) => !packed.includes(name))).toEqual(
-    ['letter to the bank.txt', 'my grades.html', 'people.json'].map((name) => `Task 2/${name}`),
+    [
+      ...['backup.zip', 'letter to the bank.txt', 'my grades.html', 'people.json'],
+      ...['scans', 'scans/Hilde.jpg'],
+    ].map((name) => `Task 2/${name}`),
   );
   // The copies are nobody's files to search or to send.
   const { tree } = await desktopIDE.listFolderTree(folder);
@@ -199,7 +206,8 @@ test('of a large site what lies nearest to its page comes along; a script needs 
     ...Object.fromEntries(styles),
     'site/b/own.css': '',
     'site/b/js/app.js': '',
-    'site/zoo.html': '',
+    'site/zoo.html': '<script src=b/js/app.js></script>',
+    'site/Arzt.html': '<p>Hilde</p>',
     'site/.htaccess': '',
     'site/photo.raw': '',
     'lone/app.js': '',
@@ -215,14 +223,16 @@ test('of a large site what lies nearest to its page comes along; a script needs 
 test('a website takes its pages and what they name, and no letters', async () => {
   const { pack } = await open({
     'index.html':
-      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html><link href="dist/all.css">',
-    'dist/all.css': '',
+      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html><link href="dist/all.css"><img srcset="team.jpg 1x">',
+    'dist/all.css': 'body { background: url(../sky.webp) }',
     'dist/old.css': '',
+    'sky.webp': '',
     'about.html': '<!doctype html><a href="index.html">Home</a>',
     'plain.html': '<!doctype html><p>Plain</p>',
     'vendor/slides.js': '',
     'js/menu.js': 'fetch("data/menu.json?v=2"); fetch("levels/level-" + level + ".json")',
-    'data/menu.json': '[]',
+    'data/menu.json': '[{ "dish": "Soup", "picture": "soup.png" }]',
+    'data/soup.png': '',
     'levels/level-1.json': '[]',
     'levels/guests.json': '["Hilde"]',
     'data/guests.json': '["Hilde"]',
@@ -230,17 +240,20 @@ test('a website takes its pages and what they name, and no letters', async () =>
     'notes/hilde.md': 'She has not paid',
     'mails/hilde.html': '<html><body>I will not pay</body></html>',
     'team.jpg': '',
+    'photos/hilde.jpg': '',
   });
   const { packed, notes } = await pack('index.html');
   expect(packed.filter((name) => name.includes('.') && !name.endsWith('README.md'))).toEqual([
     'about.html',
     'data/menu.json',
+    'data/soup.png',
     'dist/all.css',
     'index.html',
     'js/menu.js',
     'levels/level-1.json',
     'plain.html',
     'prices.pdf',
+    'sky.webp',
     'team.jpg',
     'vendor/slides.js',
   ]);

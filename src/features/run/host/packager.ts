@@ -121,10 +121,11 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   };
 }
 
-/** Letters, tables and exports are written in these; so are some parts of programs. */
-const DOCUMENTS =
-  /\.(?:[ct]sv|xlsx?|ods|sql|sqlite3?|db|mdb|jsonl?|ndjson|xml|vcf|ics|eml|mbox|log|ipynb|html?|txt|[rq]?md|rtf|docx?|odt|pdf)$/i;
-const ABOUT = /^(?:readme|license|robots)\b/i;
+/** What belongs to a program though that names it nowhere. All else may be anything: letters, pictures of patients, a backup. */
+const ABOUT = /^(?:readme|license|robots)\b|^(?:\.htaccess|favicon\.\w+)$|\.(?:so|pyd|dll|dylib|kv)$/i;
+
+/** Nobody reads these. */
+const MEDIA = /\.(?:png|jpe?g|gif|svg|webp|ico|woff2?|[ot]tf|mp[34]|wav|ogg)$/i;
 
 /** Those of a package's texts with passwords or keys in them. */
 async function withSecrets(folder: string): Promise<string[]> {
@@ -156,20 +157,21 @@ async function refuseSecret(path: string): Promise<void> {
 }
 
 /**
- * Of what lies in a program's folder its own (modules, pages, pictures), and what that names there and elsewhere: its data. All
- * are relative to `top`, the first one leading.
+ * Of what lies in a program's folder its own (modules and pages), and what that names there and elsewhere: its pictures and data.
+ * All are relative to `top`, the first one leading.
  */
 async function choose(draft: Draft, top: string, files: readonly string[]): Promise<readonly string[]> {
   const isOfProgram = programsIn(top);
-  const isOwn = (file: string) =>
-    !DOCUMENTS.test(file) || ABOUT.test(basename(file)) || isOfProgram(join(top, file));
+  const isOwn = (file: string) => ABOUT.test(basename(file)) || isOfProgram(join(top, file));
   const own = files.filter((file, at) => at === 0 || isOwn(file));
   const named = await findNamed(top, own);
   const all = new Set([...own, ...named.files, ...(draft.isWhole ? files : [])]);
   const left = files.filter((file) => !all.has(file));
   if (left.length) draft.notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
   draft.leftOut.push(...left);
-  draft.data.push(...[...all].filter((file) => !isHtmlPath(file) && !isOwn(file)).sort());
+  draft.data.push(
+    ...[...all].filter((file) => !isHtmlPath(file) && !isOwn(file) && !MEDIA.test(file)).sort(),
+  );
   draft.isCut ||= named.isCut;
   return [...all];
 }
@@ -338,8 +340,12 @@ interface Site {
 async function findSite(workspace: string, target: string): Promise<Site | undefined> {
   if (isHtmlPath(target)) return { folder: dirname(target), entry: basename(target) };
   const isFolder = (await stat(target)).isDirectory();
+  const isOfProgram = programsIn(workspace);
+  /** Letters and reports are pages, too. */
+  const isPage = (path: string) =>
+    isHtmlPath(path) && (isOfProgram(path) || beginningOf(path)?.includes(basename(target)));
   for (let folder = isFolder ? target : dirname(target); ; folder = dirname(folder)) {
-    const pages = (await readdir(folder)).filter(isHtmlPath);
+    const pages = (await readdir(folder)).filter((name) => isPage(join(folder, name)));
     const entry = pages.find((name) => /^index\./i.test(name)) ?? pages[0];
     if (entry || isFolder) return { folder, entry: entry ?? '' };
     if (folder === workspace || folder === dirname(folder)) return undefined;
