@@ -631,6 +631,8 @@ test('is packed and committed without what is secret, and says so when something
     'node_modules/a/index.json': {},
     'data/kpi.json': {},
     'data/kpi.json.7.new': {},
+    'offer.json': {},
+    '.qav/memories.json': {},
   });
   const deploy = () => run('bash', [join(folder, 'scripts/deploy-edge.sh')], { cwd: tmpdir() });
   await deploy();
@@ -644,7 +646,9 @@ test('is packed and committed without what is secret, and says so when something
   expect(names).toEqual(
     expect.arrayContaining(['pack/server.js', 'pack/edge/cameras.example.json', 'pack/data/kpi.json']),
   );
-  expect(names.join()).not.toMatch(/edge\/(?!\w+\.example\.json|,)|\.env|node_modules|result\.json|new/);
+  expect(names.join()).not.toMatch(
+    /edge\/(?!\w+\.example\.json|,)|\.env|node_modules|result\.json|new|offer|\.qav/,
+  );
   await run('git', ['init', '--quiet', folder]);
   await run('git', ['add', '--all'], { cwd: folder });
   const { stdout: staged } = await run('git', ['ls-files', 'edge', '.env', 'node_modules'], { cwd: folder });
