@@ -9,17 +9,22 @@ const KEYS =
 
 /** Files that mostly hold data, so that their name says what data it is. A `secrets.ts` is a source like any other. */
 const DATA = '(?:json|ya?ml|toml|ini|cfg|conf|config|properties|plist|xml|csv|txt|enc)';
+/** In these people keep lists of their own. */
+const LIST = '(?:csv|txt|xlsx?|ods|numbers|docx?|odt|pages|rtf|pdf)';
 
 /** As people call what they note them in. */
 const PASSWORDS =
-  'passwords|(?:pass|kenn)w(?:ö|oe)rter|zugangsdaten|wachtwoorden|mots[ _-]de[ _-]passe|contrase(?:ñ|n)as|senhas|пароли';
+  'passwords|passwor[dt][ _-]?liste?|(?:pass|kenn)w(?:ö|oe)rter|zugangsdaten|wachtwoorden|mots[ _-]de[ _-]passe|contrase(?:ñ|n)as|senhas|пароли';
 
 const LOGINS: readonly RegExp[] = [
   // `.env`, `.env.local`, `.env-prod`, `prod.env`, `.envrc`.
   /^\.env(?:rc|[._-].*)?$|.\.env$/,
   new RegExp(`(?:^|[ ._-])(?:credentials?|secrets?|${PASSWORDS})(?:\\.[\\w-]+)*\\.${DATA}$`),
+  new RegExp(`(?:^|[ ._-])(?:${PASSWORDS})(?:[ _-][^/]*)?\\.${LIST}$`),
   // One that holds nothing but a password, as containers and bots take it.
   /(?:passwor[dt]|kennwort|secret|token|api[_-]?key)\.txt$/,
+  // All that was asked and answered in a project: the chat exports it there, with the time behind its name.
+  /^ai-history\.json$/,
   // As services name what they let people download.
   /(?:accesskeys|rootkey)\.csv$|(?:recovery|backup)[-_ ]codes.*\.txt$/,
   // As editors keep the way to a website's server.
@@ -39,9 +44,12 @@ const SECRET_PLACES =
 const COPY =
   /(?: \(\d+\)| copy(?: \d+)?| - (?:copy|kopie)(?: \(\d+\))?|[._-](?:bak|backup|old|orig|save|\d{8,})|~)(?=\.[^./]*$|$)/;
 
-/** In lower case, with "/" between the parts and without the ":line:column" that diagnostics put after it. */
+/**
+ * In lower case, each letter as one sign, with "/" between the parts and without the ":line:column" that diagnostics put after it.
+ */
 const comparable = (path: string): string =>
   path
+    .normalize()
     .replaceAll('\\', '/')
     .trim()
     .replace(/(?::\d+){1,2}$/, '')

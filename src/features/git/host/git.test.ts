@@ -567,7 +567,12 @@ test('new files of secrets are staged by name alone, and named when all else is'
   write('.qav/mcp.json', '{ "env": { "GITHUB_TOKEN": "ghp_1a2B3c4D5e6F7g8H9i0JkLmNoPqRsTuVwXyZ" } }');
   write('web/mcp.json', '{ "command": "node" }');
   write('.qav/memories.json', '{ "memories": [{ "text": "Meyer pays late" }] }');
-  expect(await ide.gitStageAll()).toEqual({ ok: true, left: ['.qav/mcp.json', '.qav/memories.json'] });
+  // As cloud services name what they let people download.
+  write('shop-4f2a1b.json', '{ "private_key": "-----BEGIN PRIVATE KEY-----\\nMIIEvQIBADAN" }');
+  expect(await ide.gitStageAll()).toEqual({
+    ok: true,
+    left: ['.qav/mcp.json', '.qav/memories.json', 'shop-4f2a1b.json'],
+  });
 });
 
 test("a repository around all of a person's files has no others staged with those of a project", async () => {

@@ -5,10 +5,13 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
+import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
+import { beginningOf } from '../../workspace/host/reading.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
+import { isCode } from '../../workspace/language.ts';
 import { gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn, treesIn } from './consent.ts';
@@ -143,9 +146,14 @@ export const repository = together(async (): Promise<Repository> => {
   };
 });
 
-/** What starts tools for the agent mostly has their keys in it. */
+/** In bytes. */
+const BEGINNING = 4_000;
+
+/** What starts tools for the agent mostly has their keys in it; private ones come under any name, as "shop-4f2a1b.json". */
 const holdsKeys = (path: string): boolean =>
-  basename(path).toLowerCase() === 'mcp.json' && holdsSecret(readText(path));
+  basename(path).toLowerCase() === 'mcp.json'
+    ? holdsSecret(readText(path))
+    : !isCode(path) && holdsPrivateKey(beginningOf(path, BEGINNING) ?? '');
 
 /** What the agent keeps in mind may tell of customers, and nobody has written that for others. */
 const MEMORIES = /(?:^|\/)\.qav\/memories\.json$/;
