@@ -779,6 +779,22 @@ describe('a turn', () => {
     ]);
   });
 
+  test('sends nothing again that somebody has taken out meanwhile', async () => {
+    const { openFileByPath } = await import('../editor/page/documents.ts');
+    const document = await openFileByPath(join(project, 'check.js'));
+    const before = document!.read();
+    document!.replace('const owner = "Hilde";\n');
+    platform.script(TURN, stream({ end: 'broken' }));
+    await ask('explain it');
+    await says('Tap Retry to resend your last Agent prompt');
+    document!.replace(before);
+    platform.script(TURN, stream(final('It checks.')));
+    await button('Retry').click();
+    await says('It checks.');
+    const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('Hilde'));
+    expect(sent).toEqual([true, false]);
+  });
+
   test('goes on by itself when the network is back', async () => {
     platform.script(TURN, stream({ end: 'silent' }));
     await ask('create back.txt');

@@ -17,6 +17,7 @@ import { DEFAULT_NETWORK, isTransientNetworkMessage } from '../../messages/messa
 import { logDev, showStatus } from '../../status/page/status.ts';
 import type { AgentErrorEvent } from '../protocol.ts';
 import { stopStreams } from './control.ts';
+import { buildRequest } from './request.ts';
 import { currentRun, isRunning, type Run } from './run.ts';
 
 export function startStream(run: Run): void {
@@ -143,7 +144,7 @@ function holdRequest(run: Run, reason: HoldReason): void {
 /** What was held is done with, or given up. */
 export const letGo = (): void => void (held.value = null);
 
-/** Sends the held request once more; the reply goes on where it stopped. */
+/** Asks once more, with the files as they read by now: somebody may have taken out of them what nobody was to see. */
 export function retryHeld({ byPerson = false } = {}): void {
   const holding = held.peek();
   if (!holding || !hold.peek()?.canRetry) return;
@@ -152,9 +153,12 @@ export function retryHeld({ byPerson = false } = {}): void {
   if (byPerson) Object.assign(run.retries, { busy: 0, network: 0 });
   if (holding.reason === 'provider_busy') announceRetry(run, run.retries.busy);
   else {
-    const text = 'Retrying Agent with saved context…';
+    const text = 'Retrying Agent…';
     run.note(text, 'loading', { kind: 'start' });
     run.announce(text);
   }
-  startStream(run);
+  void buildRequest(run).then((request) => {
+    run.request = request;
+    if (run.isActive) startStream(run);
+  });
 }
