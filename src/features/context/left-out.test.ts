@@ -36,6 +36,7 @@ test.each([
   ['Look at @data/ and tell me the columns', true],
   ['Which columns does members.csv have?', true],
   ['Why is members.csv not read?', true],
+  ['members.csv is not read. Why?', true],
 ])('%s: %s', async (prompt, isSent) => {
   platform.script(TURN, stream(final('Well.')));
   await ask(prompt);

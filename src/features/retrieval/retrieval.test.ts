@@ -100,7 +100,7 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   }
   // Its names, too.
   const { text: names = '' } = await desktopIDE.getProjectIndex();
-  expect(names.split('#\n').at(-1)).toBe('src/a.js');
+  expect(names.split('#\n').at(-1)).toBe('shop.css\nsrc/a.js');
 
   // Also where git cannot read it: after a crash, and in a working tree whose repository has gone elsewhere.
   writeFileSync(join(folderPath, '.git/index'), 'half an index, since the power went off');
