@@ -4,8 +4,8 @@ import { openHost } from '../../../../test/in-process.ts';
 test('a prompt waits for the image that was chosen for it', async () => {
   const host = await openHost();
   let isRead = (_: File) => {};
-  const sanitizeFile = () => new Promise<File>((resolve) => (isRead = resolve));
-  vi.doMock('./reencode.ts', () => ({ sanitizeFile }));
+  const reading = new Promise<File>((resolve) => (isRead = resolve));
+  vi.doMock('./reencode.ts', () => ({ sanitizeFile: () => reading }));
   const page = await host.openWindow(async () => ({
     ...(await import('./composer.ts')),
     ...(await import('./images.ts')),
