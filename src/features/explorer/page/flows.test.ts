@@ -29,6 +29,24 @@ test("one's own file behind a link that came with a project is deleted only by w
   app.close();
 });
 
+test('who has renamed a folder goes on with it, not with the file in front that lies there', async () => {
+  const { page, openProject, close } = await openWorkbench();
+  await openProject('greenhouse', { 'node/config.h': '', 'node/node.ino': '' });
+  const tree = page.getByRole('tree');
+  await page.getByText('node').first().click();
+  await page.getByText('node.ino').click();
+  await page.getByRole('tab', { name: 'node.ino' }).waitFor();
+  await tree.press('ArrowLeft');
+  const name = page.getByLabel('Enter a new name.');
+  await tree.press('F2');
+  await name.fill('node_v4');
+  await button('Rename').click();
+  await says('Renamed');
+  await tree.press('F2');
+  expect(await name.inputValue()).toBe('node_v4');
+  close();
+});
+
 test('who gives new names to many files is at the next one before the host is done', async () => {
   const { page, bridge, openProject, close } = await openWorkbench();
   const folder = await openProject('pages', { 'a.md': '', 'b.md': '' });

@@ -72,14 +72,17 @@ async function moveEntry(
   const from = entry.fullPath;
   // Who gives new names to many files is at the next one before the host is done.
   const isStillThere = rows.goTo(rows.current.peek()?.fullPath ?? from);
+  let isNext = false;
   const answer = await withoutSaving(from, async () => {
     const moved = await desktopIDE.renameEntry({ targetPath: from, ...to });
+    // An open file that moves along with its folder would take that one's place.
+    isNext = isStillThere();
     if (moved.ok) repointOpenTabsAfterRename(from, moved.fullPath);
     return moved;
   });
   if (!answer.ok) return showFailure(answer.message, `${what} failed`);
   await followRename(from, answer.fullPath);
-  if (isStillThere()) await reveal(answer.fullPath);
+  if (isNext) await reveal(answer.fullPath);
   showStatus(`${what}d`);
   const rowOf = () => document.querySelector(`#${rows.id} [data-row="${rows.at.peek()}"]`);
   void tellOfMoved(from, { ...entry, fullPath: answer.fullPath }, rowOf).catch(() => {});
