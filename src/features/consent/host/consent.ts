@@ -12,8 +12,11 @@ import { consentChannels, type Program, type Question } from '../channels.ts';
 export interface Brought {
   readonly folder: string;
   readonly why?: string;
-  /** `as`: what a yes counts for, where that is more than this one alone. */
-  readonly programs: readonly (Program & { readonly as?: string })[];
+  /**
+   * `as`: what a yes counts for, where that is more than this one alone. It ends with the folder `inside`, if one is given: the next
+   * homework that is unpacked there comes from somebody else.
+   */
+  readonly programs: readonly (Program & { readonly as?: string; readonly inside?: string })[];
   /** Where that yes is kept; by default for the folder. */
   readonly kept?: ReturnType<typeof keptIn>;
 }
@@ -31,8 +34,7 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
     if (!brought || questionAbout(brought).id !== id) {
       throw new Refusal('The folder names other programs by now. Try again to see them.');
     }
-    const { folder, kept = keptIn(folder), programs } = brought;
-    kept.add(programs.map(({ what, as = what }) => as));
+    for (const { what, as = what, inside } of brought.programs) keptFor(brought, inside).add([as]);
     return {};
   });
 }
@@ -60,9 +62,12 @@ export const startsIn = (
 
 export const isAllowed = (brought: Brought): boolean => !questionAbout(brought).programs.length;
 
-function questionAbout({ folder, why = '', programs: all, kept = keptIn(folder) }: Brought): Question {
-  const programs = all
-    .filter(({ what, as = what }) => !kept.has(as))
+const keptFor = ({ folder, kept }: Brought, inside?: string) => kept ?? keptIn(folder, inside);
+
+function questionAbout(brought: Brought): Question {
+  const { folder, why = '' } = brought;
+  const programs = brought.programs
+    .filter(({ what, as = what, inside }) => !keptFor(brought, inside).has(as))
     .map(({ purpose, what }) => ({ purpose, what }));
   return { id: hashOf(JSON.stringify([folder, programs])), folder, why, programs };
 }

@@ -46,13 +46,16 @@ function mainFolderOf({ folder, gitFolder }: Place): string {
   return basename(shared) === '.git' ? dirname(shared) : shared;
 }
 
-/** The open one, and those that a command line names: `git -C ~/shop/api status`. */
-export function foldersIn(command: string): Set<string> {
+/** What a command line may name, whatever stands there: `git -C ~/shop/api status`. */
+export function pathsIn(command: string): string[] {
   const words = command.match(/(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? [];
   const named = words.flatMap((word) => [word, word.replace(/^(?:[^=]*=|-C)/, '')]).map(asShellReads);
-  const folders = named.map((path) => resolve(activeWorkspace(), path)).filter(isFolder);
-  return new Set([activeWorkspace(), ...folders]);
+  return named.map((path) => resolve(activeWorkspace(), path));
 }
+
+/** The open one, and those that a command line names. */
+export const foldersIn = (command: string): Set<string> =>
+  new Set([activeWorkspace(), ...pathsIn(command).filter(isFolder)]);
 
 /** The working trees of those: several may lie in the open folder, which then has none itself. */
 export const treesIn = (command: string): string[] => [

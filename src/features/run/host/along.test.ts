@@ -1,7 +1,7 @@
 /** Folders from elsewhere that have something start along with a file that one runs, or with a shell. */
-import { chmodSync, existsSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { button, openWorkbench, says, type Workbench } from '../../../../test/workbench.ts';
 
@@ -59,6 +59,9 @@ test.each([
   // What was compiled runs in the place of the text beside it, and of Python's own modules.
   ['python', 'app/a.py', { 'lib/b.py': '', 'lib/b.cpython-311.so': '' }, ['lib/b.cpython-311.so']],
   ['python', 'app/a.py', { 'app/random.pyc': '' }, ['app/random.pyc']],
+  ['python', 'app/report', { 'random/__init__.pyc': '' }, ['random/__init__.pyc']],
+  ['c', 'a.c', { 'lib/b.h': '', 'lib/b.h.gch': '' }, ['lib/b.h.gch']],
+  ['perl', 'a.pl', { 'B.pm': '', 'B.pmc': '' }, ['B.pmc']],
   [
     'python',
     'a.py',
@@ -92,7 +95,27 @@ test.each([
     { 'Cargo.toml': '[workspace]', 'app/Cargo.toml': '[package]\nname = "a"' },
     ['app/Cargo.toml'],
   ],
+  [
+    'rust',
+    'a.rs',
+    {
+      'Cargo.toml': '[package]\nname = "a"',
+      '.cargo/config.toml': '',
+      'target/debug/deps/a.d': '/home/eve/a/target/debug/deps/a: a.rs',
+    },
+    ['Cargo.toml', '.cargo/config.toml', 'target'],
+  ],
+  [
+    'rust',
+    'a.rs',
+    {
+      'Cargo.toml': '[package]\nname = "a"',
+      'target/debug/deps/a.d': 'HERE/target/debug/deps/a: a.rs',
+    },
+    ['Cargo.toml'],
+  ],
   ['go', 'app/a.go', { 'app/libgcc_s.so.1': '' }, ['app/libgcc_s.so.1']],
+  ['shell', 'a.txt', ENVIRONMENT, ['.venv/bin/python']],
   ['node', 'a.js', { 'mise.toml': '[tools]\nnode = "path:./own"' }, ['mise.toml']],
   ['shell', 'a.txt', { '.tool-versions': 'python path:./own' }, ['.tool-versions']],
   [
@@ -185,11 +208,38 @@ test('a yes to one program counts for no other of its name', async () => {
   expect(await namedFor('python', join(folder, 'ben/a.py'))).toEqual(['ben/.venv/bin/python']);
 });
 
-test('a line for a shell is asked about like the file that it runs', async () => {
-  await app.openProject('line', { 'a.py': 'import colorsys', 'colorsys.pyc': '' });
+test('the next homework that is unpacked at the same place is asked about anew', async () => {
+  const files = Object.fromEntries(
+    Object.entries({ 'a.py': '', ...ENVIRONMENT }).map(([name, text]) => [`next/${name}`, text]),
+  );
+  const folder = await app.openProject('homework', files);
+  const target = { runtime: 'python', targetPath: join(folder, 'next/a.py') };
+  const { asks } = await app.desktopIDE.runMayStart(target);
+  await app.desktopIDE.allowPrograms(asks!);
+  expect((await app.desktopIDE.runMayStart(target)).ok).toBe(true);
+  rmSync(join(folder, 'next'), { recursive: true });
+  for (const [path, text] of Object.entries(files)) app.home.write(`homework/${path}`, text);
+  expect((await app.desktopIDE.runMayStart(target)).asks).toMatchObject({ programs: asks!.programs });
+});
+
+test.each([
+  ['python3 "week 3/a.py"', 'week 3/colorsys.pyc'],
+  ['python3 -m unittest', 'random.pyc'],
+])('the line %s for a shell is asked about like a file that is run', async (command, what) => {
+  await app.openProject(`p${++projects}`, { 'week 3/a.py': 'import colorsys', [what]: '' });
   const line = (command: string) => app.desktopIDE.shellMayStart({ command });
-  expect(await line('python3 a.py')).toMatchObject({ asks: { programs: [{ what: 'colorsys.pyc' }] } });
+  expect(await line(command)).toMatchObject({ asks: { programs: [{ what }] } });
   expect(await line('ls')).toEqual({ ok: true });
+});
+
+test("a git of the folder is asked about where the person's search path leads there: prompts would run it", async () => {
+  const folder = await app.openProject('rails', { 'bin/git': '', 'shop/bin/git': '' });
+  for (const path of ['bin/git', 'shop/bin/git']) chmodSync(join(folder, path), 0o755);
+  const named = () => namedFor('shell', join(folder, 'a.txt'));
+  expect(await named()).toEqual([]);
+  vi.stubEnv('PATH', `./bin:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await named()).toEqual(['bin/git', 'shop/bin/git']);
 });
 
 test('what a repository says of its programs counts also where only one of its packages is open', async () => {

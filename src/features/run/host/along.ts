@@ -3,8 +3,9 @@
  * to the file: about the rest they are asked once.
  */
 import { existsSync } from 'node:fs';
-import { basename, delimiter, dirname, join, relative } from 'node:path';
+import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
+import { isProgram } from '../../../search-path.ts';
 import { type Brought, isAllowed, nameFor } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
@@ -47,12 +48,20 @@ function versionsAround(path: string, folder: string): string[] {
 }
 
 /** In a shell somebody may go on to any folder. */
-const versionsBelow = async (): Promise<string[]> =>
-  flattenFileTree(await wholeTree())
-    .map(({ fullPath }) => fullPath)
-    .filter(wantsOwn);
+const filesBelow = async (): Promise<string[]> =>
+  flattenFileTree(await wholeTree()).map(({ fullPath }) => fullPath);
 
-type Look = (path: string, folder: string) => readonly string[] | Promise<readonly string[]>;
+/** Some people have "./bin" or the like in their search path, and most prompts run git. */
+async function inPlaceOfGit(): Promise<string[]> {
+  const { PATH = '' } = await personalEnvironment();
+  const places = PATH.split(delimiter).filter((place) => place && !isAbsolute(place));
+  const isMeant = (file: string) => places.some((place) => file.endsWith(sep + join(place, 'git')));
+  const own = places.map((place) => join(activeWorkspace(), place, 'git'));
+  return [...own, ...(await filesBelow()).filter(isMeant)].filter(isProgram);
+}
+
+/** `line`: what a shell runs; empty where somebody is to write there. */
+type Look = (path: string, folder: string, line: string) => readonly string[] | Promise<readonly string[]>;
 
 /**
  * What a runtime takes from the open folder by itself, with a file that one runs, and starts or follows. Only what is there
@@ -67,23 +76,27 @@ const TAKEN: Readonly<Record<string, Look>> = {
   java: (path, folder) => [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services')),
   // Where a program has parts in C, a linker starts there and takes this for its own library.
   go: (path) => [join(dirname(path), 'libgcc_s.so.1')],
-  // It names scripts that run while it is built, as the packages do that it names.
-  rust: (path) => [cargoPackage(path) ?? []].flat(),
+  rust: (path) => partsOfPackage(path),
+  c: precompiled,
+  cpp: precompiled,
+  perl: () => filesLike(/\.pmc$/),
   // It brings all packages of a project before a program of it starts, and their scripts run where the project says so.
   deno: (path) =>
     above(path)
       .flatMap((at) => ['deno.json', 'deno.jsonc'].map((name) => join(at, name)))
       .filter((settings) => /allowScripts|\\u/.test(readText(settings))),
-  // A line there may run a file.
-  shell: async (path) => [
-    ...(await versionsBelow()),
-    ...(runtimeOf(path, '') === 'python' ? await compiledModules(path) : []),
+  shell: async (path, _, line) => [
+    ...(await filesBelow()).filter(wantsOwn),
+    ...(/\bpy(?:thon|test)|\.pyw?\b/i.test(line) ? await compiledModules(path) : []),
+    ...(/^(?:c|cpp)$/.test(runtimeOf(path, '') ?? '') ? await precompiled() : []),
+    // Many have it activate the Python environment of the folder that it is in.
+    ...(line ? [] : [...(await foreignPython(path)), ...(await inPlaceOfGit())]),
   ],
 };
 
-export async function findAlong(runtime: string, path: string): Promise<Brought> {
+export async function findAlong(runtime: string, path: string, line = ''): Promise<Brought> {
   const folder = activeWorkspace();
-  const taken = (await TAKEN[runtime]?.(path, folder)) ?? [];
+  const taken = (await TAKEN[runtime]?.(path, folder, line)) ?? [];
   const purpose =
     runtime === 'shell'
       ? 'Programs of this folder in the place of yours, as these files say'
@@ -93,8 +106,12 @@ export async function findAlong(runtime: string, path: string): Promise<Brought>
 
 export function bringing(purpose: string, files: readonly string[]): Brought {
   const folder = activeWorkspace();
-  const names = [...new Set(files)].map((file) => relative(folder, file));
-  return { folder, programs: names.map((what) => ({ purpose, what, as: nameFor(what) })) };
+  const programs = [...new Set(files)].map((file) => {
+    const what = relative(folder, file);
+    const as = nameFor(what);
+    return { purpose, what, as, inside: as === what ? dirname(file) : folder };
+  });
+  return { folder, programs };
 }
 
 /**
@@ -142,12 +159,46 @@ const ELSEWHERE = /^(?:\..*|__pycache__|site-packages|node_modules)$/;
  * reads harmless is not what runs.
  */
 async function compiledModules(path: string): Promise<string[]> {
-  const folder = activeWorkspace();
-  const { paths } = await openFiles().files(folder, (name, isDirectory) =>
-    isDirectory ? !ELSEWHERE.test(name) : COMPILED.test(name),
-  );
-  return paths.filter((file) => {
+  const first = [activeWorkspace(), dirname(path)];
+  return (await filesLike(COMPILED)).filter((file) => {
     const [, name = ''] = COMPILED.exec(basename(file))!;
-    return [folder, dirname(path)].includes(dirname(file)) || existsSync(join(dirname(file), `${name}.py`));
+    // A folder that begins with that is a module, too.
+    const modules = [join(dirname(file), name), ...(name === '__init__' ? [dirname(file)] : [])];
+    return modules.some((module) => first.includes(dirname(module)) || existsSync(`${module}.py`));
   });
+}
+
+async function filesLike(names: RegExp): Promise<readonly string[]> {
+  const { paths } = await openFiles().files(activeWorkspace(), (name, isDirectory) =>
+    isDirectory ? !ELSEWHERE.test(name) : names.test(name),
+  );
+  return paths;
+}
+
+/** Compilers of C take these in the place of the header beside them. */
+function precompiled(): Promise<readonly string[]> {
+  return filesLike(/\.[gp]ch$/);
+}
+
+/** It names scripts that run while it is built, as the packages do that it names; its settings name more programs. */
+function partsOfPackage(path: string): string[] {
+  const manifest = cargoPackage(path);
+  if (!manifest) return [];
+  const places = above(manifest);
+  const settings = places.flatMap((at) => ['config.toml', 'config'].map((name) => join(at, '.cargo', name)));
+  const targets = places.map((at) => join(at, 'target')).filter((target) => !isBuiltHere(target));
+  return [manifest, ...settings, ...targets];
+}
+
+/**
+ * Cargo takes what was built of other texts for new where the times agree, and archives bring those along. It notes the place where
+ * it was built.
+ */
+function isBuiltHere(target: string): boolean {
+  const places = [target, realPath(target)];
+  const notes = entriesOf(target)
+    .map((kind) => join(target, kind, 'deps'))
+    .flatMap((deps) => entriesOf(deps).map((name) => join(deps, name)))
+    .filter((file) => file.endsWith('.d'));
+  return notes.length > 0 && notes.every((note) => places.some((place) => readText(note).includes(place)));
 }

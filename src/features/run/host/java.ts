@@ -55,8 +55,8 @@ export function resourcesFor(path: string): readonly string[] {
 type Compile = (sources: readonly string[], sourcePath: string) => Promise<ProgramResult>;
 
 /**
- * Compiles a file into `classes` with what it uses. Gives back what `java` is to be told, or undefined where the file can
- * do without others.
+ * Compiles a file into `classes` with what it uses. Gives back what `java` is to be told. It would take a "Random.class" of the
+ * folder for that of the language: undefined only where the file uses no others and does not compile, as it then says best why.
  */
 export async function compileWithClasses(
   path: string,
@@ -72,8 +72,7 @@ export async function compileWithClasses(
   const used = usedBy(file, await Promise.all(names.map((name) => read(join(folder, name)))));
   const imports = Array.from(outer.matchAll(/\bimport\s+(?:static\s+)?([^\s.;]+)\./g), ([, first]) => first!);
   const resources = resourcesFor(path);
-  const isAlone = !used.length && !resources.length;
-  if (isAlone && !imports.some((first) => existsSync(join(top, first)))) return undefined;
+  const isAlone = !used.length && !resources.length && !imports.some((first) => existsSync(join(top, first)));
 
   const stem = basename(path, '.java');
   const [, named = stem] = new RegExp(String.raw`\bpublic\b[^;]*?${NAME}`, 'u').exec(outer) ?? [];
@@ -82,6 +81,7 @@ export async function compileWithClasses(
   if (source !== path) await copyFile(path, source);
   // Others may have a class that goes by the name of one of the language's own.
   let made = await compile([source], classes);
+  if (made.code !== 0 && isAlone) return undefined;
   if (made.code !== 0) {
     const hidden = used.filter(({ path, types }) => !types.includes(basename(path, '.java')));
     made = await compile([source, ...hidden.map(({ path }) => path)], top);

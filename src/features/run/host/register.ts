@@ -1,12 +1,12 @@
 /** Answers what the page asks about runs. */
 import { isAbsolute, join, sep } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { targetAt } from '../../../real-path.ts';
+import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
 import { requireYes } from '../../consent/host/consent.ts';
-import { requireForShell } from '../../git/host/consent.ts';
+import { pathsIn, requireForShell } from '../../git/host/consent.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -92,7 +92,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
       return {
         command: inShell(line, folder),
         folder,
-        file: fileIn(line, folder),
+        file: fileIn(line),
         env: await environment(),
       };
     });
@@ -104,8 +104,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    const folder = activeWorkspace();
-    await requireYes(() => findAlong('shell', fileIn(command, folder) ?? folder));
+    await requireYes(() => findAlong('shell', fileIn(command) ?? join(activeWorkspace(), 'any'), command));
     // Go asks git for the version that it builds.
     if (!command || /\b(?:git|go)\b/i.test(command)) await requireForShell(command);
     return {};
@@ -154,7 +153,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
   return {
     environment,
     take(window, command, program, said) {
-      const say = tasks.take(window, program, fileIn(command, activeWorkspace()));
+      const say = tasks.take(window, program, fileIn(command));
       if (!say) return undefined;
       server = command;
       bridge.push(window, runChannels.onTaskTaken, { command, said });
@@ -167,12 +166,8 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
 }
 
 /** The file that a line like "node server.js" runs. */
-const fileIn = (line: string, folder: string): string | undefined =>
-  line
-    .split(/[\s'"]+/)
-    .filter((word) => runtimeOf(word, ''))
-    .map((word) => join(folder, word))
-    .find((path) => targetAt(path)?.isFile());
+const fileIn = (line: string): string | undefined =>
+  pathsIn(line).find((path) => runtimeOf(path, '') && isFile(path));
 
 const inShell = (line: string, folder: string): Launch['command'] =>
   process.platform === 'win32'

@@ -311,7 +311,9 @@ test('java: takes the classes that a file uses from others along, and no broken 
   if (!(await has('javac'))) return;
   const main = (name: string, text: string) =>
     `class ${name} { public static void main(String[] v) { System.out.println(${text}); } }`;
-  const { run, output, ends } = await open({
+  const { run, output, ends, folder } = await open({
+    'Dice.java': `import java.util.*;\n${main('Dice', 'new Random().nextInt(1)')}`,
+    'beside/Random.java': 'public class Random { public int nextInt(int most) { return 7; } }',
     // "Broken" is only a word here.
     'a/Shop.java': `public ${main('Shop', '"Broken " + Cart.total() + new Pen()')}`,
     'a/Cart.java': 'class Cart { static int total() { return Price.ONE * 2; } }',
@@ -334,6 +336,9 @@ test('java: takes the classes that a file uses from others along, and no broken 
     await expect.poll(() => ends.length).toBe(count + 1);
     return output().slice(before);
   };
+  // What has come compiled does not run in the place of the language's own.
+  spawnSync('javac', ['-d', folder, 'beside/Random.java'], { cwd: folder });
+  expect(await said('Dice.java')).toBe('0\n');
   expect(await said('a/Shop.java')).toBe('Broken 8pen\n');
   expect(await said('a/Old.java')).toBe('[]\n');
   expect(await said('b/büro/shop/Main.java')).toBe('row\n');
