@@ -30,6 +30,9 @@ const kept = openForFolder(PREFIX, readBreakpoints);
 const byFile = signal<Breakpoints>({});
 export const linesIn = (path: string): readonly number[] => byFile.value[path] ?? [];
 
+/** Where the program stands in a file; known to the session alone. */
+export const program = { lineIn: (_path: string): number | undefined => undefined };
+
 export const allBreakpoints = (): readonly Breakpoint[] =>
   Object.entries(byFile.value)
     .flatMap(([filePath, lines]) => lines.map((line) => ({ filePath, line })))

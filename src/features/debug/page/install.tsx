@@ -3,14 +3,21 @@ import './marks.css';
 import { Bug } from 'lucide-preact';
 import { lazy } from '../../../ui/lazy.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
-import { focusedLine } from '../../editor/page/editors.ts';
+import { focusedLine, isLineInView } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { allBreakpoints, followBreakpoints, hasDebugger, linesIn, toggleBreakpoint } from './breakpoints.ts';
+import {
+  allBreakpoints,
+  followBreakpoints,
+  hasDebugger,
+  linesIn,
+  program,
+  toggleBreakpoint,
+} from './breakpoints.ts';
 
 /** In the file that one works in, or in another that its program may use, where a debugger can stop at it. */
 function hasBreakpoint(): boolean {
@@ -58,7 +65,10 @@ export function installDebug(): void {
       run() {
         const document = currentDocument.peek();
         const line = focusedLine();
-        if (document && line) toggleBreakpoint(document, line);
+        if (!document || !line) return;
+        // A program that stops shows its line, and the cursor may be far from there.
+        const shown = isLineInView(line) ? line : program.lineIn(document.path);
+        toggleBreakpoint(document, shown ?? line);
       },
     },
   );

@@ -24,7 +24,7 @@ import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
 import { followerOf, followLines } from '../follow-lines.ts';
-import { allBreakpoints } from './breakpoints.ts';
+import { allBreakpoints, program } from './breakpoints.ts';
 
 // ---- the form
 
@@ -296,10 +296,13 @@ async function showPause({ frames: [top] }: Stop): Promise<void> {
   notInFront = '';
 }
 
-addLineMarks(({ path }) => {
+program.lineIn = (path) => {
   const top = stop.value?.frames[0];
-  if (!top || !isSamePath(path, top.path)) return [];
-  return [{ line: lineNow(path, top.line), behind: 'debug-paused-line', number: 'debug-paused-number' }];
+  return top && isSamePath(path, top.path) ? lineNow(path, top.line) : undefined;
+};
+addLineMarks(({ path }) => {
+  const line = program.lineIn(path);
+  return line ? [{ line, behind: 'debug-paused-line', number: 'debug-paused-number' }] : [];
 });
 
 // ---- watches

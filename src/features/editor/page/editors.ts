@@ -242,3 +242,9 @@ export function selectedText(): string {
 
 /** The line with the cursor, 1-based, in the editor that the user works in. */
 export const focusedLine = (): number | undefined => resolveFocusedMonacoEditor()?.getPosition()?.lineNumber;
+
+/** Whether one sees a line there. */
+export const isLineInView = (line: number): boolean =>
+  resolveFocusedMonacoEditor()
+    ?.getVisibleRanges()
+    .some((part) => part.startLineNumber <= line && line <= part.endLineNumber) ?? false;

@@ -62,6 +62,10 @@ export interface ScreenLink {
   readonly open: (isAsked: boolean) => unknown;
 }
 
+/** Where no program reads it, a chord is for the files: the number after a lost Ctrl+G would land in the text. */
+const isForFiles = ({ ctrlKey, metaKey, target }: KeyboardEvent): boolean =>
+  (ctrlKey || metaKey) && (target as Element).matches(SAID);
+
 /** What the component's types leave out. */
 interface Core {
   readonly _core: { readonly _bufferService: { isUserScrolling: boolean } };
@@ -119,7 +123,7 @@ export function createScreen({
   terminal.attachCustomKeyEventHandler((event) => {
     markMove(terminal, event);
     const isTaken = [isHeldFromBefore, movesText, takesBack].some((takes) => takes(terminal, event));
-    return !isTaken && !usesClipboard(terminal, event, take);
+    return !isTaken && !usesClipboard(terminal, event, take) && !isForFiles(event);
   });
   const linksIn = (line: string) => [...fileLinksIn(line, program?.()), ...serverLinksIn(line)];
   terminal.registerLinkProvider({
