@@ -168,6 +168,25 @@ test('starters stand before common words, and an Enter behind a whole word is a 
   await expect.poll(lines).toContain('if err != nil {');
 });
 
+test('behind the first word of a JSON value the arrows lead to the next line, and names are offered', async () => {
+  const before = '{\n  "save": { "text": "Rechnung speichern" },\n  "print": { "text": "" }\n}\n';
+  await start({ 'de.json': before });
+  const { keyboard } = app.page;
+  await open('de.json');
+  await click();
+  for (const key of ['Control+Home', 'ArrowDown', 'ArrowDown', 'End', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft'])
+    await keyboard.press(key);
+  await keyboard.type('Rechnung spei', { delay: 100 });
+  await keyboard.press('ArrowUp');
+  await keyboard.type('X');
+  await expect.poll(async () => (await lines())[1]).toContain('X');
+  expect((await lines())[2]).toBe('"print": { "text": "Rechnung spei" }');
+  await keyboard.press('End');
+  await keyboard.press('Enter');
+  await keyboard.type('"pri', { delay: 100 });
+  await list().first().waitFor();
+});
+
 test('a sentence between tags or in a template ends with Enter, whatever letters its last word has', async () => {
   const before = '/** inDenWarenkorb, EUR */\nconst page = (\n  ';
   await start({ 'shop.jsx': before, 'page.html': '<p>\n', 'words.js': 'const inDenWarenkorb = "EUR";\n' });

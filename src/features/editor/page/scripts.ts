@@ -67,11 +67,24 @@ export async function checkScripts(): Promise<void> {
   for (const service of [scripts.javascriptDefaults, scripts.typescriptDefaults]) service.setExtraLibs([]);
 }
 
+const JSON_STRING = /"(?:[^"\\]|\\.)*"/g;
+
+/** Behind the first word of a string, as in a file of translations. */
+export function isSentenceInJson(
+  model: Monaco.editor.ITextModel,
+  { lineNumber, column }: Monaco.IPosition,
+): boolean {
+  if (model.getLanguageId() !== 'json') return false;
+  const before = model.getLineContent(lineNumber).slice(0, column - 1);
+  return /".*\S\s/.test(before.replace(JSON_STRING, ''));
+}
+
 /** In sentences no word is offered: the Enter that ends a line would take it. */
 export async function textKindAt(
   model: Monaco.editor.ITextModel,
   position: Monaco.IPosition,
 ): Promise<TextKind> {
+  if (isSentenceInJson(model, position)) return 'sentence';
   if (model.getLanguageId() !== 'html')
     return (await askAboutScript('textKindAt', model, position)) ?? 'code';
   const before = model.getValue().slice(0, model.getOffsetAt(position));

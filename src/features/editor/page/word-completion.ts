@@ -6,7 +6,7 @@ import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
 import { type CodeEditor, whenEditorsExist } from './editors.ts';
 import { WITH_SERVICES } from './options.ts';
-import { textKindAt } from './scripts.ts';
+import { isSentenceInJson, textKindAt } from './scripts.ts';
 
 const LANGUAGES = [
   'javascript typescript php python go java cpp c json html css scss less yaml sql markdown plaintext kotlin',
@@ -89,7 +89,7 @@ function hearOthers(languages: typeof Monaco.languages): void {
   const registerCompletionItemProvider: typeof register = (selector, provider) => {
     const ask = askInTime(provider.provideCompletionItems.bind(provider));
     provider.provideCompletionItems = (model, position, context, token) => {
-      const answer = ask(model, position, context, token);
+      const answer = isSentenceInJson(model, position) ? null : ask(model, position, context, token);
       answers.set(token, [...(answers.get(token) ?? []), answer]);
       return answer;
     };
