@@ -10,7 +10,7 @@ import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
-import { edited, moved, opened, shown } from './events.ts';
+import { awaited, edited, moved, opened, shown } from './events.ts';
 
 export type { OpenDocument } from './document.ts';
 
@@ -142,6 +142,7 @@ async function bring(path: string): Promise<OpenDocument | NoFile | undefined> {
   if (there || !path) return there;
   const from = visit.folder;
   const isLeft = () => !isShown(from) && !isWithin(visit.folder, path);
+  awaited.tell(path);
   const file = await readFromDisk(path);
   await drafts.areThere();
   const draft = isLeft() ? undefined : await drafts.take(path);

@@ -9,9 +9,12 @@ import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
+import { detectLanguage } from '../../workspace/language.ts';
+import { basename } from '../../workspace/paths.ts';
 import { answerKeys, bindKeys } from './component-keys.ts';
-import { focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './documents.ts';
+import { activeDocument, focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './documents.ts';
 import { holdKeysOf } from './early-boxes.ts';
+import { onAwaited } from './events.ts';
 import { leadToFarText } from './far-text.ts';
 import { indentPages, indentWhileTyping } from './indentation.ts';
 import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts';
@@ -55,7 +58,9 @@ let loading: Promise<boolean> | undefined;
 /** Loads the component and makes the editors, once; false when that fails, and the next call tries again. */
 export function initMonacoEditor(): Promise<boolean> {
   loading ??= Promise.all([import('./component.ts'), loadFont()]).then(
-    ([{ monaco, placeFiles }]) => {
+    async ([{ monaco, placeFiles }]) => {
+      onAwaited((path) => void loadLanguage(monaco, detectLanguage(basename(path), '')));
+      await loadLanguage(monaco, activeDocument.peek()?.language);
       const both = makeEditors(monaco);
       const moved = computed(() => movedScripts(monaco));
       effect(() => placeFiles(JSON.parse(moved.value)));
@@ -71,6 +76,15 @@ export function initMonacoEditor(): Promise<boolean> {
     },
   );
   return loading;
+}
+
+/**
+ * The component loads a language with its first text, which shows without colours until then and is gone through for its brackets
+ * again: this has it load while that text is on its way.
+ */
+async function loadLanguage({ editor }: typeof Monaco, language = 'plaintext'): Promise<void> {
+  editor.createModel('', language).dispose();
+  await editor.colorize('', language, {}).catch(() => {});
 }
 
 /** The editors measure their letters once: the typeface has to be there by then. */
