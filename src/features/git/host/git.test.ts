@@ -279,8 +279,28 @@ test('a merge waits until each conflict is settled, whatever else is staged', as
   expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
   expect(git('log', '-1', '--format=%s')).toBe("Merge branch 'side'\n");
   expect(git('ls-tree', '--name-only', 'HEAD')).toBe('a b.txt\nc.txt\n');
-  expect(git('show', 'HEAD:a b.txt')).toBe('ours\n');
+  expect(git('show', 'HEAD:a b.txt')).toBe('edited since\n');
   expect(await ide.gitMergeAbort()).toMatchObject({ message: 'No merge in progress to abort' });
+});
+
+test('a side is taken where both have changed the same lines, and what is corrected after that goes along', async () => {
+  const lines = (first: string, last: string) => `${first}\n2\n3\n4\n${last}\n`;
+  const { ide, git, write } = await openRepository({ 'a.txt': lines('1', '5') });
+  git('switch', '-qc', 'side');
+  write('a.txt', lines('theirs', '5 theirs'));
+  git('commit', '-qam', 'Theirs');
+  git('switch', '-q', 'main');
+  write('a.txt', lines('ours', '5'));
+  git('commit', '-qam', 'Ours');
+  await ide.gitMergeBranch({ branch: 'side' });
+  expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
+  await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
+  expect(git('show', ':a.txt')).toBe(lines('ours', '5 theirs'));
+  expect(await ide.gitMergeStatus()).toMatchObject({ settled: ['a.txt'] });
+  write('a.txt', lines('both', '5 theirs'));
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  expect(git('show', 'HEAD:a.txt')).toBe(lines('both', '5 theirs'));
+  expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
 });
 
 test('what a rebase, a cherry-pick or a stash leaves half done is settled, with the sides as the person sees them', async () => {
@@ -380,6 +400,18 @@ test('commits go to another repository and come from there, with what is in the 
   expect(await ide.gitPush({})).toMatchObject({ message: 'Checkout a named branch before pushing' });
   for (const branch of [':main', '+main', '-f'])
     expect(await ide.gitPush({ branch })).toMatchObject({ ok: false });
+});
+
+test('who has rewritten what they have pushed is not told to pull the old commits back', async () => {
+  const { ide, git, write } = await openRepository({ 'a.txt': 'one\n' });
+  git('init', '-q', '--bare', '../hub.git');
+  git('remote', 'add', 'origin', '../hub.git');
+  expect(await ide.gitPush({})).toMatchObject({ ok: true });
+  write('a.txt', 'two\n');
+  git('commit', '-qa', '--amend', '-m', 'Anew');
+  const { message } = await ide.gitPush({});
+  expect(message).toContain('git push --force-with-lease');
+  expect(message).not.toContain('Pull (or fetch) first');
 });
 
 test("a fetch keeps branches that a server lacks, also where its branches pass for one's own", async () => {

@@ -2,14 +2,17 @@
  * Merges: beginning one, settling its conflicts file by file, and finishing it or taking it back. What else git leaves half
  * done, somebody has begun in a terminal; it ends in the same way.
  */
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { entryAt } from '../../../real-path.ts';
+import { entryAt, realPath } from '../../../real-path.ts';
+import { rewriteFile } from '../../userdata/host/atomic-write.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
+import { takeSide } from '../conflict-marks.ts';
 import { existingBranch } from './branches.ts';
 import { exactly, git, gitOnline, openFolder, read, readAny, reword } from './git.ts';
 import { withSubmodules } from './submodules.ts';
-import { type Repository, repository } from './working-tree.ts';
+import { type Repository, repository, settledFiles, stageSettled } from './working-tree.ts';
 
 const STRATEGIES: readonly ResolveStrategy[] = ['ours', 'theirs', 'mark-resolved'];
 
@@ -22,6 +25,7 @@ export function registerMerge(bridge: Bridge): void {
       underway,
       areSidesTurned,
       conflicts: [...conflicts],
+      settled: await settledFiles(now),
       canContinue: underway !== undefined && !conflicts.length,
       summary: summaryOf(now),
     };
@@ -52,6 +56,7 @@ export function registerMerge(bridge: Bridge): void {
       const message = `Still ${conflicts.length} unresolved conflict file(s)`;
       throw new Refusal(message, { conflict: true, conflicts });
     }
+    await stageSettled();
     const output =
       underway === 'merge'
         ? await finish('merge', '--continue').catch(() => finish('commit', '--no-edit'))
@@ -150,16 +155,34 @@ const TURNED = { ours: 'theirs', theirs: 'ours' } as const;
 async function settle(path: string, way: ResolveStrategy): Promise<void> {
   const place = exactly(path);
   if (way !== 'mark-resolved') {
-    const side = (await repository()).areSidesTurned ? TURNED[way] : way;
+    const { root, areSidesTurned } = await repository();
+    const side = areSidesTurned ? TURNED[way] : way;
     const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
     const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[side]}`));
     // Git would take it as it is staged, and what has been written since would be gone.
     if (!texts) throw new Refusal(`${path} is not in conflict any more`);
     // A side that has deleted the file wants it gone.
     if (!isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
-    await gitOnline(['checkout', `--${side}`, '--', place]);
+    if (!(await takeInMarks(root, path, side))) await gitOnline(['checkout', `--${side}`, '--', place]);
   }
   await git(['add', '--all', '--', place]);
+}
+
+/**
+ * Git would take the side's whole file, and what the other one has changed elsewhere in it would be gone without a word. False where
+ * it holds no marks, as no picture does.
+ */
+async function takeInMarks(root: string, path: string, side: 'ours' | 'theirs'): Promise<boolean> {
+  const place = join(realPath(root), path);
+  // Through a link it would land elsewhere.
+  if (!entryAt(place)?.isFile() || realPath(place) !== place) return false;
+  const taken = takeSide(readFileSync(place, 'latin1'), side);
+  if (taken === undefined) return false;
+  // Git ends the last line of each conflict, also where the side does not.
+  const whole = await read(['cat-file', 'blob', `:${STAGES[side]}:${path}`], { encoding: 'latin1' });
+  const text = whole.endsWith('\n') ? taken : taken.replace(/\r?\n$/, '');
+  rewriteFile(place, Buffer.from(text, 'latin1'));
+  return true;
 }
 
 /** Tells a merge that waits for the person from one that could not begin. */

@@ -92,7 +92,10 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     const isFollowing = now.upstream.slice(now.upstream.indexOf('/') + 1) === branch;
     const follow = request.setUpstream === false || isFollowing ? [] : ['--set-upstream'];
     const args = ['push', ...follow, remote, `refs/heads/${branch}`];
-    const output = await overNetwork(await addressOf(remote, '--push'), args).catch(explain);
+    const output = await overNetwork(await addressOf(remote, '--push'), args).catch(async (error) => {
+      if (!(error instanceof Refusal) || !(await isRewritten(remote, branch))) return explain(error);
+      throw new Refusal(`${error.message}\n\nTip: ${PUSH_REWRITTEN}`);
+    });
     return { output: output || `Pushed ${branch} to ${remote}`, branch, remote };
   });
 
@@ -133,6 +136,16 @@ export function existingRemote(name: string | undefined): string {
   const remote = name?.trim() || 'origin';
   if (remote.startsWith('-')) throw new Refusal('Invalid remote name');
   return remote;
+}
+
+const PUSH_REWRITTEN =
+  'You have rewritten commits that are there, by a rebase for example. A pull would bring the old ones back. To replace them, run "git push --force-with-lease" in a terminal.';
+
+/** All that a branch has there was here once, and is no part of it any more. */
+async function isRewritten(remote: string, branch: string): Promise<boolean> {
+  const [own, there] = [`refs/heads/${branch}`, `refs/remotes/${remote}/${branch}`];
+  const [newest] = (await readAny(['rev-list', '-1', there, '--not', own])).split('\n');
+  return !!newest && (await readAny(['reflog', 'show', '--format=%H', own])).split('\n').includes(newest);
 }
 
 /** Git knows by itself what to pull where the branch follows one of this remote; else it is the one of the same name. */

@@ -13,7 +13,7 @@ import { beginningOf } from '../../workspace/host/reading.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
 import { gitChannels, type Underway } from '../channels.ts';
-import { type GitStatus, readGitStatus, shortStatus } from '../status.ts';
+import { type GitStatus, isConflict, readGitStatus, shortStatus } from '../status.ts';
 import { knowAsOwn, treesIn } from './consent.ts';
 import { diffOf } from './differences.ts';
 import { findUnfiltered } from './filters.ts';
@@ -83,6 +83,7 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.gitCommit, async ({ message }) => {
     const words = message?.trim();
     if (!words) throw new Refusal('Commit message is required');
+    await stageSettled();
     return { output: await git(['commit', '-m', words]).catch(explainNothingStaged) };
   });
   bridge.handle(gitChannels.gitSetAuthor, async ({ name, email }) => {
@@ -200,6 +201,28 @@ export async function withoutNewSecrets<T>(
 async function add(places: readonly string[], except: readonly string[]): Promise<void> {
   const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
   await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
+}
+
+/** Those that were in conflict, in what is under way now. */
+export async function settledFiles({ root, underway, files }: Repository): Promise<string[]> {
+  if (!underway) return [];
+  const undo = await read(['ls-files', '--resolve-undo', '-z'], { folder: root });
+  const were = new Set(undo.split('\0').map((line) => line.slice(line.indexOf('\t') + 1)));
+  return files.flatMap(({ filePath, status }) =>
+    were.has(filePath) && !isConflict(status) ? [filePath] : [],
+  );
+}
+
+/** What somebody corrects in a file that they have settled belongs to the same merge. */
+export async function stageSettled(): Promise<void> {
+  const now = await repository();
+  const settled = new Set(await settledFiles(now));
+  const edited = now.files.filter(({ filePath, status }) => settled.has(filePath) && status[1] === 'M');
+  if (edited.length)
+    await add(
+      edited.map(({ filePath }) => exactly(filePath)),
+      [],
+    );
 }
 
 function given(path: string | undefined): string {

@@ -8,6 +8,7 @@ import type { GitChangedFile } from '../channels.ts';
 import { isConflict, statusWord } from '../status.ts';
 import { stage, unstage } from './actions.ts';
 import { showDiff, shownDiff } from './diff.ts';
+import { openConflict } from './merge.tsx';
 import { changedFiles } from './state.ts';
 
 const files = createList({ rows: () => changedFiles.value, keyOf: ({ filePath }) => filePath });
@@ -19,7 +20,7 @@ export function ChangedFiles() {
       list={files}
       label="Changed files"
       class="git-files"
-      onChoose={showDiff}
+      onChoose={(file) => (isConflict(file.status) ? openConflict(file.filePath) : showDiff(file))}
       attributesOf={(file) => ({
         'aria-label': `${file.filePath}, ${statusWord(file)}, ${markOf(file).word}`,
         'aria-selected': shownDiff.value?.file.filePath === file.filePath,

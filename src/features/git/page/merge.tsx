@@ -10,6 +10,7 @@ import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy, Underway } from '../channels.ts';
+import { holdsMarks } from '../conflict-marks.ts';
 import { isConflict, nameOf } from '../status.ts';
 import { act, commit, commitMessage, saveTyped, untilDone } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
@@ -63,8 +64,7 @@ async function continueMerge(what: Underway): Promise<void> {
       const answer = await desktopIDE.gitMergeContinue();
       const marked = answer.ok ? [] : await withMarks(answer.conflicts ?? []);
       if (answer.ok || !marked.length) return answer;
-      const names = new Intl.ListFormat('en').format(marked);
-      return { ...answer, message: `${answer.message}. Marks of a conflict are left in ${names}.` };
+      return { ...answer, message: `${answer.message}. Marks of a conflict are left in ${listOf(marked)}.` };
     },
   );
 }
@@ -76,30 +76,45 @@ async function withMarks(paths: readonly string[]): Promise<string[]> {
 }
 
 async function abortMerge(what: Underway): Promise<void> {
-  if (what === 'rebase' && !(await mayLoseEdits())) return;
+  if (!(await mayLoseEdits(what))) return;
   await act(
     { doing: `Aborting ${what}…`, done: `${nameOf(what)} aborted`, failed: `Abort ${what} failed` },
     desktopIDE.gitMergeAbort,
   );
 }
 
-/** The others leave alone what has been changed beside them. */
-async function mayLoseEdits(): Promise<boolean> {
+/** A rebase also takes what has been changed beside it; the others leave that alone. */
+async function mayLoseEdits(what: Underway): Promise<boolean> {
+  const { conflicts = [], settled = [] } = await desktopIDE.gitMergeStatus();
   const edited = changedFiles.peek().filter(({ status }) => !isConflict(status) && /^.[MD]/.test(status));
-  if (!edited.length) return true;
-  const names = new Intl.ListFormat('en').format(edited.map(({ filePath }) => filePath));
+  const beside = what === 'rebase' ? edited.map(({ filePath }) => filePath) : [];
+  const lost = [...new Set([...settled, ...(await withoutMarks(conflicts)), ...beside])];
+  if (!lost.length) return true;
   return confirm({
-    title: 'Abort the rebase?',
-    message: `What has been changed in ${names} since it began would be lost.`,
+    title: `Abort the ${what}?`,
+    message: `What has been changed in ${listOf(lost)} since it began would be lost.`,
     confirmLabel: 'Abort',
     danger: true,
   });
 }
 
+/** Those of the files in conflict in which somebody has settled all of it by hand. */
+async function withoutMarks(conflicts: readonly string[]): Promise<string[]> {
+  const marked = changedFiles
+    .peek()
+    .filter(({ status, filePath }) => /^(?:UU|AA)$/.test(status) && conflicts.includes(filePath))
+    .map(({ filePath }) => filePath);
+  const texts = await Promise.all(marked.map((path) => savedTextOf(placeOf(path))));
+  return marked.filter((_, at) => texts[at] && !holdsMarks(texts[at]));
+}
+
+const listOf = (names: readonly string[]): string => new Intl.ListFormat('en').format(names);
+
 async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
   // Once it is in the file, undo brings it back also after a side has been taken.
   if (!(await saveTyped([filePath]))) return;
-  if (strategy === 'mark-resolved' && !(await isFreeOfMarks(filePath))) return;
+  const isMeant = strategy === 'mark-resolved' ? isFreeOfMarks : mayReplace;
+  if (!(await isMeant(filePath))) return;
   await settle(filePath, strategy);
 }
 
@@ -119,10 +134,9 @@ async function markEdited(): Promise<boolean> {
   const { conflicts = [] } = await desktopIDE.gitMergeStatus();
   const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
   if (!files.length || !files.every((file) => 'text' in file && !holdsMarks(file.text))) return true;
-  const names = new Intl.ListFormat('en').format(conflicts);
   const isSettled = await confirm({
     title: 'Continue with these texts?',
-    message: `No marks of a conflict are left in ${names}.`,
+    message: `No marks of a conflict are left in ${listOf(conflicts)}.`,
     confirmLabel: 'Continue',
   });
   if (!isSettled) return false;
@@ -139,7 +153,6 @@ async function savedTextOf(place: string): Promise<string> {
 }
 
 const placeOf = (path: string) => joinWorkspacePath(repository.peek()!.root!, path);
-const holdsMarks = (text: string) => /^<{7} /m.test(text) || /^>{7} /m.test(text);
 
 /** A file that nobody has edited yet would be committed with both texts and git's marks between them. */
 async function isFreeOfMarks(path: string): Promise<boolean> {
@@ -148,6 +161,17 @@ async function isFreeOfMarks(path: string): Promise<boolean> {
     title: 'Mark as resolved?',
     message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
     confirmLabel: 'Mark anyway',
+  });
+}
+
+/** Beside "Mark" stand the buttons that take a side. */
+async function mayReplace(path: string): Promise<boolean> {
+  if (!(await withoutMarks([path])).length) return true;
+  return confirm({
+    title: 'Replace what you have written?',
+    message: `No marks of a conflict are left in ${path}. Its whole text would be replaced.`,
+    confirmLabel: 'Replace',
+    danger: true,
   });
 }
 
@@ -166,7 +190,7 @@ async function openWhole(root: string, path: string): Promise<boolean> {
 }
 
 /** Shows the first place in conflict. What has been typed there is saved, which brings git's marks into it. */
-async function open(path: string): Promise<void> {
+export async function openConflict(path: string): Promise<void> {
   const root = repository.peek()!.root!;
   const place = joinWorkspacePath(root, path);
   if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
@@ -266,11 +290,17 @@ function Conflicts({ paths, ways }: ConflictsProps) {
       {paths.slice(0, MOST_SHOWN).map((path) => (
         <li key={path} aria-label={path}>
           <GitPullRequest size={13} strokeWidth={2.25} class="git-conflict" aria-label="Conflict" />
-          <span class="git-path-place" data-tip={path}>
+          <button
+            type="button"
+            class="git-path-place"
+            tabIndex={-1}
+            data-tip={path}
+            onClick={() => openConflict(path)}
+          >
             {path}
-          </span>
+          </button>
           <span class="git-actions">
-            <button type="button" onClick={() => open(path)}>
+            <button type="button" onClick={() => openConflict(path)}>
               Open
             </button>
             {ways.map(([strategy, label, tip]) => (

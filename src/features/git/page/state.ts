@@ -59,6 +59,7 @@ const NO_MERGE = {
   mergeInProgress: false,
   areSidesTurned: false,
   conflicts: [],
+  settled: [],
   canContinue: false,
   summary: 'No merge in progress',
 };
