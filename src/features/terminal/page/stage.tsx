@@ -9,10 +9,10 @@ import { activate, activeTerminal, closeTerminal, isOnShow, selectTerminal, term
 
 export function TerminalStage() {
   return (
-    <div class="terminal-stage">
+    // biome-ignore lint/a11y/noStaticElementInteractions: the screens take the keyboard by themselves
+    <div class="terminal-stage" onMouseDown={typeThere}>
       <div class="terminal-columns">
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: the screens take the keyboard by themselves once they are there */}
-        <div id="terminalSessionStage" class="terminal-screens" onMouseDown={typeAhead}>
+        <div id="terminalSessionStage" class="terminal-screens">
           {canShowTerminals.value &&
             terminals.value.map((terminal) => (
               <ScreenView
@@ -35,9 +35,9 @@ export function TerminalStage() {
   );
 }
 
-/** A press where the screen is still to come: what is typed now is meant for it. */
-function typeAhead(event: MouseEvent): void {
-  if (canShowTerminals.peek()) return;
+/** A press beside the screens, or where one is still to come: what is typed now is meant for a shell. */
+function typeThere(event: MouseEvent): void {
+  if ((event.target as Element).closest('.xterm, button, input')) return;
   event.preventDefault();
   activeTerminal.peek()?.focus();
 }

@@ -101,6 +101,9 @@ const KEYMAP: readonly KeyRow[] = [
   // No other key leads from one terminal to the next: each has a use for Tab.
   { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: inside(TERMINAL) },
   { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: inside(TERMINAL) },
+  // What one types next would go to the program that runs there.
+  { command: 'split-terminal', chord: 'Ctrl+Shift+5', isFirst: true, where: inside(TERMINAL) },
+  { command: 'split-terminal', chord: 'Ctrl+Shift+Digit5', isFirst: true, where: inside(TERMINAL) },
   { command: 'editor-used-before', isOfFile: true, chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
   { command: 'editor-used-after', isOfFile: true, chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
   { command: 'next-editor', isOfFile: true, chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
@@ -180,6 +183,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'save-as', isOfFile: true, chord: 'Ctrl+Shift+S' },
   { command: 'open-settings-panel', chord: 'Ctrl+,' },
   { command: 'close-editor', isOfFile: true, chord: 'Ctrl+W' },
+  { command: 'reopen-editor', isOfFile: true, chord: 'Ctrl+Shift+T' },
   // Other terminals close one of theirs with it.
   { command: 'close-terminal', chord: 'Ctrl+Shift+W', where: inside(TERMINAL) },
   { command: 'close-folder', chord: 'Ctrl+Shift+W' },
