@@ -4,8 +4,11 @@ import { onceDrawn } from '../../../ui/drawn.ts';
 import { askUnsaved } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { isIn } from '../../workbench/page/focus.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import type { OpenDocument } from './document.ts';
 import {
+  documentAt,
   documents,
   documentsUnder,
   drop,
@@ -64,9 +67,18 @@ export async function closeDocument(document: OpenDocument): Promise<boolean> {
   return true;
 }
 
+const closed: string[] = [];
+
+/** The file in the open folder whose tab somebody has closed last; undefined where there is none. */
+export function takeClosed(): string | undefined {
+  const at = closed.findLastIndex((path) => isWithin(folder.peek(), path) && !documentAt(path));
+  return at < 0 ? undefined : closed.splice(at)[0];
+}
+
 /** With the last one the keyboard stays in the middle: where it was before, the next key might run a command or close a chat. */
 function close(closing: OpenDocument): void {
   const isHere = isIn('.panes, .editor-bar');
+  if (!closing.isUntitled) closed.push(closing.path);
   drop(closing);
   if (isHere && documents.peek().length === 0)
     onceDrawn(() => document.querySelector<HTMLElement>('.empty-state')?.focus());

@@ -8,7 +8,7 @@ import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { goThere } from '../../workbench/page/focus.ts';
 import { bringFolderOf, pickFile } from '../../workspace/page/opening.ts';
 import { autoSaveEnabled } from './auto-save.ts';
-import { closeDocument } from './closing.ts';
+import { closeDocument, takeClosed } from './closing.ts';
 import {
   activeDocument,
   createUntitledFileTab,
@@ -20,7 +20,15 @@ import {
   setSplitMode,
 } from './documents.ts';
 import { editors, resolveFocusedMonacoEditor } from './editors.ts';
-import { focusEditor, goThroughPlaces, openPicked, openToType, showText, viewInPlace } from './go-to.ts';
+import {
+  focusEditor,
+  goThroughPlaces,
+  openPicked,
+  openToType,
+  showTab,
+  showText,
+  viewInPlace,
+} from './go-to.ts';
 import { isInEditors } from './hands.ts';
 import { followUse, passThroughUsed } from './last-used.ts';
 import {
@@ -66,6 +74,7 @@ export function installEditorCommands(): void {
     },
     { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revertCurrentFileToSaved },
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },
+    { id: 'reopen-editor', label: 'Reopen Closed Editor', run: reopen },
     { id: 'next-editor', label: 'Next Editor', run: () => showNext(documents.peek(), 1) },
     { id: 'previous-editor', label: 'Previous Editor', run: () => showNext(documents.peek(), -1) },
     { id: 'editor-used-before', label: 'Last Used Editor', run: () => showNext(passThroughUsed(), 1) },
@@ -114,9 +123,7 @@ function showNext(all: ReturnType<typeof passThroughUsed>, step: number): void {
   const at = all.indexOf(documentOnShow.peek()!);
   const document = all.at((at + step) % all.length);
   if (!document) return showStatus('No open editor');
-  const pane = focusedPane();
-  openTabInPane(document, pane);
-  focusEditor(pane);
+  showTab(document, focusedPane());
 }
 
 /** One goes on at the same place of the same file: in the new half, or in the one that stays. */
@@ -178,6 +185,12 @@ async function closeEditor(): Promise<void> {
   if (!isShownTwice && !(await closeDocument(document))) return;
   // Whoever has gone elsewhere while it was saved stays there.
   if (isInRightHalf) setSplitMode(false);
+}
+
+async function reopen(): Promise<void> {
+  const path = takeClosed();
+  if (path) await openPicked(path);
+  else showStatus('No closed editor');
 }
 
 /** Through what was typed where the keyboard is: a field has steps of its own. */

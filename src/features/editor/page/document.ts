@@ -72,6 +72,8 @@ export class OpenDocument {
   #holder: TextHolder = new PlainText('');
   #saved = { text: '', version: 0 };
   #joined: readonly Joined[] = [];
+  /** Versions that a text from disk has taken the place of. */
+  readonly #replaced = new Set<number>();
   #changes: readonly TextChange[] | undefined;
   #comparing: ReturnType<typeof setTimeout> | undefined;
 
@@ -174,11 +176,19 @@ export class OpenDocument {
     return this.#joined.some(({ from }) => from.version === this.#holder.version);
   }
 
+  /** The next step forward is what has come from disk, by a merge for example. */
+  get isBeforeDisk(): boolean {
+    return this.#replaced.has(this.#holder.version);
+  }
+
   /** Takes over what is on disk now, text and baseline. */
   takeFromDisk(file: FileOnDisk): void {
     this.mark = file.mark;
     this.realPath = file.realPath ?? this.realPath;
-    if (file.text !== this.read()) this.#put(file.text);
+    if (file.text !== this.read()) {
+      this.#replaced.add(this.snapshot().version);
+      this.#put(file.text);
+    }
     this.markSaved(this.snapshot(), file);
     this.#edits.value++;
   }

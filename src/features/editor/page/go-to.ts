@@ -146,6 +146,13 @@ export const revealLine = (
   return revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook, pane);
 };
 
+/** Shows an open file that somebody has picked. */
+export function showTab(document: OpenDocument, pane: Pane): void {
+  leavePlace();
+  openTabInPane(document, pane);
+  focusEditor(pane);
+}
+
 /** Leads back to where one was, or on again. */
 export async function goThroughPlaces(isOn: boolean): Promise<void> {
   const place = returnFrom(isOn);

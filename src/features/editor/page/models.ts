@@ -1,6 +1,7 @@
 /** One editor model for each document: undo, markers and marks belong to the file, whichever pane shows it. */
 import { signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
+import { showStatus } from '../../status/page/status.ts';
 import { textChanges } from '../line-changes.ts';
 import type { OpenDocument, TextHolder } from './document.ts';
 import { documents } from './documents.ts';
@@ -29,6 +30,12 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
     document.edited(
       changes.map(({ rangeOffset, rangeLength, text }) => ({ at: rangeOffset, length: rangeLength, text })),
     );
+    // It may have been a mistake of theirs, or a merge that a save would now take back.
+    if (isUndoing && document.isBeforeDisk)
+      showStatus(
+        `Undone: what was written to ${document.name} outside the editor. Redo brings it back.`,
+        8_000,
+      );
     if (isUndoing || isRedoing) {
       passOthers(document, model, isUndoing);
       const lines = changes.map(({ range }) => range.startLineNumber);

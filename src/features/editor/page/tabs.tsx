@@ -19,9 +19,8 @@ import {
   isSplit,
   moveTab,
   type OpenDocument,
-  openTabInPane,
 } from './documents.ts';
-import { focusEditor } from './go-to.ts';
+import { showTab } from './go-to.ts';
 
 const DRAG_TYPE = 'text/plain';
 
@@ -79,11 +78,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
   const { name, isDirty, hasLostFile } = document;
   const folder = folderOfTwin(document);
   const isActive = documentOnShow.value === document;
-  const show = (inSplit: boolean) => {
-    const pane = inSplit && isSplit.peek() ? 'secondary' : 'primary';
-    openTabInPane(document, pane);
-    focusEditor(pane);
-  };
+  const show = (inSplit: boolean) => showTab(document, inSplit && isSplit.peek() ? 'secondary' : 'primary');
   return (
     <div
       role="tab"
@@ -159,10 +154,7 @@ const allTabs = () =>
     label: document.name,
     hint: [folderOfTwin(document), document.isDirty && '●'].filter(Boolean).join(' '),
     checked: document === documentOnShow.peek(),
-    run: () => {
-      openTabInPane(document);
-      focusEditor('primary');
-    },
+    run: () => showTab(document, 'primary'),
   }));
 
 function useOverflow(strip: { readonly current: HTMLDivElement | null }): boolean {

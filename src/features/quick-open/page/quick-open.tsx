@@ -34,7 +34,9 @@ function filesFor(text: string, isRead = !isReading.value): readonly FolderEntry
   // ":12" is a line of the file at hand.
   if (text && !query && shown) return [{ name: shown.name, fullPath: shown.path, isDirectory: false }];
   const all = workspaceFiles.value;
-  const found = getQuickOpenCandidates(all, { root: folder.value, query, recent: recentFiles.value });
+  // Enter alone leads to the file that one was in before.
+  const recent = recentFiles.value.filter((path) => path !== shown?.path);
+  const found = getQuickOpenCandidates(all, { root: folder.value, query, recent });
   // The name may still be on its way.
   return found.length || !isRead ? found : filesWithLetters(all, query);
 }
@@ -43,6 +45,7 @@ function filesFor(text: string, isRead = !isReading.value): readonly FolderEntry
 const LINE = /:(\d*)(?::\d*)?$/;
 const isReading = signal(false);
 const empty = computed(() => {
+  if (typed.value.startsWith('@')) return 'The names in such a file are not known here';
   if (workspaceFiles.value.length) return 'No files match your query';
   return isReading.value ? 'Loading project files...' : 'There are no files in this folder yet';
 });
