@@ -129,7 +129,7 @@ const BY_EXTENSION = kindsOf([
   ['js', 'js mjs cjs'],
   ['ts', 'ts'],
   ['react', 'tsx jsx'],
-  ['php', 'php'],
+  ['php', 'php phtml'],
   ['py', 'py'],
   ['java', 'java'],
   ['sql', 'sql psql mysql'],

@@ -10,7 +10,7 @@ const BY_EXTENSION: Readonly<Record<string, string>> = {
   css: 'css',
   scss: 'scss sass',
   less: 'less',
-  php: 'php',
+  php: 'php phtml',
   python: 'py pyi pyx',
   java: 'java',
   c: 'c',
