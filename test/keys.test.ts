@@ -284,6 +284,8 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+Tab');
     await expect.poll(chosen).toContain('other.js');
     await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
+    press('alt+Left');
+    await expect.poll(chosen).toContain('a.txt');
   });
 
   test('"\\\\" with AltGr ends a chord on a German keyboard, and writes without Ctrl', async () => {

@@ -43,8 +43,8 @@ test('of several files with one name, the one used last is one key away', async 
   await open('util');
   await expect.poll(shown).toContain('src/util.ts');
   await press('Control+p');
-  await expect.poll(async () => (await rows())[1]).toContain(join('b', 'index.js'));
-  await press('ArrowDown', 'Enter');
+  await expect.poll(async () => (await rows())[0]).toContain(join('b', 'index.js'));
+  await press('Enter');
   await expect.poll(shown).toContain('b/index.js');
 });
 

@@ -432,6 +432,9 @@ describe('terminals', () => {
     await enter('exit');
     await expect.poll(() => rows().count()).toBe(2);
     await focused();
+    await page.keyboard.press('Control+Shift+E');
+    await page.locator('.terminal-list').click({ position: { x: 20, y: 90 } });
+    await focused();
     await enter('echo this is $name');
     await shows('this is second');
     await rows().nth(1).getByRole('button', { name: 'Kill' }).click();

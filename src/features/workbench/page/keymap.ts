@@ -102,8 +102,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'next-terminal', chord: 'Ctrl+PageDown', isFirst: true, where: inside(TERMINAL) },
   { command: 'previous-terminal', chord: 'Ctrl+PageUp', isFirst: true, where: inside(TERMINAL) },
   // What one types next would go to the program that runs there.
-  { command: 'split-terminal', chord: 'Ctrl+Shift+5', isFirst: true, where: inside(TERMINAL) },
-  { command: 'split-terminal', chord: 'Ctrl+Shift+Digit5', isFirst: true, where: inside(TERMINAL) },
+  { command: 'split-terminal', chord: 'Ctrl+Shift+5', isFirst: true },
+  { command: 'split-terminal', chord: 'Ctrl+Shift+Digit5', isFirst: true },
   { command: 'editor-used-before', isOfFile: true, chord: 'Ctrl+Tab', ...ALSO_AT_PROMPT },
   { command: 'editor-used-after', isOfFile: true, chord: 'Ctrl+Shift+Tab', ...ALSO_AT_PROMPT },
   { command: 'next-editor', isOfFile: true, chord: 'Ctrl+PageDown', ...ALSO_AT_PROMPT },
