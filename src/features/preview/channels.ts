@@ -55,5 +55,6 @@ export const previewChannels = {
   /** `page` is the file address of the page to show. */
   serveFolder: request<{ readonly page?: string }, FolderSite>('ide:serve-folder', 'or empty'),
   /** A file that was asked for by the page on show, or missed there, is not what it was. */
-  onServedFilesChanged: push('ide:served-files-changed'),
+  /** `isData`: no part of the page, but only what its scripts read. */
+  onServedFilesChanged: push<{ readonly isData: boolean }>('ide:served-files-changed', 'as is'),
 };

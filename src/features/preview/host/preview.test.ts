@@ -308,9 +308,14 @@ test('the folder is a website for its window alone', async () => {
 
   const hears = vi.fn();
   desktopIDE.onServedFilesChanged(hears);
+  const heard = () => hears.mock.calls.map(([change]) => change);
   writeFileSync(join(folder, 'unused.css'), 'a');
   await load('/', opening);
   await load('/missing.css');
   writeFileSync(join(folder, 'missing.css'), 'a');
-  await expect.poll(() => hears.mock.calls.length).toBe(1);
+  await expect.poll(heard).toEqual([{ isData: false }]);
+  await load('/', opening);
+  await load('/live.csv', { 'sec-fetch-dest': 'empty' });
+  writeFileSync(join(folder, 'live.csv'), 'a');
+  await expect.poll(heard).toContainEqual({ isData: true });
 });

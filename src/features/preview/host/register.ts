@@ -170,9 +170,9 @@ function serveFolders({ bridge, server, userData }: PreviewHost): void {
 
   onFilesChange(({ folders }) => {
     for (const [window, own] of sites) {
-      if (own.some(({ hasChanged }) => hasChanged(folders))) {
-        bridge.push(window, previewChannels.onServedFilesChanged, undefined);
-      }
+      const changes = own.map(({ changeIn }) => changeIn(folders)).filter(Boolean);
+      if (changes.length === 0) continue;
+      bridge.push(window, previewChannels.onServedFilesChanged, { isData: !changes.includes('part') });
     }
   });
 }

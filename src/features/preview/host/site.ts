@@ -17,8 +17,8 @@ export interface Site {
   readonly answer: (request: IncomingMessage, response: ServerResponse) => void;
   /** The person has opened a page, or a text with pictures. */
   begin(): void;
-  /** Whether a file in one of these folders, which the page on show has asked for, is not what it was. */
-  hasChanged(folders: readonly string[]): boolean;
+  /** What is no longer as the page on show has got it, in one of these folders: a part of the page, or only data that it reads. */
+  changeIn(folders: readonly string[]): 'part' | 'data' | undefined;
 }
 
 export function openSite(root: string): Site {
@@ -26,7 +26,7 @@ export function openSite(root: string): Site {
   /** Where others' files lie beside a page: what it has asked for in vain. */
   const missed = new Set<string>();
   /** What the page on show is made of, by path, as it was when it was asked for. */
-  const asked = new Map<string, string>();
+  const asked = new Map<string, { readonly stamp: string; readonly kind: 'part' | 'data' }>();
   /** Where the addresses of the site on show begin: for one in `dist` there, and not at the folder around it. */
   let base = root;
 
@@ -53,7 +53,8 @@ export function openSite(root: string): Site {
       }
       const paths = address.endsWith('/') ? places.map((place) => join(place, 'index.html')) : places;
       if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
-      for (const path of paths) asked.set(path, stampOf(path));
+      const kind = request.headers['sec-fetch-dest'] === 'empty' ? 'data' : 'part';
+      for (const path of paths) asked.set(path, { stamp: stampOf(path), kind });
       const served = servedFile(paths.find(isFile));
       if (!served || (isMixed && (!PARTS.test(served) || WHERE_PROGRAMS_WRITE.test(served)))) {
         if (isMixed) missed.add(name);
@@ -75,8 +76,12 @@ export function openSite(root: string): Site {
         .pipe(response);
     },
     begin: () => missed.clear(),
-    hasChanged: (folders) =>
-      [...asked].some(([path, stamp]) => folders.includes(dirname(path)) && stampOf(path) !== stamp),
+    changeIn(folders) {
+      const changed = [...asked].filter(
+        ([path, { stamp }]) => folders.includes(dirname(path)) && stampOf(path) !== stamp,
+      );
+      return changed.find(([, { kind }]) => kind === 'part')?.[1].kind ?? changed[0]?.[1].kind;
+    },
   };
 }
 

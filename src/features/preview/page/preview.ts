@@ -392,11 +392,20 @@ export function forget(): void {
   order.value = { address: 'about:blank' };
 }
 
-/** A file of the page on show has changed, whoever did it. A page may begin with a question, which takes the keyboard. */
-export const hearFiles = (): void =>
+/** Files were saved here, or rewritten, since the page on show has heard of a change. */
+let areSaved = false;
+
+/**
+ * A file of the page on show has changed, whoever did it. Data that a program goes on writing the page itself reads again when it
+ * wants to. A page may begin with a question, which takes the keyboard.
+ */
+export function hearFiles({ isData }: { readonly isData: boolean }): void {
+  if (isData && !areSaved) return;
+  areSaved = false;
   whenNobodyTypes(() => {
     if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
   });
+}
 
 const OF_THIS_MACHINE = /^https?:\/\/(?:localhost|127\.[\d.]+|\[::1\])(?:[:/]|$)/;
 /** So long, in ms, many a server needs to begin anew with what was changed. */
@@ -408,6 +417,7 @@ let refreshing: ReturnType<typeof setTimeout> | undefined;
  * why it does.
  */
 export function refreshSoon(): void {
+  areSaved = true;
   clearTimeout(refreshing);
   refreshing = setTimeout(() => {
     if (!isShowingPage() || !OF_THIS_MACHINE.test(currentUrl.peek())) return;

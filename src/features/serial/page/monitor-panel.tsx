@@ -21,6 +21,7 @@ import {
   iotMonitorHexView,
   lineEnding,
   ports,
+  recall,
   reconnectHint,
   refreshIotPortList,
   sendDraft,
@@ -237,6 +238,12 @@ function Sending() {
         spellcheck={false}
         value={draft.value}
         onInput={(event) => (draft.value = event.currentTarget.value)}
+        onKeyDown={(event) => {
+          const step = { ArrowUp: 1, ArrowDown: -1 }[event.key] as 1 | -1 | undefined;
+          if (!step) return;
+          event.preventDefault();
+          recall(step);
+        }}
       />
       <button type="submit" id="iotSendBtn">
         Send

@@ -64,7 +64,7 @@ async function readPicture(source, roi, rootDir) {
     throw new Error('Path outside project root');
   }
   const found = await stat(file).catch(() => undefined);
-  if (!found?.isFile()) throw new Error(`File not found: ${source}`);
+  if (!found?.isFile()) throw new Error(`File not found: ${source} (in this project's folder)`);
   if (found.size < MIN_BYTES) throw new Error('Empty image file');
   if (found.size > MAX_BYTES) throw new Error('Image file too large');
   const picture = await readFile(file);
