@@ -409,6 +409,34 @@ test('a repository that lies among the files is staged after a yes only: each lo
   });
 });
 
+test('a yes to a repository counts for none that is unpacked into it later', async () => {
+  const { ide, git, gitIn, root, mark, hook } = await openShop(
+    await openHost({ files: { '.gitconfig': ADA } }),
+  );
+  hook('.git/hooks/post-commit');
+  await ide.allowPrograms(((await ide.gitStageAll()) as Refused).asks!);
+  const stages = async () => {
+    writeAt(join(root, 'a.txt'), `${Math.random()}`);
+    return ide.gitStageAll();
+  };
+  expect(await stages()).toMatchObject({ ok: true });
+
+  const anna = join(root, 'anna');
+  gitIn(root, 'clone', '-q', '.', anna);
+  gitIn(anna, 'config', 'core.fsmonitor', `echo ran >>"${mark}"; false`);
+  expect(await stages()).toMatchObject({ ok: false, asks: { folder: anna } });
+  // A terminal can have staged it.
+  git('add', 'anna');
+  writeAt(join(root, 'a.txt'), 'two');
+  expect(await ide.gitStageFile({ filePath: 'a.txt' })).toMatchObject({ ok: true });
+  expect(await ide.gitCreateBranch({ name: 'next' })).toMatchObject({ ok: true });
+  expect(await stages()).toMatchObject({ ok: false, asks: { folder: anna } });
+  expect(existsSync(mark)).toBe(false);
+  const { asks } = (await stages()) as Refused;
+  await ide.allowPrograms(asks!);
+  expect(await stages()).toMatchObject({ ok: true });
+});
+
 test('a commit that names a repository lying here starts nothing of that one', async () => {
   const { ide, git, gitIn, root, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const hub = join(root, '../hub');

@@ -1,6 +1,6 @@
 /** What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too. */
 import { homedir } from 'node:os';
-import { basename, dirname, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
@@ -10,10 +10,19 @@ import { wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { hashOf } from '../../workspace/host/text.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { flattenDirTree } from '../../workspace/tree.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn, mayStartSomething } from './nearby.ts';
-import { ENTERED, INSIDE, LARGE_FILES, type Place, placeOf, programsOf } from './programs.ts';
+import {
+  ENTERED,
+  INSIDE,
+  LARGE_FILES,
+  type Place,
+  placeOf,
+  programsOf,
+  repositoriesAmong,
+} from './programs.ts';
 
 /** All working trees of a repository have its hooks and settings, so that one answer serves them. */
 const keptFor = (place: Place) => keptIn(mainFolderOf(place), sharedFolder(place.gitFolder));
@@ -98,10 +107,23 @@ export async function requireConsent(folder: string, by: By = 'step'): Promise<b
           ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}`
           : FOLLOWS,
       programs: isKnown ? [] : all.map((program) => ({ ...program, as: GIT })),
-      kept,
+      kept: isKnown ? kept : keptWith(kept, await repositoriesAmong(place)),
     };
   });
   return false;
+}
+
+/** What lies in a repository when somebody says yes to it has been named as well. What comes later is another one's. */
+function keptWith(kept: ReturnType<typeof keptFor>, inside: readonly string[]): typeof kept {
+  const all = [kept, ...inside.map((folder) => keptIn(folder, join(folder, '.git')))];
+  return { ...kept, add: (names) => all.forEach((each) => void each.add(names)) };
+}
+
+/** For staging a folder, also one that is allowed: git looks into the repositories among its files. */
+export async function requireInside(folder: string): Promise<void> {
+  const place = (await requireConsent(folder)) && (await placeOf(folder));
+  const inside = place ? await repositoriesAmong(place) : [];
+  for (const each of inside) if (isWithin(folder, each)) await requireConsent(each);
 }
 
 /** Where links lead git to another repository's data, nobody has shown that to anybody: it takes the same yes. */

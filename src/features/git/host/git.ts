@@ -28,9 +28,13 @@ export const stayingInFolder = (bridge: Bridge): Bridge => ({
 
 export async function git(args: readonly string[], options: Options = {}): Promise<string> {
   const limits = await limitsIn(options.folder ?? openFolder());
-  if (!limits || args[0] === 'push') return (await run(args, options)).text;
+  if (!limits || args[0] === 'push')
+    return (await run([...asArguments(LOOKS_INTO_NONE), ...args], options)).text;
   return runAlone(limits, args, options);
 }
+
+/** A yes counts for no repository that has come to lie among the files since: of these only their commits matter here. */
+const LOOKS_INTO_NONE: OwnSettings = [['diff.ignoreSubmodules', 'dirty']];
 
 /**
  * A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. Or

@@ -4,7 +4,7 @@
  */
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import { realPath } from '../../../real-path.ts';
+import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import { withoutCredentials } from '../remote-url.ts';
@@ -171,6 +171,18 @@ export async function programsOf(
 
   return (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
 }
+
+/** Repositories that lie among the files of another one, with data of their own: somebody has put them there. */
+export async function repositoriesAmong({ folder, gitFolder }: Place): Promise<string[]> {
+  const entries = await given(LIST_ENTRIES, folder, { GIT_DIR: gitFolder }).catch(() => '');
+  return entries
+    .split('\0')
+    .filter((entry) => entry.startsWith('160000 ') || entry.endsWith('/'))
+    .map((entry) => join(folder, entry.slice(entry.indexOf('\t') + 1)))
+    .filter((path) => isFolder(join(path, '.git')));
+}
+
+const LIST_ENTRIES = ['ls-files', '--stage', '--others', '--exclude-standard', '--full-name', '-z'];
 
 function purposeOf(setting: Setting): Program[] {
   const [, purpose, harmless] = SETTINGS.find(([key]) => key.test(setting.key)) ?? [];

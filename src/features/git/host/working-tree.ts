@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
-import { readText } from '../../../real-path.ts';
+import { isFolder, readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
@@ -14,7 +14,7 @@ import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
 import { gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, isConflict, readGitStatus, shortStatus } from '../status.ts';
-import { knowAsOwn, treesIn } from './consent.ts';
+import { knowAsOwn, requireInside, treesIn } from './consent.ts';
 import { diffOf } from './differences.ts';
 import { findUnfiltered } from './filters.ts';
 import {
@@ -47,6 +47,8 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.gitInit, initialise);
   bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
     const path = given(filePath);
+    const whole = join(findWorkingTree(openFolder())?.root ?? '', path);
+    if (isFolder(whole)) await requireInside(whole);
     // The old name of a file is staged with the new one, unless it has been already.
     const isOldKnown = oldPath && (await read(['ls-files', '-z', '--', exactly(oldPath)]));
     const { secrets, others } = await newFilesIn(exactly(path));
@@ -63,6 +65,7 @@ export function registerWorkingTree(bridge: Bridge): void {
     }
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
+    await requireInside(place === '.' ? openFolder() : root);
     const { secrets } = await newFilesIn(place);
     await add([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
     return {
