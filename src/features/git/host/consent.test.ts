@@ -409,6 +409,22 @@ test('a repository that lies among the files is staged after a yes only: each lo
   });
 });
 
+test.runIf(process.platform === 'linux')(
+  'a shell is held back where a repository lies in a folder whose name nobody can read',
+  async () => {
+    const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+    const folder = Buffer.concat([Buffer.from(`${root}/`), Buffer.from('\u009abung', 'latin1')]);
+    mkdirSync(folder);
+    await ide.openWorkspace({ folderPath: root });
+    expect(await ide.shellMayStart({ command: '' })).toEqual({ ok: true });
+    mkdirSync(Buffer.concat([folder, Buffer.from('/.git')]));
+    expect(await ide.shellMayStart({ command: '' })).toMatchObject({
+      ok: false,
+      message: expect.stringContaining('a name that cannot be read'),
+    });
+  },
+);
+
 test('a yes to a repository counts for none that is unpacked into it later', async () => {
   const { ide, git, gitIn, root, mark, hook } = await openShop(
     await openHost({ files: { '.gitconfig': ADA } }),

@@ -1,4 +1,5 @@
 /** What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too. */
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
@@ -13,7 +14,7 @@ import { hashOf } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { flattenDirTree } from '../../workspace/tree.ts';
 import { isWorkingTree } from './looking.ts';
-import { linksIn, mayStartSomething } from './nearby.ts';
+import { linksIn, mayStartSomething, refuseUnreadable } from './nearby.ts';
 import {
   ENTERED,
   INSIDE,
@@ -44,9 +45,10 @@ export async function requireForShell(command: string): Promise<void> {
 /** Whoever goes on to one of them in a shell has its prompt look there. */
 async function repositoriesBelow(): Promise<string[]> {
   if (!activeWorkspace() || isRepositoryData(activeWorkspace())) return [];
-  return flattenDirTree(await wholeTree())
-    .map(({ fullPath }) => fullPath)
-    .filter(mayStartSomething);
+  const folders = flattenDirTree(await wholeTree()).map(({ fullPath }) => fullPath);
+  for (const folder of folders)
+    if (folder.includes('\uFFFD') && !existsSync(folder)) refuseUnreadable(folder);
+  return folders.filter(mayStartSomething);
 }
 
 function mainFolderOf({ folder, gitFolder }: Place): string {

@@ -1,5 +1,5 @@
 /** Which other repositories git may reach from one: inside it, kept in it, and those on this machine that it pushes to. */
-import { existsSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
@@ -93,6 +93,23 @@ export function mayStartSomething(folder: string): boolean {
     linksIn(place).length > 0
   );
 }
+
+/**
+ * Archives of Windows bring names whose letters cannot be read here: nobody can look into such a folder by its name. Fails where a
+ * repository lies in it.
+ */
+export function refuseUnreadable(folder: string): void {
+  const isIt = (name: Buffer) => `${name}` === basename(folder);
+  const within = readdirSync(dirname(folder), 'buffer').filter(isIt);
+  if (within.some((name) => holdsRepository(Buffer.concat([Buffer.from(`${dirname(folder)}/`), name]))))
+    known(folder);
+}
+
+const holdsRepository = (folder: Buffer): boolean =>
+  readdirSync(folder, 'buffer').some((name) => {
+    const path = Buffer.concat([folder, Buffer.from('/'), name]);
+    return `${name}` === '.git' || (lstatSync(path).isDirectory() && holdsRepository(path));
+  });
 
 /** What has no name here cannot be looked into, and git could. */
 export function known(path: string): string {

@@ -148,3 +148,12 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     limit.isReached = false;
   });
 });
+
+it('what lies further down is listed also beside a folder with very many files', async () => {
+  for (let number = 0; number < 100_000; number++) write(`data/${number}`);
+  write('one/two/three/a.ts');
+  files = followFolder(root, () => {});
+  const { tree, isCut } = await files.tree(root, 120_000);
+  expect(drawn(tree)).toBe('data[] one[two[three[a.ts]]]');
+  expect(isCut).toBe(true);
+});

@@ -39,6 +39,8 @@ export interface FilePaths {
 /** Folders read at the same time: more would keep other requests from the disk. */
 const AT_ONCE = 4;
 const MOST_NAMES = 100_000;
+/** A folder with more files than that, pictures or measurements mostly, gives way where there are too many names. */
+const MANY = 10_000;
 /** How long, in ms, whoever asks for all names waits for folders that are still being read. */
 const PATIENCE = 1000;
 /** The same for whoever looks through the files themselves, which takes its time anyway. */
@@ -97,6 +99,8 @@ export function followFolder(
   const known = new Map<string, Listing>();
   const opened = new Set<string>();
   const reading = new Map<string, Promise<readonly Entry[] | undefined>>();
+  /** Of these only the folders are listed. */
+  const thinned = new Set<string>();
   const jobs = new Set<Promise<void>>();
   const hearing = openHearing((burst) => work(take(burst)), isIdeInternalWorkspaceEntry);
   let isRemote = false;
@@ -120,13 +124,27 @@ export function followFolder(
     return entries;
   }
 
+  const withoutMany = (folder: string, entries: readonly Entry[]) =>
+    thinned.has(folder) ? entries.filter(({ isDirectory }) => isDirectory) : entries;
+
+  /** Else what lies further down, programs for example, would be in no list because of it. */
+  function makeRoom(): void {
+    const largest = [...known].reduce((one, other) =>
+      other[1].entries.length > one[1].entries.length ? other : one,
+    );
+    const [folder, { entries, isListed }] = largest;
+    if (entries.length < MANY || thinned.has(folder)) return;
+    thinned.add(folder);
+    keep(folder, withoutMany(folder, entries), isListed);
+  }
+
   function keep(folder: string, entries: readonly Entry[], isListed: boolean): void {
     names += entries.length - (known.get(folder)?.entries.length ?? 0);
     known.set(folder, { entries: isListed ? inOrder(entries) : entries, isListed });
   }
 
   async function begin(): Promise<void> {
-    isCut = false;
+    isCut = thinned.size > 0;
     await readBelow([root]);
     if (!known.has(root)) void awaitRoot();
   }
@@ -139,13 +157,14 @@ export function followFolder(
       const next: string[] = [];
       await eachOf(level.length ? level : built.splice(0), AT_ONCE, async (folder) => {
         isCut ||= names >= MOST_NAMES;
+        if (names >= MOST_NAMES) makeRoom();
         if (names >= MOST_NAMES || isClosed) return;
         if (!hearsBelow || folder === root) listen(folder);
         const found = known.has(folder) ? undefined : await read(folder);
         // Who has opened it meanwhile may have read it later.
         const entries = known.get(folder)?.entries ?? found;
         if (!entries || isClosed) return;
-        keep(folder, entries, true);
+        keep(folder, withoutMany(folder, entries), true);
         kept.push(folder);
         for (const path of listedFolders(folder, entries)) {
           (BUILT.has(basename(path)) ? built : next).push(path);
@@ -183,6 +202,7 @@ export function followFolder(
       if (!listing) return;
       names -= listing.entries.length;
       known.delete(folder);
+      thinned.delete(folder);
       hearing.leave(folder);
       changed.add(folder);
       relisted.add(folder);
@@ -193,11 +213,12 @@ export function followFolder(
       while (reading.has(folder)) await reading.get(folder);
       if (!known.has(folder)) return;
       if (replaced.has(folder)) hearing.listenAnew(folder, hearsBelow && folder === root);
-      const now = await read(folder);
+      const found = await read(folder);
       const before = known.get(folder);
       if (!before || isClosed) return;
       changed.add(folder);
-      if (!now) return forget(folder);
+      if (!found) return forget(folder);
+      const now = withoutMany(folder, found);
       const gone = without(before.entries, now);
       const fresh = without(now, before.entries);
       if (replaced.has(folder) || gone.length || fresh.length) relisted.add(folder);
