@@ -3,7 +3,7 @@ import { lstat, readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import type { GitTexts } from '../channels.ts';
-import { exactly, read, readAny } from './git.ts';
+import { exactly, read } from './git.ts';
 
 const PATCH = ['diff', '--no-color'];
 
@@ -11,10 +11,10 @@ const PATCH = ['diff', '--no-color'];
 export async function diffOf(path: string, oldPath = path) {
   const places = [...new Set([path, oldPath])].map(exactly);
   const [unstaged, cached, untracked, top] = await Promise.all([
-    readAny([...PATCH, '--', exactly(path)]),
-    readAny([...PATCH, '--cached', '-M', '--', ...places]),
-    readAny(['ls-files', '--others', '--exclude-standard', '-z', '--full-name', '--', exactly(path)]),
-    readAny(['rev-parse', '--show-toplevel']),
+    read([...PATCH, '--', exactly(path)]),
+    read([...PATCH, '--cached', '-M', '--', ...places]),
+    read(['ls-files', '--others', '--exclude-standard', '-z', '--full-name', '--', exactly(path)]),
+    read(['rev-parse', '--show-toplevel']),
   ]);
   // Of a file in conflict nothing is staged: the index holds several texts, "2" is that of the current branch.
   const staged = cached.startsWith('* Unmerged path') ? '' : cached;

@@ -81,10 +81,13 @@ const runAlone = async (limits: OwnSettings, args: readonly string[], options: O
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {
   const ways = await waysIn(options.folder);
   if (ways.isElsewhere) throw new Refusal(ELSEWHERE);
-  return look([...ways.settings, ...lookingOnly(args)], options);
+  return look([...ways.settings, ...lookingOnly(args)], options).catch(
+    reword((said) => (/promisor remote/.test(said) ? INCOMPLETE : said)),
+  );
 }
 
 const ELSEWHERE = 'The git configuration of this folder leads to files elsewhere, so it is not used.';
+const INCOMPLETE = 'Parts of this repository are still on its server. "git diff" in a terminal fetches them.';
 
 /** How git may look at a folder. */
 export const waysIn = (folder = openFolder()): Promise<Ways> =>
@@ -98,10 +101,8 @@ const look = async (args: readonly string[], options: Looking): Promise<string> 
 /** Where git has nothing to say, because there is no commit yet for example: the empty text. */
 export const readAny = (args: readonly string[], options: Looking = {}): Promise<string> =>
   read(args, options).catch((error: Error) => {
-    if (!/promisor remote/.test(error.message)) return '';
-    throw new Refusal(
-      'Parts of this repository are still on its server. "git diff" in a terminal fetches them.',
-    );
+    if (error.message === INCOMPLETE) throw error;
+    return '';
   });
 
 /** A path is never taken for a pattern, wherever in the repository the open folder lies. */

@@ -291,6 +291,18 @@ test('a look fetches nothing of what is still with the server', async () => {
   expect(started()).toEqual(['uploadpack']);
 });
 
+test('what git cannot compare does not pass for unchanged', async () => {
+  const person = await openPerson();
+  const { home, gitIn } = person;
+  makeRepository(person, 'shop', { 'a.txt': 'one\n' });
+  const blob = gitIn('shop', 'rev-parse', 'HEAD:a.txt').trim();
+  rmSync(join(home.folder, 'shop/.git/objects', blob.slice(0, 2), blob.slice(2)));
+  home.write('shop/a.txt', 'two\n');
+  await person.open('shop');
+  const { differences } = await person.askAll();
+  expect(differences[0]).toMatchObject({ ok: false, message: expect.stringContaining(blob) });
+});
+
 test('submodules and other working trees are repositories like any other', async () => {
   const person = await openPerson();
   const { home, ide, gitIn } = person;
