@@ -302,6 +302,7 @@ describe('keys', () => {
         'Ctrl+W',
         'Ctrl+J: toggle-terminal',
         'Ctrl+Alt+E',
+        'Alt+Z',
         'Ctrl+Shift+V',
         'Ctrl+PageDown: next-terminal',
         'Ctrl+PageUp: previous-terminal',

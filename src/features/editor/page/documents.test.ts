@@ -221,6 +221,16 @@ test('who undoes what they have typed takes nothing out that others have written
   expect(await write('a\nb\nc\nd again\n')).toBe('A\nB\nc\nd again\n');
 });
 
+test('who undoes what has come from disk hears of it', async () => {
+  const a = await open('/w/a.txt');
+  const editor = showInEditor(a);
+  world.files.set('/w/a.txt', 'merged');
+  await store.reloadOpenEditorsAfterAiDiskChange(['/w/a.txt']);
+  expect([a.read(), a.isBeforeDisk]).toEqual(['merged', false]);
+  editor.undo();
+  expect([a.read(), a.isBeforeDisk, a.isDirty]).toEqual(['a', true, true]);
+});
+
 test('what others have taken out again comes back neither with an undo nor with a save', async () => {
   world.files.set('/w/m.txt', 'a\nb\nc\nd\n');
   const m = await open('/w/m.txt');

@@ -71,6 +71,8 @@ export async function saveAndTell(document: OpenDocument): Promise<void> {
   merged.delete(document);
   if (await saveDocument(document)) {
     if (merged.has(document)) showStatus('Saved, with what others have changed in the file', 8_000);
+    else if (document.isBeforeDisk)
+      showStatus('Saved as it was before something else changed the file. Redo brings that back.', 8_000);
     else showStatus('Saved');
   } else showNotSaved('Save failed', document);
 }
