@@ -46,7 +46,7 @@ export interface PickedFile {
   readonly warning: string;
   /** What its figures leave open. */
   readonly questions: readonly Question[];
-  /** Its columns of figures, and whether they are added up where the person does not say otherwise. */
+  /** Its columns of figures and the rows below its total, and whether they are added up unless the person says otherwise. */
   readonly sums: Readonly<Record<string, boolean>>;
 }
 

@@ -193,6 +193,18 @@ describe('the store', () => {
     expect(await sumOf(second)).toEqual([3]);
   });
 
+  test('counts what stands below a total once the person has ticked it', async () => {
+    const { desktopIDE } = await open({});
+    const data = btoa('Item,Amount\nRice,100\nOil,50\nTotal food,150\nSoap,20\n');
+    const piece = { name: 'a.csv', data, isFirst: true, isLast: true };
+    const { filePath, sums } = await desktopIDE.enterpriseBridgeDropFile(piece);
+    const rows = '1 row below "Total food" (Soap)';
+    expect(sums).toEqual({ Amount: true, [rows]: false });
+    const answers = { sums: { ...sums, [rows]: true } };
+    const { summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath: filePath!, answers });
+    expect(summary).toMatchObject({ rowCount: 3, columns: [{}, { sum: 170 }], notes: [] });
+  });
+
   test('reads the table of a file that the person has chosen, also later', async () => {
     const { desktopIDE, drop } = await open({});
     const text = 'Line,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n';

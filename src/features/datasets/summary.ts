@@ -2,6 +2,7 @@
  * What all the rows of a table say together: sums, counts, least and greatest of each column, and sums for each label.
  * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
  */
+import { counted } from '../../text.ts';
 import { scrubNamed } from '../secrets/texts.ts';
 import { openAlone, standsAlone, type Values } from './alone.ts';
 import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS, openColumn } from './columns.ts';
@@ -50,6 +51,8 @@ export interface Summary {
   readonly groupings: readonly Grouping[];
   /** What one has to know beside the figures. */
   readonly notes: readonly string[];
+  /** Rows below the total, which count only if the person says so. */
+  readonly below?: string;
 }
 
 /** What the rows of the keys of a table say, cell by cell as text. */
@@ -94,10 +97,15 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   let rowCount = 0;
   /** In the first column. */
   let labelAbove = '';
+  /** Down to the row that sums up all. */
+  let closed: Summary | undefined;
 
   function row(cells: Cells): void {
     const values = columns.map((column, at) => column.read(cells[at] ?? ''));
-    if (!totals.isOwn(cells, values)) return;
+    if (!totals.isOwn(cells, values)) {
+      if (totals.closing()?.below.length === 0) closed = sumUp();
+      return;
+    }
     rowCount++;
     labelAbove = labelIn(cells[0]) || labelAbove;
     for (const [at, column] of columns.entries()) column.add(labelIn(cells[at]), values[at]);
@@ -108,6 +116,14 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   }
 
   function end(): Summary {
+    const { texts: [name] = [], below: names = [] } = totals.closing() ?? {};
+    const few = names.slice(0, 3).join(', ') + (names.length > 3 ? ', …' : '');
+    const below = `${counted(names.length, 'row')} below "${name}" (${few})`;
+    if (!closed || !names.length || isAddedUp(answers, below)) return sumUp();
+    return { ...closed, notes: [...closed.notes, `Not added up: ${below}.`], below };
+  }
+
+  function sumUp(): Summary {
     const money = survey.cells.findIndex(hasCurrencies);
     const noSums = new Set([...alone.found(), ...totals.averages]);
     const ended = columns.map((column, at) => column.end(noSums.has(at)));

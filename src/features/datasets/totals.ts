@@ -1,6 +1,6 @@
 /** Which rows are a table's own: others add them up, and counted once more they would double each sum. */
 import { AVERAGE, type Values } from './alone.ts';
-import { type Form, isEmpty, readFigure, remembered, written } from './notation.ts';
+import { type Form, isDate, isEmpty, readFigure, remembered, written } from './notation.ts';
 
 const TOTAL =
   '(?:(?:grand|sub|sous|general)[ -]?)?totals?(?: général| general)?|(?:gesamt|end|zwischen|total)?summen?|gesamt(?:ergebnis)?|insgesamt|ergebnis|sum|somme|suma|totale|totaal|итого|общий итог|всего|toplam|razem|合计|总计|合計';
@@ -26,6 +26,16 @@ interface Column extends Form {
   isWithin(value: number): boolean;
 }
 
+/** A row that sums up all above it. */
+interface Closing {
+  readonly values: Values;
+  readonly texts: readonly string[];
+  /** Where one with so many names follows, or with a date, the table goes on. */
+  readonly fullRow: number;
+  /** What the rows below it are called: they are parts of the sum, or what it makes with taxes. */
+  readonly below: string[];
+}
+
 /** `mostRows`: so many will come, with those that are not the table's own. */
 export function openTotals(columns: readonly Column[], mostRows: number) {
   const hasSums = columns.length > 2 && columns.some(({ isSummed }) => isSummed);
@@ -41,6 +51,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   /** What they say that is not the sum; above the rows that is known at the end alone. */
   const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
   const averages = new Set<number>();
+  let closing: Closing | undefined;
 
   /** A total may be rounded to fewer decimals than what it adds up. */
   function isSame(value: number, sum: number, cell: string, { kind }: Form): boolean {
@@ -74,6 +85,15 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
       nameless.set(label, (nameless.get(label) ?? 0) + 1);
     }
     if (IS_OTHER.test(name)) return true;
+    // The same once more: what stands between the two are parts of it.
+    if (hasSum && !given.every(({ at, value }) => value === closing?.values[at])) {
+      const isOfAll = given.some(
+        ({ at, value }) => value && isSame(value, columns[at]!.sum(), row[at]!, columns[at]!),
+      );
+      closing = isOfAll
+        ? { values, texts, fullRow: Math.max(leastTexts, texts.length + 1), below: [] }
+        : undefined;
+    }
     for (const { at, value } of others) {
       // Beside sums, what lies among its rows is their average.
       if (hasSum && columns[at]!.isWithin(value)) averages.add(at);
@@ -98,12 +118,16 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
       if (isTotals(row, values, texts)) return false;
       // A heading within the table, or what was printed below it.
       if (hasSums && texts.length < 2 && values.every((value) => value === undefined)) return false;
+      if (closing && (texts.length >= closing.fullRow || (texts.some(isDate) && !closing.texts.some(isDate))))
+        closing = undefined;
+      if (values.some((value) => value !== undefined)) closing?.below.push(texts[0] ?? '');
       rowCount++;
       partRows++;
       leastTexts = Math.min(leastTexts, texts.length);
       for (const [at, value] of values.entries()) part[at]! += value ?? 0;
       return true;
     },
+    closing: () => closing,
     /** Columns whose total is the average. */
     averages,
     notes(isSummed: (at: number) => boolean): string[] {

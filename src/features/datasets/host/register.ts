@@ -225,12 +225,14 @@ function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange:
 
 const MOST_SHOWN = 5;
 
-const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> =>
-  Object.fromEntries(
+const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> => ({
+  ...Object.fromEntries(
     (summary?.columns ?? []).flatMap(({ kind, name, isSummed }) =>
       /text|clock/.test(kind) ? [] : [[name, isSummed]],
     ),
-  );
+  ),
+  ...(summary?.below && { [summary.below]: false }),
+});
 
 /** Whoever imports a file that will show no rows knows it beforehand. */
 function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: FileAnalysis): string {
