@@ -2,6 +2,7 @@
 import './serial.css';
 import { type Signal, useSignalEffect } from '@preact/signals';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { goBackFrom } from '../../workbench/page/focus.ts';
 import type { SerialPortInfo } from '../channels.ts';
 import { iotLogLineMatchesHighlight } from '../highlight.ts';
 import { LINE_ENDINGS } from '../sending.ts';
@@ -239,6 +240,7 @@ function Sending() {
         value={draft.value}
         onInput={(event) => (draft.value = event.currentTarget.value)}
         onKeyDown={(event) => {
+          if (event.key === 'Escape') goBackFrom('.serial-draft');
           const step = { ArrowUp: 1, ArrowDown: -1 }[event.key] as 1 | -1 | undefined;
           if (!step) return;
           event.preventDefault();
