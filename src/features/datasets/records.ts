@@ -163,6 +163,14 @@ function isData(cells: Cells): boolean {
   );
 }
 
+/** What a program says of its file above the headings, "Bookings;700;2026-12-31": these figures begin no column. */
+const isAboutFile = (cells: Cells, headings: Cells, row: Cells) =>
+  cells.some(isFigure) &&
+  areHeadings(headings, false) &&
+  row.some(isFigure) &&
+  row.every((cell, at) => !cell || headings[at]) &&
+  cells.some((cell, at) => cell && row[at] && isFigure(cell) !== isFigure(row[at]));
+
 /** On the next page of a printed list. */
 const isRepeated = (cells: Cells, headings: Cells) =>
   cells.length > 1 && cells[0] === headings[0] && cells.join('\n') === headings.join('\n');
@@ -181,6 +189,8 @@ function tableFinder(listener: TableListener) {
   /** The line right below the headings, where it may belong to them. */
   let below: Cells | undefined;
   let titles: readonly Cells[] = [];
+  /** The first lines of the file, until there are enough to tell what the very first is. */
+  let first: Cells[] | undefined = [];
 
   function begin(cells: Cells, lines: readonly Cells[], isNameless = false): void {
     titles = lines;
@@ -249,9 +259,20 @@ function tableFinder(listener: TableListener) {
     }
   }
 
+  function takeFirst(): void {
+    const [line = [], headings = [], row = []] = first ?? [];
+    if (isAboutFile(line, headings, row)) first![0] = [line.find(Boolean)!];
+    for (const cells of first ?? []) take(cells);
+    first = undefined;
+  }
+
   return {
-    take,
+    take(cells: Cells): void {
+      if (!first) take(cells);
+      else if (first.push(cells) === 3) takeFirst();
+    },
     end() {
+      takeFirst();
       decideBelow([]);
       // What else is printed below a table.
       if (!isApart || filledIn(headings!) < 2) letGo();
