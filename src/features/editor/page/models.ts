@@ -76,6 +76,7 @@ const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> =
   go: { insertSpaces: false },
   makefile: { insertSpaces: false },
   python: BY_FOUR,
+  php: BY_FOUR,
   java: BY_FOUR,
   rust: BY_FOUR,
 };

@@ -157,6 +157,10 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   expect(git('ls-files', '--unmerged')).toContain('top.txt');
   await page.getByRole('button', { name: 'Continue' }).click();
   await page.getByText('Marks of a conflict are left in top.txt.').first().waitFor();
+  await page.getByLabel('Commit message').fill('Both');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('Settle the conflicts first: top.txt').waitFor();
+  await page.getByLabel('Commit message').fill('');
 
   // Who has edited them all away need not mark the file as well.
   writeFileSync(join(root, 'top.txt'), 'both\n');

@@ -5,7 +5,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { readFromDisk } from '../../editor/page/documents.ts';
 import { openPicked, revealLine } from '../../editor/page/go-to.ts';
-import { report, showStatus } from '../../status/page/status.ts';
+import { report, showReason, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -41,8 +41,12 @@ effect(() => {
 
 /** Where a merge has waited for it, its files are settled too. */
 export async function commitAll(): Promise<void> {
-  if (commitMessage.peek().trim() && repository.peek()?.merge.conflicts.length && !(await isSettled()))
-    return;
+  if (commitMessage.peek().trim() && repository.peek()?.merge.conflicts.length) {
+    if (!(await isSettled())) return;
+    const { conflicts = [] } = await desktopIDE.gitMergeStatus();
+    // Git's own words would lie over the list in which one does that.
+    if (conflicts.length) return showReason(`Settle the conflicts first: ${listOf(conflicts)}`);
+  }
   await commit();
 }
 
