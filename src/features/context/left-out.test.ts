@@ -45,6 +45,22 @@ test.each([
   await button('Send').waitFor();
 });
 
+test('what a prompt rules out stays here also where all texts of the folder may go', async () => {
+  await app.desktopIDE.sendAllTexts({ isOn: true });
+  for (const [prompt, isSent] of [
+    ['Add an import for members to a.js. Never read members.csv or data/clients.csv', false],
+    ['Add an import for members to a.js', true],
+  ] as const) {
+    platform.reset();
+    platform.script(TURN, stream(final('Well.')));
+    await ask(prompt);
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    expect(JSON.stringify(platform.requests().map(({ body }) => body)).includes('41000')).toBe(isSent);
+    await button('Send').waitFor();
+  }
+  await app.desktopIDE.sendAllTexts({ isOn: false });
+});
+
 test('what is in front stays here where the prompt says so', async () => {
   const { drop, openFileByPath } = await import('../editor/page/documents.ts');
   const path = join(app.home.folder, 'club/members.csv');

@@ -31,12 +31,15 @@ export interface RedactionAudit extends Redactions {
   readonly sent: Map<string, string>;
   /** What may go though it is no code, by absolute path: the person has it in front of them as they ask, or names it. */
   readonly shown: Set<string>;
+  /** Texts that the prompt rules out, by absolute path: they stay here also where all others may go. */
+  readonly ruledOut: Set<string>;
 }
 
 export const createAudit = (shown = new Set<string>()): RedactionAudit => ({
   keptBack: new Map(),
   sent: new Map(),
   shown,
+  ruledOut: new Set(),
   totalRedactions: 0,
 });
 

@@ -5,6 +5,7 @@ import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
+import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
@@ -92,9 +93,14 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const namedIn = (said: string) => filesNamedIn(said, folder.peek(), known, currentDocument.peek()?.path);
-  // "Do not send members.csv" counts also with that in front.
-  for (const path of namedIn(withoutPasted(order))) run.audit.shown.delete(path);
-  for (const path of namedIn(wantedIn(order))) run.audit.shown.add(path);
+  const wanted = namedIn(wantedIn(order));
+  for (const path of wanted) run.audit.shown.add(path);
+  for (const path of namedIn(withoutPasted(order))) {
+    // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
+    if (wanted.has(path) || isCode(path)) continue;
+    run.audit.shown.delete(path);
+    run.audit.ruledOut.add(path);
+  }
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);

@@ -38,6 +38,10 @@ export async function textToSend(
   audit?: RedactionAudit,
   isAskedFor = false,
 ): Promise<string | undefined> {
+  if (audit?.ruledOut.has(path)) {
+    noteKeptBack(audit, nameOf(path), 'unasked');
+    return undefined;
+  }
   const shown = isAskedFor ? undefined : (audit?.shown ?? inFront());
   const open = documentAt(path);
   const { why, text } = open

@@ -39,7 +39,7 @@ export function installRetrieval(): void {
 async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
   const stop = new AbortController();
   signal.addEventListener('abort', () => run.signal.aborted && stop.abort());
-  const answer = await searchIndex({ query: prompt, topK }, stop.signal);
+  const answer = await searchIndex({ query: prompt, topK }, stop.signal, run.audit.ruledOut);
   const { hits = [], symbolMap = '', begun = [] } = answer;
   if (begun.length)
     run.noteSent('Sent for the search index, again with later prompts where they change', begun);
@@ -52,9 +52,13 @@ async function search({ prompt, run, signal }: ContextQuestion, topK: number): P
   return { fields, chunks: hits.map(chunkOf), files: filesOf(hits.slice(0, MOST_FILES)) };
 }
 
-/** It reads the disk. Texts that nobody has saved go along as they stand in the editors. */
-const searchIndex = async (asked: { query: string; topK: number }, signal: AbortSignal) =>
-  desktopIDE.ragSearch({ ...asked, unsaved: await unsavedUnder(folder.peek()) }, signal);
+/** It reads the disk. Texts that nobody has saved go along as they stand in the editors, and some the prompt rules out. */
+const searchIndex = async (
+  asked: { query: string; topK: number },
+  signal: AbortSignal,
+  ruledOut: Iterable<string> = [],
+) =>
+  desktopIDE.ragSearch({ ...asked, unsaved: [...(await unsavedUnder(folder.peek())), ...ruledOut] }, signal);
 
 /** `named` are those that are called so or speak of it: what lies near a name need not. */
 async function findSymbol(name: string, signal: AbortSignal) {
