@@ -79,6 +79,8 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
     for (let at = dirname(file); !folders.has(at); at = dirname(at)) folders.set(at, []);
     folders.get(dirname(file))!.push(file);
   }
+  /** Many systems find "Team.JPG" whatever its letters. */
+  const there = new Map([...others, ...folders.keys()].map((path) => [path.toLowerCase(), path]));
   const all = [...own];
   let bytes = 0;
   let isCut = false;
@@ -90,7 +92,8 @@ export async function findNamed(top: string, own: readonly string[]): Promise<Fo
   };
   for (const file of others) if (/^readme(\.\w+)?$/i.test(file)) await take(file);
   for (const file of all) {
-    for (const path of pathsNamedIn(top, file, dirname(own[0]!))) {
+    for (const name of pathsNamedIn(top, file, dirname(own[0]!))) {
+      const path = there.get(name.toLowerCase()) ?? name;
       // What is built or installed comes along as far as it is named.
       if (isPassedOver(path) && !all.includes(path) && isFile(join(top, path))) others.add(path);
       await take(path);

@@ -223,7 +223,7 @@ test('of a large site what lies nearest to its page comes along; a script needs 
 test('a website takes its pages and what they name, and no letters', async () => {
   const { pack } = await open({
     'index.html':
-      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html><link href="dist/all.css"><img srcset="team.jpg 1x">',
+      '<script src="js/menu.js"></script><nav class="notes"><a href="prices.pdf#page=2">Prices</a><a href=plain.html><link href="dist/all.css"><img srcset="Team.JPG 1x">',
     'dist/all.css': 'body { background: url(../sky.webp) }',
     'dist/old.css': '',
     'sky.webp': '',
