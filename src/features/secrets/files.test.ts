@@ -4,7 +4,7 @@ import { isBlockedPath, isSecretFile } from './files.ts';
 /** In each line: files that hold secrets. */
 const SECRET = `
   .env config/.env .ENV.local .env.production .env.production:12:3 .envrc docker/db.env .env/bin/activate
-  certs/server.PEM deploy.key example.com.key AuthKey_A1B2.p8 release.keystore upload.jks team.kdbx office.ovpn
+  certs/server.PEM deploy.key example.com.key AuthKey_A1B2.p8 release.keystore upload.jks team.kdbx office.ovpn wg0.conf
   id_rsa keys/id_ed25519 id_rsa.old .ssh/config C:\\Users\\me\\.ssh\\known_hosts .gnupg/secring.gpg .kube/config
   .npmrc .netrc _netrc .pgpass .my.cnf .htpasswd .git-credentials .aws/credentials .docker/config.json .pypirc
   credentials.json secrets.yml config/secrets.prod.yaml .streamlit/secrets.toml db-credentials.ini passwords.txt

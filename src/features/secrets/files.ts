@@ -5,7 +5,7 @@ const TEMPLATE = /(?:^|[._-])(?:example|sample|template|dist|tmpl|tpl)(?:\.|$)/;
 
 /** Private keys, and what keeps them. `example.com.key` is no template. */
 const KEYS =
-  /\.(?:pem|key|p8|p12|pfx|pkcs12|jks|keystore|ppk|kdbx|ovpn)$|^id_(?:rsa|dsa|ecdsa|ed25519)(?!.*\.pub$)/;
+  /\.(?:pem|key|p8|p12|pfx|pkcs12|jks|keystore|ppk|kdbx|ovpn)$|^wg\d+\.conf$|^id_(?:rsa|dsa|ecdsa|ed25519)(?!.*\.pub$)/;
 
 /** Files that mostly hold data, so that their name says what data it is. A `secrets.ts` is a source like any other. */
 const DATA = '(?:json|ya?ml|toml|ini|cfg|conf|config|properties|plist|xml|csv|txt|enc)';
