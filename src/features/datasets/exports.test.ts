@@ -17,7 +17,7 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
   const { rowCount, columns, groupings, notes } = summary!;
   const plain = (value: number | null, at: number) =>
     value === null || columns[at]!.kind === 'duration' ? written(value ?? 0, columns[at]!) : String(value);
-  const summed = columns.findIndex(({ sum }) => sum !== null);
+  const summed = columns.findIndex(({ isSummed }) => isSummed);
 
   const lines = expected
     .trim()

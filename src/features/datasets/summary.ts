@@ -124,17 +124,22 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   }
 
   function sumUp(): Summary {
-    const money = survey.cells.findIndex(hasCurrencies);
     const noSums = new Set([...alone.found(), ...totals.averages]);
     const ended = columns.map((column, at) => column.end(noSums.has(at)));
-    /** Francs and euros have no sum. */
+    const money = survey.cells.findIndex(hasCurrencies);
+    const sides = groupings.find(({ at }) => hasSides(survey.cells[at]!));
+    const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
+      sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
+    );
+    /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero. */
+    const apart = money < 0 && sides && !isSigned ? sides.at : money;
     const together =
-      money < 0 ? ended : ended.map((one) => (one.kind === 'amount' ? { ...one, sum: null } : one));
+      apart < 0 ? ended : ended.map((one) => (one.kind === 'amount' ? { ...one, sum: null } : one));
     const byLabel = groupings.map(({ at, groups }) => {
       const all = [...groups];
       // What is no sum can only be told where each label has one row.
       const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
-      const isTold = (at === money ? ended : together).map(({ sum }) => isByRow || sum !== null);
+      const isTold = (at === apart ? ended : together).map(({ sum }) => isByRow || sum !== null);
       return {
         column: columns[at]!.name,
         groups: all.map(([label, group]) => ({
@@ -155,11 +160,11 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
       notes: [
         ...notes,
         ...examples,
-        ...totals.notes((at) => ended[at]!.isSummed),
+        ...totals.notes((at) => together[at]!.sum !== null),
         ...columns.map((column) => column.note()),
-        money < 0
+        apart < 0
           ? ''
-          : `${[...survey.cells[money]!.labels].join(', ')}: amounts are added up for each alone.`,
+          : `${[...survey.cells[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
         notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
       ].filter(Boolean),
     };
@@ -189,6 +194,14 @@ const LONGEST_LABEL = 80;
 
 const hasCurrencies = ({ labels }: ColumnCells) => labels.size > 1 && [...labels].every(isCode);
 
+const IS_SIDE = /^(?:s|soll|h|haben|dr|cr|deb[ei]t|[ck]redit|débit|crédit|debe|haber|dare|avere|af|bij)\.?$/i;
+/** Debit and credit. Lines may be called C and D, too. */
+const hasSides = ({ name, labels }: ColumnCells) =>
+  labels.size === 2 &&
+  [...labels].every(
+    (label) => IS_SIDE.test(label) || (/^[cd]$/i.test(label) && /d.*\/ ?c|c.*\/ ?d/i.test(name)),
+  );
+
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */
 function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): number[] {
   const usable = columns.flatMap(({ labels }, at) => {
@@ -197,7 +210,7 @@ function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): 
     return isName && !/amount|duration/.test(kinds[at]!) ? at : [];
   });
   const rank = (at: number) =>
-    hasCurrencies(columns[at]!)
+    hasCurrencies(columns[at]!) || hasSides(columns[at]!)
       ? -1
       : (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
