@@ -127,15 +127,19 @@ export function followFolder(
   const withoutMany = (folder: string, entries: readonly Entry[]) =>
     thinned.has(folder) ? entries.filter(({ isDirectory }) => isDirectory) : entries;
 
-  /** Else what lies further down, programs for example, would be in no list because of it. */
-  function makeRoom(): void {
-    const largest = [...known].reduce((one, other) =>
-      other[1].entries.length > one[1].entries.length ? other : one,
-    );
+  /**
+   * Else what lies further down, programs for example, would be in no list because of the largest folder. False where none is that
+   * large.
+   */
+  function makeRoom(): boolean {
+    const [largest] = [...known]
+      .filter(([folder, { entries }]) => entries.length >= MANY && !thinned.has(folder))
+      .sort(([, one], [, other]) => other.entries.length - one.entries.length);
+    if (!largest) return false;
     const [folder, { entries, isListed }] = largest;
-    if (entries.length < MANY || thinned.has(folder)) return;
     thinned.add(folder);
     keep(folder, withoutMany(folder, entries), isListed);
+    return true;
   }
 
   function keep(folder: string, entries: readonly Entry[], isListed: boolean): void {
@@ -153,11 +157,12 @@ export function followFolder(
   async function readBelow(folders: readonly string[]): Promise<readonly string[]> {
     const kept: string[] = [];
     const built: string[] = [];
+    let isFull = false;
     for (let level = folders; level.length || built.length; ) {
       const next: string[] = [];
       await eachOf(level.length ? level : built.splice(0), AT_ONCE, async (folder) => {
         isCut ||= names >= MOST_NAMES;
-        if (names >= MOST_NAMES) makeRoom();
+        while (names >= MOST_NAMES && !isFull) isFull = !makeRoom();
         if (names >= MOST_NAMES || isClosed) return;
         if (!hearsBelow || folder === root) listen(folder);
         const found = known.has(folder) ? undefined : await read(folder);
