@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startPlatform } from '../../../../dev/platform/platform.ts';
 import { openWorkbench } from '../../../../test/workbench.ts';
@@ -5,7 +6,10 @@ import { openWorkbench } from '../../../../test/workbench.ts';
 test.each(['paste', 'drop'])('what comes into a prompt by %s names no file in their place', async (way) => {
   const platform = await startPlatform();
   const app = await openWorkbench({ platform });
-  await app.openProject('club', { 'members.csv': 'Hilde;dementia', 'sort.js': 'sort();' });
+  const root = await app.openProject('club', { 'members.csv': 'Hilde;dementia', 'sort.js': 'sort();' });
+  // The search index may take longer than a prompt waits.
+  const { openFileByPath } = await import('../../editor/page/documents.ts');
+  await openFileByPath(join(root, 'sort.js'));
   await app.page.getByRole('button', { name: 'Toggle AI panel' }).click();
   const box = app.page.getByRole('textbox', { name: 'Prompt' });
   await box.waitFor();
