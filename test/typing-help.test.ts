@@ -420,7 +420,7 @@ test('a comment that one ends by hand has one end', async () => {
 test('a block that one ends by hand has one end, also one around what stood there', async () => {
   const written: Record<string, string> = {
     'a.php':
-      '<?php\nfunction f($a) {\n  foreach ($a as $b) {\n    g($b);\n  }\n  $c = [\n    1\n  ];\n}\nh();',
+      '<?php\nfunction f($a) {\n    foreach ($a as $b) {\n        g($b);\n    }\n    $c = [\n        1\n    ];\n}\nh();',
     'a.sh': 'f() {\n  echo 1\n}\nf',
     'a.rs': `fn f<'a>(a: &'a str) {\n    a.split('(');\n    a.find('"')\n}`,
     'a.js':
