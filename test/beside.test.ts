@@ -109,6 +109,18 @@ test('selected lines change once the answer is taken, and one undo brings them b
   await hasText(...CODE);
 });
 
+test('lines that are selected from their first letter on keep their indentation', async () => {
+  await open('cart.rs');
+  await press('ArrowDown', 'Home', 'Shift+ArrowDown', 'Shift+End', 'Control+k');
+  await app.page.keyboard.type('in cents');
+  await press('Enter');
+  await says('Ready — Accept (Enter) or Esc');
+  await press('Enter');
+  await hasText(...CODE.toSpliced(1, 0, '  // in cents'));
+  await press('Control+z');
+  await hasText(...CODE);
+});
+
 test('new code at the start of a line stands before it', async () => {
   platform.script(ASKED, json({ code: '// in cents' }));
   await open('cart.rs');

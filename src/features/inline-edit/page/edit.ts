@@ -34,9 +34,10 @@ export function createInlineEdit(
 ): InlineEdit | undefined {
   const model = editor?.getModel();
   const document = documentOf(model ?? null);
-  const selection = editor?.getSelection();
+  const marked = editor?.getSelection();
   if (!editor || !model || !document) return refuse('Open a file in the editor first');
-  if (!selection) return refuse('Editor not ready');
+  if (!marked) return refuse('Editor not ready');
+  const selection = withIndentation(model, marked);
   const isLong = model.getValueLengthInRange(selection, LF) > MOST_SELECTED;
   const refusal = keptBack ? sayKeptBack(document.name, keptBack) : '';
 
@@ -52,6 +53,13 @@ export function createInlineEdit(
   );
   if (refusal || isLong) ask.fail('Not possible here', refusal || TOO_LONG);
   return createEdit({ ...editors.peek()!, editor, model, selection, ask, refusal, fileName: document.name });
+}
+
+/** Who selects from the first letter of a line on: else that line would seem to stand further out than those below. */
+function withIndentation(model: Monaco.editor.ITextModel, selection: Monaco.Selection): Monaco.Selection {
+  const { startLineNumber: line, startColumn } = selection;
+  const before = model.getLineContent(line).slice(0, startColumn - 1);
+  return selection.isEmpty() || before.trim() ? selection : selection.setStartPosition(line, 1);
 }
 
 function refuse(reason: string): undefined {
