@@ -260,6 +260,7 @@ function openSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean 
     },
     sum: () => sum,
     isWithin: (value: number) => least < value && value < greatest,
+    isAbove: (value: number) => value > greatest,
     /** `isAlone`: its figures tell that nobody adds them up. */
     end(isAlone: boolean): ColumnSummary {
       const isKnown = isFigures && count > 0;

@@ -24,6 +24,8 @@ interface Column extends Form {
   /** Of the table's own rows until now. */
   sum(): number;
   isWithin(value: number): boolean;
+  /** Greater than any of them. */
+  isAbove(value: number): boolean;
 }
 
 /** A row that sums up all above it. */
@@ -68,7 +70,12 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
     );
     // What is left at the end of a statement has a name like the other rows, and is their sum in each column.
     const isResult = taken === mostRows && rowCount > 2 && given.length > 1;
-    const isSparse = isResult || (texts.length < leastTexts && rowCount > 1);
+    // Whatever the row is called: so many digits agree by no chance.
+    const isProven =
+      rowCount > 2 &&
+      given.every(({ at, value }) => columns[at]!.isAbove(value)) &&
+      given.map(({ value }) => `${value}`.replace(/^[-0.]+|0+$|\D/g, '')).join('').length > 4;
+    const isSparse = isResult || isProven || (texts.length < leastTexts && rowCount > 1);
     if (!name && !isSparse) return false;
     // Without a word for it, one row alone is no sum.
     const isPart = name !== '' || partRows > 1;
