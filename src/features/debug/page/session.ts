@@ -130,7 +130,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   areVariablesShown = false;
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
-  answerWhenAsked(shown, { isSaved: true });
+  answerWhenAsked(shown, { areSaved: true });
   const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
   if (answer.ok) return showStatus(notInFront || 'Debug session started');
   isActive.value = false;

@@ -2,7 +2,8 @@
  * Who has started a program with a key types on in their text until it asks. An answer that comes before the question lands there, and
  * reads like any other text: only a click can say that it was one.
  */
-import { currentDocument } from '../../editor/page/documents.ts';
+import { currentDocument, documentsUnder } from '../../editor/page/documents.ts';
+import { folder } from '../../workspace/page/folder.ts';
 
 export interface TypedSince {
   /** In one piece; else empty, as after anything longer than an answer. */
@@ -14,9 +15,10 @@ export interface TypedSince {
 
 const MOST_TYPED = 100;
 
-/** What comes into the text in front from now on, or has since it was saved. */
-export function typedSince(isSaved: boolean): TypedSince {
+/** What comes into the text in front from now on, or has since the files of the folder were saved. */
+export function typedSince(areSaved: boolean): TypedSince {
   const document = currentDocument.peek();
+  const isSaved = areSaved && documentsUnder(folder.peek()).some((one) => one === document);
   const before = (isSaved ? document?.savedText : document?.read()) ?? '';
   return {
     text() {

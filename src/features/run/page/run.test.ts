@@ -287,6 +287,18 @@ test('what a failed program has said goes along with a prompt, as long as one ha
   expect(await toldWith('And now?')).toEqual({});
 });
 
+test('a note that has no file yet is no answer to a program that starts beside it', async () => {
+  const { documents, folder } = await open({ 'ask.sh': 'read name' });
+  const { typedSince } = await import('./early-answer.ts');
+  documents.createUntitledFileTab();
+  documents.currentDocument.peek()!.replace('buy milk');
+  expect(typedSince(true).text()).toBe('');
+
+  const program = (await documents.openFileByPath(join(folder, 'ask.sh')))!;
+  program.replace('13\nread name');
+  expect(typedSince(true).text()).toBe('13\n');
+});
+
 test('says what has ended a program that could not say it', async () => {
   const { run, documents, folder } = await open({ 'crash.sh': "sh -c 'kill -SEGV $$'\nexit $?" });
   await documents.openFileByPath(join(folder, 'crash.sh'));

@@ -250,7 +250,7 @@ async function start(
   }
   beginOutput({ runtime, targetPath, args });
   badge.value = { tone: 'info', label: `Running (${runtime})` };
-  answerWhenAsked(run, { isSaved: true });
+  answerWhenAsked(run, { areSaved: true });
   const begun = await withConsent(() => desktopIDE.runStart({ runtime, targetPath, args }));
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;

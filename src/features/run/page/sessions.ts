@@ -195,12 +195,13 @@ let lastWatch: AbortController | undefined;
 
 /**
  * To be called when a program starts or goes on: the keyboard is at its line while it waits for an answer, until the person types
- * or clicks. Who has done so before then writes on where they are: a server takes no keys from them. `isSaved`: it runs what was saved when somebody asked for it.
+ * or clicks. Who has done so before then writes on where they are: a server takes no keys from them. `areSaved`: the
+ * files were when somebody asked for it.
  */
-export function answerWhenAsked(session: Session, { isSaved = false } = {}): void {
+export function answerWhenAsked(session: Session, { areSaved = false } = {}): void {
   if (isAtLine()) return;
   pressed = isByPress() ? session : undefined;
-  const typed = typedSince(isSaved);
+  const typed = typedSince(areSaved);
   misplaced.value = undefined;
   lastWatch?.abort();
   const person = new AbortController();
