@@ -58,6 +58,13 @@ test('the total is that of all rows, also of what is below zero and of what has 
   expect(many).toMatchObject({ total: 50_500 });
 });
 
+test('debits and credits stand side by side, and no line leads from one to the other', () => {
+  const rows = ['2026-12-01,850.50,D', '2026-12-02,1200,C', '2026-12-03,95,D', '2026-12-04,300,C'];
+  expect(describeBlocks(`Date,Amount,D/C\n${rows.join('\n')}\n`)).toEqual([
+    expect.stringMatching(/^Comparison: D 945.5 \S+,C 1500 \S+$/),
+  ]);
+});
+
 test('texts alone, zeros alone and thousands of labels get a table', () => {
   expect(blocksOf('severity,text\nhigh,late\n')).toEqual([]);
   expect(blocksOf('a,b\nx,0\ny,0\n')).toEqual([]);

@@ -119,6 +119,12 @@ function inTime(points: readonly Point[]): readonly Point[] {
   return places.sort((a, b) => days[a]!.localeCompare(days[b]!)).map((at) => points[at]!);
 }
 
+/** Francs and euros, or debits and credits: each has a sum, all together have none, and no line leads through them. */
+const isParted = ({ columns, groupings: [first] }: Summary) =>
+  first?.groups.some(
+    ({ rowCount, sums }) => rowCount > 1 && sums.some((sum, at) => sum !== null && columns[at]!.sum === null),
+  );
+
 function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   const usable = summary.groupings.filter(({ groups }) => groups.length > 1 && !groups.some(isSpan));
   const axis = usable.find(({ column }) => X_AXIS_HINT.test(column)) ?? usable[0];
@@ -175,7 +181,7 @@ function withOthers(all: readonly ChartSegment[]): ChartSegment[] {
 export function buildChartBlocks(summary: Summary): readonly ChartBlock[] {
   const blocks: ChartBlock[] = [];
   const grouped = pickGroupedBarChart(summary);
-  const trend = grouped ? undefined : pickLineTrendChart(summary);
+  const trend = grouped || isParted(summary) ? undefined : pickLineTrendChart(summary);
   const stacked = pickStackedBarChart(summary);
   const parts = pickSegments(summary);
   if (grouped) blocks.push(grouped);
