@@ -1,5 +1,5 @@
 /** Folders from elsewhere that have something start along with a file that one runs, or with a shell. */
-import { chmodSync, existsSync, readFileSync, rmSync } from 'node:fs';
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
@@ -175,6 +175,12 @@ async function namedFor(runtime: string, targetPath: string): Promise<readonly s
   expect(ok).toBe(!asks);
   return asks?.programs.map(({ what }) => what) ?? [];
 }
+
+test('a link to what has come compiled is named, whatever that is called', async () => {
+  const folder = await app.openProject('linked', { 'a.py': 'import colorsys', 'notes.bin': '' });
+  symlinkSync('notes.bin', join(folder, 'colorsys.pyc'));
+  await expect.poll(() => namedFor('python', join(folder, 'a.py'))).toEqual(['colorsys.pyc']);
+});
 
 test('a project is asked about once, however many packages it has', async () => {
   const manifest = '[package]\nname = "a"';

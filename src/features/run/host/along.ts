@@ -11,7 +11,7 @@ import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { openFiles, wholeTree } from '../../workspace/host/open-files.ts';
+import { wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { flattenFileTree } from '../../workspace/tree.ts';
 import { runtimeOf } from '../runtimes.ts';
@@ -168,11 +168,13 @@ async function compiledModules(path: string): Promise<string[]> {
   });
 }
 
+/** Links, too: what runs is where they lead. */
 async function filesLike(names: RegExp): Promise<readonly string[]> {
-  const { paths } = await openFiles().files(activeWorkspace(), (name, isDirectory) =>
-    isDirectory ? !ELSEWHERE.test(name) : names.test(name),
-  );
-  return paths;
+  const isElsewhere = (path: string) =>
+    relative(activeWorkspace(), dirname(path))
+      .split(sep)
+      .some((name) => ELSEWHERE.test(name));
+  return (await filesBelow()).filter((path) => names.test(basename(path)) && !isElsewhere(path));
 }
 
 /** Compilers of C take these in the place of the header beside them. */
