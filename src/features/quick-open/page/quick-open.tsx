@@ -45,7 +45,7 @@ function filesFor(text: string, isRead = !isReading.value): readonly FolderEntry
 const LINE = /:(\d*)(?::\d*)?$/;
 const isReading = signal(false);
 const empty = computed(() => {
-  if (typed.value.startsWith('@')) return 'The names in such a file are not known here';
+  if (typed.value.startsWith('@')) return 'The open file has no list of names';
   if (workspaceFiles.value.length) return 'No files match your query';
   return isReading.value ? 'Loading project files...' : 'There are no files in this folder yet';
 });
