@@ -205,6 +205,31 @@ describe('the store', () => {
     expect(summary).toMatchObject({ rowCount: 3, columns: [{}, { sum: 170 }], notes: [] });
   });
 
+  test.each([
+    ['S/H', 'S', 'H', false],
+    ['Wn/Ma', 'Wn', 'Ma', true],
+  ])(
+    'puts both sides of an account together as the person ticks it: %s',
+    async (name, one, other, isTicked) => {
+      const { desktopIDE } = await open({});
+      const data = btoa(
+        `Day;Amount;${name}\n1.12.2026;850;${one}\n2.12.2026;1200;${other}\n3.12.2026;95;${one}\n`,
+      );
+      const importWith = async (change: boolean) => {
+        const piece = { name: 'a.csv', data, isFirst: true, isLast: true };
+        const { filePath, sums } = await desktopIDE.enterpriseBridgeDropFile(piece);
+        const tick = `${one} and ${other} together`;
+        expect(sums).toEqual({ Amount: true, [tick]: isTicked });
+        const answers = { sums: { ...sums, [tick]: isTicked !== change } };
+        const { summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath: filePath!, answers });
+        const sides = summary!.groupings.find(({ column }) => column === name)!.groups;
+        return [summary!.columns[1]!.sum, ...sides.map(({ sums }) => sums[1])];
+      };
+      expect(await importWith(isTicked)).toEqual([null, 945, 1200]);
+      expect(await importWith(!isTicked)).toEqual([2145, 945, 1200]);
+    },
+  );
+
   test('reads the table of a file that the person has chosen, also later', async () => {
     const { desktopIDE, drop } = await open({});
     const text = 'Line,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n';

@@ -51,8 +51,8 @@ export interface Summary {
   readonly groupings: readonly Grouping[];
   /** What one has to know beside the figures. */
   readonly notes: readonly string[];
-  /** Rows below the total, which count only if the person says so. */
-  readonly below?: string;
+  /** What else the person may have added up, and whether it is unless they say otherwise. */
+  readonly asked: Readonly<Record<string, boolean>>;
 }
 
 /** What the rows of the keys of a table say, cell by cell as text. */
@@ -87,7 +87,9 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   const columns = survey.cells.map((cells, at) =>
     openSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
   );
-  const groupings = labelColumns(survey.cells, kinds).map((at) => ({
+  const isTogether = (cells: ColumnCells) => isAddedUp(answers, both(cells)) ?? !areDebitAndCredit(cells);
+  const isApart = (cells: ColumnCells) => hasCurrencies(cells) || (hasSides(cells) && !isTogether(cells));
+  const groupings = labelColumns(survey.cells, kinds, isApart).map((at) => ({
     at,
     groups: new Map<string, Group>(),
     isMerged: !at && survey.cells[at]!.isMerged(survey.rowCount),
@@ -120,7 +122,8 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     const few = names.slice(0, 3).join(', ') + (names.length > 3 ? ', …' : '');
     const below = `${counted(names.length, 'row')} below "${name}" (${few})`;
     if (!closed || !names.length || isAddedUp(answers, below)) return sumUp();
-    return { ...closed, notes: [...closed.notes, `Not added up: ${below}.`], below };
+    const notes = [...closed.notes, `Not added up: ${below}.`];
+    return { ...closed, notes, asked: { ...closed.asked, [below]: false } };
   }
 
   function sumUp(): Summary {
@@ -132,7 +135,9 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
       sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
     );
     /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero. */
-    const apart = money < 0 && sides && !isSigned ? sides.at : money;
+    const hasSums = ended.some(({ isSummed }) => isSummed);
+    const pair = money < 0 && sides && hasSums && !isSigned ? survey.cells[sides.at] : undefined;
+    const apart = pair && !isTogether(pair) ? sides!.at : money;
     const together =
       apart < 0 ? ended : ended.map((one) => (one.kind === 'amount' ? { ...one, sum: null } : one));
     const byLabel = groupings.map(({ at, groups }) => {
@@ -167,6 +172,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
           : `${[...survey.cells[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
         notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
       ].filter(Boolean),
+      asked: pair ? { [both(pair)]: isTogether(pair) } : {},
     };
   }
 
@@ -195,24 +201,29 @@ const LONGEST_LABEL = 80;
 const hasCurrencies = ({ labels }: ColumnCells) => labels.size > 1 && [...labels].every(isCode);
 
 const IS_SIDE = /^(?:s|soll|h|haben|dr|cr|deb[ei]t|[ck]redit|débit|crédit|debe|haber|dare|avere|af|bij)\.?$/i;
-/** Debit and credit. Lines may be called C and D, too. */
-const hasSides = ({ name, labels }: ColumnCells) =>
-  labels.size === 2 &&
+const areDebitAndCredit = ({ name, labels }: ColumnCells) =>
   [...labels].every(
     (label) => IS_SIDE.test(label) || (/^[cd]$/i.test(label) && /d.*\/ ?c|c.*\/ ?d/i.test(name)),
   );
+/** Debit and credit, or what else a heading such as "Wn/Ma" tells apart. Lines may be called C and D, too. */
+const hasSides = (cells: ColumnCells) =>
+  cells.labels.size === 2 &&
+  (areDebitAndCredit(cells) || [...cells.labels].sort().join('/') === cells.name.split('/').sort().join('/'));
+const both = ({ labels }: ColumnCells) => `${[...labels].join(' and ')} together`;
 
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */
-function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): number[] {
+function labelColumns(
+  columns: readonly ColumnCells[],
+  kinds: readonly Kind[],
+  isApart: (cells: ColumnCells) => boolean,
+): number[] {
   const usable = columns.flatMap(({ labels }, at) => {
     const isFew = labels.size > 0 && labels.size <= MOST_LABELS;
     const isName = isFew && [...labels].every((label) => label.length <= LONGEST_LABEL);
     return isName && !/amount|duration/.test(kinds[at]!) ? at : [];
   });
   const rank = (at: number) =>
-    hasCurrencies(columns[at]!) || hasSides(columns[at]!)
-      ? -1
-      : (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
+    isApart(columns[at]!) ? -1 : (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }
 

@@ -231,7 +231,7 @@ const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> => ({
       /text|clock/.test(kind) ? [] : [[name, isSummed]],
     ),
   ),
-  ...(summary?.below && { [summary.below]: false }),
+  ...summary?.asked,
 });
 
 /** Whoever imports a file that will show no rows knows it beforehand. */
