@@ -72,8 +72,9 @@ export class OpenDocument {
   #holder: TextHolder = new PlainText('');
   #saved = { text: '', version: 0 };
   #joined: readonly Joined[] = [];
-  /** Versions that a text from disk has taken the place of. */
+  /** Versions from which redo leads to a text that has come from disk. */
   readonly #replaced = new Set<number>();
+  #last = { version: 0, newest: 0 };
   #changes: readonly TextChange[] | undefined;
   #comparing: ReturnType<typeof setTimeout> | undefined;
 
@@ -186,8 +187,9 @@ export class OpenDocument {
     this.mark = file.mark;
     this.realPath = file.realPath ?? this.realPath;
     if (file.text !== this.read()) {
-      this.#replaced.add(this.snapshot().version);
+      const { version } = this.snapshot();
       this.#put(file.text);
+      this.#replaced.add(version);
     }
     this.markSaved(this.snapshot(), file);
     this.#edits.value++;
@@ -226,6 +228,10 @@ export class OpenDocument {
   edited(changes: readonly TextChange[]): void {
     this.#changes &&= [...this.#changes, ...changes];
     const { version } = this.#holder;
+    const { newest } = this.#last;
+    // Whoever writes on after an undo has nothing left to redo.
+    if (version > newest) this.#replaced.delete(this.#last.version);
+    this.#last = { version, newest: Math.max(version, newest) };
     for (const joined of this.#joined) {
       if (version === joined.from.version) joined.isOut = true;
       else if (version === joined.to.version) joined.isOut = false;

@@ -229,6 +229,10 @@ test('who undoes what has come from disk hears of it', async () => {
   expect([a.read(), a.isBeforeDisk]).toEqual(['merged', false]);
   editor.undo();
   expect([a.read(), a.isBeforeDisk, a.isDirty]).toEqual(['a', true, true]);
+  // Redo brings what they have written since.
+  a.replace('a typed');
+  editor.undo();
+  expect([a.read(), a.isBeforeDisk]).toEqual(['a', false]);
 });
 
 test('what others have taken out again comes back neither with an undo nor with a save', async () => {
