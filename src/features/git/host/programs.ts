@@ -174,7 +174,7 @@ export async function programsOf(
 
 /** Repositories that lie among the files of another one, with data of their own: somebody has put them there. */
 export async function repositoriesAmong({ folder, gitFolder }: Place): Promise<string[]> {
-  const entries = await given(LIST_ENTRIES, folder, { GIT_DIR: gitFolder }).catch(() => '');
+  const entries = await given(LIST_ENTRIES, folder, { GIT_DIR: gitFolder });
   return entries
     .split('\0')
     .filter((entry) => entry.startsWith('160000 ') || entry.endsWith('/'))

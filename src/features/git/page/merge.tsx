@@ -89,10 +89,11 @@ async function abortMerge(what: Underway): Promise<void> {
 
 /** A rebase also takes what has been changed beside it; the others leave that alone. */
 async function mayLoseEdits(what: Underway): Promise<boolean> {
-  const { conflicts = [], settled = [] } = await desktopIDE.gitMergeStatus();
+  const now = await desktopIDE.gitMergeStatus();
+  if (!now.ok) return report(now, { failed: `Abort ${what} failed` });
   const edited = changedFiles.peek().filter(({ status }) => !isConflict(status) && /^.[MD]/.test(status));
   const beside = what === 'rebase' ? edited.map(({ filePath }) => filePath) : [];
-  const lost = [...new Set([...settled, ...(await withoutMarks(conflicts)), ...beside])];
+  const lost = [...new Set([...now.settled, ...(await withoutMarks(now.conflicts)), ...beside])];
   if (!lost.length) return true;
   return confirm({
     title: `Abort the ${what}?`,
