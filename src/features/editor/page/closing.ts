@@ -72,7 +72,7 @@ const closed: string[] = [];
 /** The file in the open folder whose tab somebody has closed last; undefined where there is none. */
 export function takeClosed(): string | undefined {
   const at = closed.findLastIndex((path) => isWithin(folder.peek(), path) && !documentAt(path));
-  return at < 0 ? undefined : closed.splice(at)[0];
+  return at < 0 ? undefined : closed.splice(at, 1)[0];
 }
 
 /** With the last one the keyboard stays in the middle: where it was before, the next key might run a command or close a chat. */

@@ -342,6 +342,19 @@ test('the current file is that of the half in which one works, until the split e
   expect(current()).toBe('a.txt');
 });
 
+test('in each folder the file comes back that was closed last there', async () => {
+  world.files.set('/v/c.txt', 'c');
+  for (const path of ['/w/a.txt', '/v/c.txt']) {
+    await adoptFolder(path.slice(0, 2));
+    await store.closeDocument(await open(path));
+  }
+  for (const path of ['/w/a.txt', '/v/c.txt']) {
+    await adoptFolder(path.slice(0, 2));
+    expect(store.takeClosed()).toBe(path);
+  }
+  await adoptFolder('');
+});
+
 test('closing the active tab leads back to the one before it', async () => {
   world.files.set('/w/c.txt', 'c');
   for (const path of ['/w/b.txt', '/w/c.txt', '/w/a.txt', '/w/b.txt', '/w/c.txt']) await open(path);
