@@ -484,6 +484,20 @@ describe('terminals', () => {
     await focused();
   });
 
+  test('open and scroll with the keys of other terminals, which write nothing into the shell or a file', async () => {
+    await openPanel();
+    await enter('seq 200');
+    await shows(/^200$/m);
+    await page.keyboard.press('Shift+Home');
+    await shows(/^1$/m);
+    await page.keyboard.press('Control+Shift+ArrowDown');
+    await page.keyboard.press('Shift+End');
+    await shows(/^200\n\$\s*$/m);
+    await page.keyboard.press('Control+Shift+T');
+    await expect.poll(() => rows().count()).toBe(2);
+    await focused();
+  });
+
   test('of every kind can be had beside the AI panel too', async () => {
     await openPanel();
     await page.getByRole('button', { name: 'Toggle AI panel' }).click();

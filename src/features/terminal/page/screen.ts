@@ -227,10 +227,16 @@ function isHeldFromBefore(terminal: Terminal, event: KeyboardEvent): boolean {
   return true;
 }
 
+/** With these terminals scroll; a shell would write a letter for each. */
+const scrolls = ({ key, ctrlKey, shiftKey }: KeyboardEvent): boolean =>
+  shiftKey && (ctrlKey ? /^Arrow(?:Up|Down)$/ : /^(?:Home|End)$/).test(key);
+
 /** Where nobody answers a program the arrows and their like move what it has said, and Tab leads on as everywhere. */
 function movesText(terminal: Terminal, event: KeyboardEvent): boolean {
   const { type, key, ctrlKey, metaKey, altKey } = event;
-  if (!terminal.textarea!.matches(SAID) || ctrlKey || metaKey || altKey) return false;
+  const isSaid = terminal.textarea!.matches(SAID) && !ctrlKey;
+  const isScrolled = scrolls(event) && terminal.buffer.active.type === 'normal';
+  if ((!isSaid && !isScrolled) || metaKey || altKey) return false;
   if (key === 'Tab') return true;
   const page = terminal.rows - 1;
   const all = terminal.buffer.active.length;
