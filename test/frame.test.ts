@@ -307,7 +307,6 @@ describe('keys', () => {
         'Ctrl+PageDown: next-terminal',
         'Ctrl+PageUp: previous-terminal',
         'F9',
-        'Alt+Z',
       ].sort(),
     );
     // An editor in the terminal saves and completes its own text.
