@@ -59,6 +59,9 @@ let loading: Promise<boolean> | undefined;
 export function initMonacoEditor(): Promise<boolean> {
   loading ??= Promise.all([import('./component.ts'), loadFont()]).then(
     async ([{ monaco, placeFiles }]) => {
+      // They add to languages as these load.
+      indentPages(monaco);
+      markWords(monaco);
       onAwaited((path) => void loadLanguage(monaco, detectLanguage(basename(path), '')));
       await loadLanguage(monaco, activeDocument.peek()?.language);
       const both = makeEditors(monaco);
@@ -142,8 +145,6 @@ function makeEditors(monaco: typeof Monaco): Editors {
   });
   bindKeys(monaco);
   keepLongTexts(monaco, both.primary);
-  indentPages(monaco);
-  markWords(monaco);
   colourTags(monaco);
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);
