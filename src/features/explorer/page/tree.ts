@@ -142,15 +142,18 @@ export function toggleFolder(path: string): void {
   opening = listing;
 }
 
-/** Opens the folders on the way to an entry and makes it the current row. */
+let lastRevealed = 0;
+
+/** Opens the folders on the way to an entry and makes it the current row, unless another one was asked for meanwhile. */
 export async function reveal(path: string): Promise<void> {
+  const own = ++lastRevealed;
   const above = foldersAbove(folder.peek(), path);
   if (!above.every((one) => expandedDirs.peek().has(one))) {
     expandedDirs.value = new Set([...expandedDirs.peek(), ...above]);
   }
   const unknown = above.filter((one) => !listings.peek().has(one));
   if (unknown.length) await list(unknown);
-  rows.goTo(path);
+  if (own === lastRevealed) rows.goTo(path);
 }
 
 /** Where a new entry beside or in this one belongs. */
