@@ -54,13 +54,16 @@ test('marks that are typed over words stand around them', async () => {
 test('Ctrl and a click lead from a link to its page, and Alt with the arrow back', async () => {
   const link = text().getByText('grue%26co.md');
   // The component looks for links once the text has come to rest.
-  const isDrawn = async () => {
-    await app.page.keyboard.down('Control');
-    await link.click();
-    await app.page.keyboard.up('Control');
-    return (await app.page.title()).startsWith('grue&co.md');
+  const follow = async () => {
+    // Its page may come a moment after the click that has led there.
+    if (await link.isVisible()) {
+      await app.page.keyboard.down('Control');
+      await link.click({ timeout: 1_000 }).catch(() => {});
+      await app.page.keyboard.up('Control');
+    }
+    return app.page.title();
   };
-  await expect.poll(isDrawn).toBe(true);
+  await expect.poll(follow).toMatch(/^grue&co\.md/);
   await app.page.locator('.monaco-editor.focused').waitFor();
   await press('Alt+ArrowLeft');
   await text().getByText('Voir').waitFor();
