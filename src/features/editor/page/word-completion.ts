@@ -139,11 +139,12 @@ async function namesOfOthers(token: Monaco.CancellationToken): Promise<ReadonlyS
 
 /** In ms. Who types goes through many words while no new one is written. */
 const FRESH = 1000;
-let known: { readonly words: readonly string[]; readonly until: number } | undefined;
+let known: { readonly words: readonly string[]; readonly of: unknown; readonly until: number } | undefined;
 
 function collectWorkspaceWords(): readonly string[] {
-  if (!known || performance.now() > known.until) {
-    known = { words: readWords(), until: performance.now() + FRESH };
+  // Who opens a file types on in it at once.
+  if (known?.of !== documents.peek() || performance.now() > known.until) {
+    known = { words: readWords(), of: documents.peek(), until: performance.now() + FRESH };
   }
   return known.words;
 }
