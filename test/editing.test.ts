@@ -403,7 +403,7 @@ test('when the window is killed, also before it has a file', async () => {
   const children = execFileSync('ps', ['-o', 'pid=', '--ppid', String(app.host.process.pid)], {
     encoding: 'utf8',
   });
-  for (const pid of children.trim().split(/\s+/)) process.kill(Number(pid), 'SIGKILL');
+  for (const pid of children.match(/\d+/g)!) process.kill(Number(pid), 'SIGKILL');
   await app.host.ended;
 
   const next = await start({ window: true, home: app.home });

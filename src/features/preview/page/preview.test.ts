@@ -99,7 +99,10 @@ const SERVER = `const server = require('node:http').createServer((_, response) =
 server.listen(0, 'localhost', () => {
   const { port } = server.address();
   console.log('  Local:   \\x1b[36mhttp://localhost:\\x1b[1m' + port + '\\x1b[22m/\\x1b[39m');
-  require('node:fs').writeFileSync(process.argv[2], process.pid + ' ' + port);
+  // Who finds the file finds all of it.
+  const { writeFileSync, renameSync } = require('node:fs');
+  writeFileSync('new', process.pid + ' ' + port);
+  renameSync('new', process.argv[2]);
 });`;
 
 test('the server of this folder shows as soon as it answers, also in place of another one', async () => {
