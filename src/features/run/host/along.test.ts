@@ -276,7 +276,8 @@ test.each([
   git('init', '-q');
   if (kind.includes('commit')) git('add', '--force', '.venv/bin/python');
   // The one before may be about to end.
-  const start = () => app.desktopIDE.taskStart({ command: 'python --version; echo "$VIRTUAL_ENV" > done' });
+  const start = () =>
+    app.desktopIDE.taskStart({ command: 'python --version; echo "$VIRTUAL_ENV" > new; mv new done' });
   await expect.poll(start).toEqual({ ok: true });
   await expect.poll(() => existsSync(join(folder, 'done'))).toBe(true);
   expect(existsSync(`${python}.log`)).toBe(isTaken);
