@@ -169,8 +169,8 @@ export function causeText(error: unknown): string {
   return cause instanceof Error ? causeText(cause) : error.message.trim() || code || '';
 }
 
-const isChallengePage = (body: string): boolean =>
-  includesAny(body, ['just a moment', 'cf-chl', 'cloudflare']);
+/** It wants to see a browser. The same service also has pages on a server in trouble. */
+const isChallengePage = (body: string): boolean => includesAny(body, ['just a moment', 'cf-chl']);
 
 /** Whether what came in place of an event stream shows that none gets through; a server in trouble is another matter. */
 export const blocksStreams = (body: string, status: number): boolean =>
@@ -190,16 +190,21 @@ export function summarizeNonApiBody(body: string, status: number): string {
     return 'Something on the way to the service lets only web browsers through. Try again later or from another place.';
   }
   // The page with which web servers tell of their own trouble.
-  if (status >= 500) return DEFAULT_SERVER;
+  if (status >= 500) return describeStatus(status);
   if (/^\s*<(!doctype|html)/i.test(body)) {
     return 'A web page came in place of an answer: a firewall may stand in the way, or your Wi-Fi asks you to sign in.';
   }
   return UNEXPECTED_RESPONSE;
 }
 
+/** What stands between gives up with these when an answer takes too long. */
+const GATEWAY_TIMEOUTS = [408, 504, 524];
+
 /** What a failure says that came without words for the person: an empty record or a mere number helps nobody. */
-export const describeStatus = (status: number): string =>
-  status >= 500 ? DEFAULT_SERVER : `The service did not accept this request (${status}). Try again.`;
+export function describeStatus(status: number): string {
+  if (GATEWAY_TIMEOUTS.includes(status)) return DEFAULT_TIMEOUT;
+  return status >= 500 ? DEFAULT_SERVER : `The service did not accept this request (${status}). Try again.`;
+}
 
 /** In characters: of a long text its beginning says enough. */
 const MOST_SAID = 500;

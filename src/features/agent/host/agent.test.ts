@@ -2,7 +2,7 @@ import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
-import { json, stream } from '../../../../dev/platform/answers.ts';
+import { html, json, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import type { PushChannel, PushNote, RequestChannel, SendChannel } from '../../../bridge/channel.ts';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
@@ -78,7 +78,11 @@ async function untilEnd(run: number): Promise<Heard[]> {
 }
 /** Begins an answer and never ends it. */
 const endless = stream({ type: 'one' }, { end: 'silent' });
-const timedOut = json({ message: DEFAULT_TIMEOUT }, 524);
+/** As what stands before the platform says it. */
+const timedOut = {
+  ...html('<!DOCTYPE html><title>524: A timeout occurred</title><p>Security by Cloudflare</p>'),
+  status: 524,
+};
 
 test('every event comes back with the number of its run, which the platform never sees', async () => {
   const event = { type: 'final', unknown: { to: ['the', 'host'] } };

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, parseJson } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
-import { DEFAULT_TIMEOUT, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
+import { UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { type AiFailure, toAiFailure } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
@@ -65,12 +65,8 @@ export function registerPlans({ bridge, config, platform, userData }: PlansHost)
   });
 }
 
-/** What stands between gives up with these. */
-const GATEWAY_TIMEOUTS = [408, 504, 524];
-
 function whyNoPlan(error: Error): AiFailure {
   const failure = toAiFailure(error, 'The plan could not be made. Try again.');
-  if (GATEWAY_TIMEOUTS.includes(failure.status)) return { ...failure, message: DEFAULT_TIMEOUT };
   if (error.message !== UNEXPECTED_RESPONSE) return failure;
   return { ...failure, message: 'The plan did not arrive whole. Try again.' };
 }
