@@ -108,6 +108,8 @@ it('scrolls 500 turns as smoothly as 5', async () => {
       column.activeChat.value = column.newChat();
       const replyText = `${'A line of the answer.\n\n'.repeat(12)}\`\`\`ts\nconst a = 1;\n\`\`\``;
       for (let turn = 0; turn < count; turn++) column.addTurn(`Prompt ${turn}`, replyText);
+      // Those far up are drawn when there is time.
+      while (document.querySelectorAll('.bubble-agent').length < count) await frame();
       await new Promise((resolve) => setTimeout(resolve, 500));
       const scroller = document.querySelector('.transcript')!;
       const frames: number[] = [];
