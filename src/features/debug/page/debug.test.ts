@@ -146,6 +146,7 @@ test('debugs the file in the editor as it stands there; what it no longer has di
     return JSON.stringify(draft.context);
   };
   expect(await toldToAgent()).toContain('1 yes');
+  expect(await toldToAgent(), 'with the program itself').toContain('print(x, y)');
   page.hidePanel();
   expect(await toldToAgent(), 'of what nobody looks at any more').not.toContain('1 yes');
   page.showPanel('debug');

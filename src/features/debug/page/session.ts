@@ -379,6 +379,8 @@ addContextSource('debug session', async ({ run }) => {
   const inFolder = (path: string) => relativePath(folder.peek(), path);
   const { runtime, targetPath } = session.peek();
   return {
+    // Where it stands, and where it began: the person may look at a third one.
+    files: [frames[0]?.path ?? '', targetPath].filter(Boolean),
     fields: {
       debug_session: {
         active: isActive.peek(),
