@@ -446,7 +446,9 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'saveAs': {
         person.path = newPath(page);
         const document = documentAt(step.which);
-        return document?.isUntitled ? page.saveDocument(document) : page.saveCurrentFileAs();
+        return document?.isUntitled
+          ? page.saveDocument(document)
+          : page.saveCurrentFileAs(page.currentDocument.peek());
       }
       case 'write':
         return page.createUntitledFileTab().replace(nextWord());
@@ -455,9 +457,9 @@ async function run(steps: readonly Step[]): Promise<void> {
         return document && ask(page, answering(page, step), () => page.closeDocument(document));
       }
       case 'revert': {
-        const document = page.activeDocument.peek();
+        const document = page.currentDocument.peek();
         if (document?.isDirty) letGo(document.read(), document.rival?.text ?? document.savedText);
-        return page.revertCurrentFileToSaved();
+        return page.revertCurrentFileToSaved(document);
       }
       case 'choose': {
         const document = documentAt(step.which);

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { expect, test } from 'vitest';
 import { openWorkbench } from '../../../../test/workbench.ts';
+import { workspaceChannels } from '../../workspace/channels.ts';
 
 test('Find looks through all files where none is open', async () => {
   const app = await openWorkbench({ files: { 'shop/a.txt': '' } });
@@ -31,5 +32,27 @@ test('what is saved is the file in view, also where a look at its changes stands
   file.value = join(folderPath, 'c.txt');
   await runCommand('save');
   expect(unsaved()).toEqual([]);
+  app.close();
+});
+
+test('in a split, what is reverted or saved under another name is the file of the half in which one works', async () => {
+  const app = await openWorkbench({ files: { 'shop/left.txt': '', 'shop/right.txt': '' } });
+  const folderPath = join(app.home.folder, 'shop');
+  await app.desktopIDE.openWorkspace({ folderPath });
+  const { runCommand } = await import('../../workbench/page/commands.ts');
+  const page = await import('./documents.ts');
+  const left = (await page.openFileByPath(join(folderPath, 'left.txt')))!;
+  page.setSplitMode(true);
+  const right = (await page.openFileByPath(join(folderPath, 'right.txt'), 'secondary'))!;
+  page.workIn('secondary');
+  for (const document of [left, right]) document.replace(`typed into ${document.name}`);
+  app.bridge.handle(workspaceChannels.pickSaveFile, () => ({ filePath: join(folderPath, 'copy.txt') }));
+  await runCommand('save-as');
+  expect(page.splitDocument.peek()?.read()).toBe('typed into right.txt');
+  expect(page.splitDocument.peek()?.name).toBe('copy.txt');
+  expect(page.activeDocument.peek()).toBe(left);
+  page.openTabInPane(right, 'secondary');
+  await runCommand('revert-file');
+  expect([left, right].map((document) => document.read())).toEqual(['typed into left.txt', '']);
   app.close();
 });

@@ -18,6 +18,7 @@ import {
   isSplit,
   openTabInPane,
   setSplitMode,
+  shownIn,
 } from './documents.ts';
 import { editors, resolveFocusedMonacoEditor } from './editors.ts';
 import {
@@ -72,7 +73,7 @@ export function installEditorCommands(): void {
         );
       },
     },
-    { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revertCurrentFileToSaved },
+    { id: 'revert-file', label: 'Revert File', needsDesktop: true, run: revert },
     { id: 'close-editor', label: 'Close Editor', run: closeEditor },
     { id: 'reopen-editor', label: 'Reopen Closed Editor', run: reopen },
     { id: 'next-editor', label: 'Next Editor', run: () => showNext(documents.peek(), 1) },
@@ -145,9 +146,11 @@ async function openFile(given?: unknown): Promise<void> {
   if (path && (await bringFolderOf(path))) await openPicked(path);
 }
 
-/** Of the file in view, or of the one behind where that is not open. */
+/** The file in view, or the one behind where that is not open. */
+const toSave = () => documentOnShow.peek() ?? currentDocument.peek();
+
 async function save(): Promise<void> {
-  const document = documentOnShow.peek() ?? currentDocument.peek();
+  const document = toSave();
   if (!document) return showStatus('No active file');
   if (!document.isUntitled || saveUnderWay(document)) return saveAndTell(document);
   // What one types is its name, and behind that goes on in it.
@@ -157,14 +160,18 @@ async function save(): Promise<void> {
 
 /** Whoever writes goes on in the copy, at the same place. */
 async function saveAs(): Promise<void> {
+  const pane = focusedPane();
   const save = async () => {
-    const place = editors.peek()?.primary.saveViewState() ?? null;
-    if (!(await typeAhead(saveCurrentFileAs()))) return undefined;
-    editors.peek()?.primary.restoreViewState(place);
-    return activeDocument.peek();
+    const place = editors.peek()?.[pane].saveViewState() ?? null;
+    if (!(await typeAhead(saveCurrentFileAs(toSave())))) return undefined;
+    editors.peek()?.[pane].restoreViewState(place);
+    return shownIn[pane].peek();
   };
-  await (isInEditors() ? openToType('primary', save) : save());
+  await (isInEditors() ? openToType(pane, save) : save());
 }
+
+/** What one does not see keeps its text. */
+const revert = () => revertCurrentFileToSaved(documentOnShow.peek());
 
 function toggleAutoSave(): void {
   autoSaveEnabled.value = !autoSaveEnabled.peek();

@@ -118,11 +118,11 @@ export async function openFileByPath(path: string, pane?: Pane): Promise<OpenDoc
   return document && present(document, pane, turn);
 }
 
-/** Shows what was just written to a file; undo takes that out in one step. */
+/** Shows what was just written to a file, where one works; undo takes that out in one step. */
 export function openWritten(path: string, file: FileOnDisk): OpenDocument {
   const document = addDocument(path, file);
   document.takeFromDisk(file);
-  return present(document);
+  return present(document, focusedPane());
 }
 
 /** Shows a file that nobody has asked for; one that somebody has still takes its place. */

@@ -8,15 +8,7 @@ import { dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName } from '../file-text.ts';
 import { mergeTexts } from '../merge.ts';
 import type { FileOnDisk, OpenDocument } from './document.ts';
-import {
-  activeDocument,
-  documentAt,
-  documents,
-  documentsUnder,
-  drop,
-  openWritten,
-  readFromDisk,
-} from './documents.ts';
+import { documentAt, documents, documentsUnder, drop, openWritten, readFromDisk } from './documents.ts';
 import { discarded, saved, savedAs } from './events.ts';
 
 const underWay = new Map<OpenDocument, Promise<boolean>>();
@@ -196,9 +188,8 @@ async function pickTarget(document: OpenDocument): Promise<string> {
 const writePicked = (filePath: string, content: string) =>
   desktopIDE.saveFile({ filePath, content, allowOutsideWorkspace: true });
 
-/** Writes the active document into another file and opens that. The file it came from stays as it is. */
-export async function saveCurrentFileAs(): Promise<boolean> {
-  const source = activeDocument.peek();
+/** Writes a document into another file and opens that where one works. The file it came from stays as it is. */
+export async function saveCurrentFileAs(source: OpenDocument | undefined): Promise<boolean> {
   if (!source) {
     showStatus('No active file');
     return false;
@@ -253,8 +244,7 @@ export async function saveForProgram(path: string): Promise<boolean> {
   return true;
 }
 
-export function revertCurrentFileToSaved(): void {
-  const document = activeDocument.peek();
+export function revertCurrentFileToSaved(document: OpenDocument | undefined): void {
   if (!document) return showStatus('No active file');
   if (!document.isDirty) return showStatus('File is already up to date');
   if (document.rival) chooseText(document, 'theirs');

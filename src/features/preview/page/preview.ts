@@ -7,7 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { TAKES_KEYBOARD, type WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { withNumbers } from '../../../unseen.ts';
-import { activeDocument, documentAt } from '../../editor/page/documents.ts';
+import { currentDocument, documentAt } from '../../editor/page/documents.ts';
 import { focusEditor } from '../../editor/page/go-to.ts';
 import { saveDocument } from '../../editor/page/saving.ts';
 import { saveSettings, settings } from '../../preferences/page/settings.ts';
@@ -154,7 +154,7 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
 }
 
 function pageInEditor(): string {
-  const document = activeDocument.peek();
+  const document = currentDocument.peek();
   return document && !document.isUntitled && isHtmlPath(document.path) ? document.path : '';
 }
 

@@ -5,7 +5,7 @@ import { send } from '../../agent/page/send.ts';
 import { activeChat, addTurn, newChat } from '../../chat/page/chats.ts';
 import { textToSend } from '../../context/page/sendable.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { activeDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { chatNameOf, type Subject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { type IotLogSnapshot, VIRTUAL_DEVICE } from '../../serial/channels.ts';
@@ -91,7 +91,7 @@ async function buildIotHardwareDebugPrompt({ text, path, baudRate }: IotLogSnaps
 /** The file in the editor and those that the log names; else the usual place of a device's program. */
 async function firmwareFor(lines: string): Promise<string[]> {
   const root = folder.peek();
-  const active = activeDocument.peek()?.path ?? '';
+  const active = currentDocument.peek()?.path ?? '';
   const named = extractLikelyFilePathsFromText(lines, root).filter((path) => path !== active);
   const firmwareAt = (path: string, most: number) =>
     looksLikeFirmware(relativePath(root, path)) ? sectionOf(path, most) : '';

@@ -1,6 +1,6 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
 import { textToSend } from '../../context/page/sendable.ts';
-import { activeDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { linesOnScreen } from '../../processes/output.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -25,7 +25,7 @@ export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed
   const lines = ofFailedCommand(said).slice(-MOST_LINES).join('\n').slice(-MOST_OUTPUT);
   const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(sectionOf));
   const sections = named.filter(Boolean);
-  const active = activeDocument.peek();
+  const active = currentDocument.peek();
   if (!sections.length && active) sections.push(await sectionOf(active.path));
   return [
     'Fix this terminal error in my project.',
