@@ -1,4 +1,5 @@
 /** Reports the page's failures that no code caught, and tells the user. */
+import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { CODE_NOT_LOADED, explainSystemErrors } from '../../messages/system-errors.ts';
 import type { PageFailure } from '../channels.ts';
 
@@ -14,7 +15,7 @@ export function watchPageFailures({ showStatus, showFailure, report }: FailureTa
   const tell = (what: string, message: string) =>
     explainSystemErrors(message) === CODE_NOT_LOADED
       ? showFailure(CODE_NOT_LOADED)
-      : showStatus(`${what}: ${message}`);
+      : showStatus(sanitizeUserFacingMessage(`${what}: ${message}`));
   const send = (failure: Omit<PageFailure, 'kind' | 'level'>) => {
     // A report that fails must not become a failure to report.
     report({ kind: 'hard_crash', level: 'error', ...failure }).catch(() => {});
