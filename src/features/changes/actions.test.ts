@@ -50,6 +50,7 @@ test.each([
   [{ path: 'src/app.py', old_text: 'a', content: 'b' }, 'a', 'b'],
   [{ file: 'src/app.py', original_snippet: '', old_text: 'a', new_snippet: '', new_text: 'b' }, 'a', 'b'],
   [{ file: 'src/app.py', search: 'a', replace: 'b' }, 'a', 'b'],
+  [{ type: 'apply_edit', file: 'src/app.py', original_snippet: 'a', replacement: 'b' }, 'a', 'b'],
 ])('an edit by another name is one as well: %j', (fields, old_text, new_text) =>
   expect(readActions([{ type: 'edit_file', ...fields }])).toEqual([
     expect.objectContaining({ type: 'apply_edit', path: 'src/app.py', edits: [{ old_text, new_text }] }),

@@ -233,42 +233,26 @@ function newFilesIn({ files, meta }: Json): FileActionRecord[] {
   });
 }
 
-/** An edit by another name may have the new text in further places. */
+/** Where the new text of an edit may stand. Whoever misses it would take the old one out. */
+const NEW_TEXT = ['new_text', 'new_snippet', 'new_code_block', 'replacement', 'replace', 'to', 'after'];
+
+/** An edit by another name may have it in further places. */
 const coerced = (texts: Texts): Texts => ({
   ...texts,
   original_snippet: firstSet(texts, 'original_snippet', 'original_code_block', 'old_text'),
-  new_snippet: firstSet(
-    texts,
-    'new_snippet',
-    'new_code',
-    'new_text',
-    'content',
-    'replacement',
-    'replace',
-    'to',
-  ),
+  new_snippet: firstSet(texts, 'new_snippet', 'new_code', 'new_text', 'content', ...NEW_TEXT),
 });
 
 /** A block decides alone; else what is listed, else a snippet. */
 function editsIn({ edits }: Json, texts: Texts): FileActionEdit[] {
   const block = firstNonEmpty(texts, 'original_code_block', 'original_snippet', 'old_code_block');
   if (block) {
-    return [{ old_text: block, new_text: firstSet(texts, 'new_code_block', 'new_snippet', 'new_text') }];
+    return [{ old_text: block, new_text: firstSet(texts, 'new_code_block', 'new_snippet', ...NEW_TEXT) }];
   }
   const listed = withoutRepeats(objectsIn(edits).flatMap(readEdit), ({ range }) => !range);
   if (listed.length) return listed;
   const old_text = firstNonEmpty(texts, 'old_text', 'search', 'before', 'from');
-  const new_text = firstSet(
-    texts,
-    'new_text',
-    'new_snippet',
-    'new_code_block',
-    'replacement',
-    'replace',
-    'to',
-    'after',
-  );
-  return old_text ? [{ old_text, new_text }] : [];
+  return old_text ? [{ old_text, new_text: firstSet(texts, ...NEW_TEXT) }] : [];
 }
 
 /** None where it names no place. */
@@ -283,16 +267,7 @@ function readEdit(raw: Json): FileActionEdit | [] {
     'before',
     'from',
   );
-  const new_text = firstSet(
-    texts,
-    'new_text',
-    'replacement',
-    'replace',
-    'to',
-    'new_snippet',
-    'new_code_block',
-    'after',
-  );
+  const new_text = firstSet(texts, ...NEW_TEXT);
   if (old_text) return { old_text, new_text };
   const range = isJsonObject(raw.range) ? raw.range : {};
   const start = Number(range.start_line ?? range.startLine);
