@@ -11,10 +11,10 @@ export const homeFolder = homedir;
 
 /** The application's own folder; it need not exist yet. */
 export function userDataFolder(): string {
-  const { APPDATA, XDG_CONFIG_HOME } = process.env;
+  const { APPDATA } = process.env;
   if (process.platform === 'win32') return join(APPDATA || join(homedir(), 'AppData', 'Roaming'), APP_FOLDER);
   if (process.platform === 'darwin') return join(homedir(), 'Library', 'Application Support', APP_FOLDER);
-  return join(configFolder(XDG_CONFIG_HOME), APP_FOLDER);
+  return join(configFolder(), APP_FOLDER);
 }
 
 /** Where desktop entries and the like belong on Linux. */
@@ -44,14 +44,15 @@ export function personalFolder(kind: keyof typeof PERSONAL): string {
 
 export const documentsFolder = (): string => personalFolder('Documents');
 
-/** A relative path in the variable counts as none. */
-function configFolder(folder: string | undefined): string {
+/** Where programs and desktops keep their settings on Linux. A relative path in the variable counts as none. */
+export function configFolder(): string {
+  const folder = process.env.XDG_CONFIG_HOME;
   return folder && isAbsolute(folder) ? folder : join(homedir(), '.config');
 }
 
 function linuxFolder(name: string): string | undefined {
   try {
-    const text = readFileSync(join(configFolder(process.env.XDG_CONFIG_HOME), 'user-dirs.dirs'), 'utf8');
+    const text = readFileSync(join(configFolder(), 'user-dirs.dirs'), 'utf8');
     const [, path] = new RegExp(`^\\s*${name}="(.*)"`, 'm').exec(text) ?? [];
     return path?.replace(/^\$HOME(?=\/|$)/, homedir()).replace(/\\(.)/g, '$1');
   } catch {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { readText } from '../real-path.ts';
 import { programPath } from '../search-path.ts';
-import { dataFolder } from './folders.ts';
+import { configFolder, dataFolder } from './folders.ts';
 
 const SCHEME = 'kuv-ide';
 const run = promisify(execFile);
@@ -42,7 +42,9 @@ async function registerOnLinux(command: readonly string[], icon: string | undefi
     ...place,
     '',
   ].join('\n');
-  if (readText(file) === entry) return;
+  // Another copy, which may have gone since, takes the links over when it starts.
+  const isChosen = readText(join(configFolder(), 'mimeapps.list')).includes(`/${SCHEME}=${name}`);
+  if (isChosen && readText(file) === entry) return;
   mkdirSync(folder, { recursive: true });
   writeFileSync(file, entry);
   await run(programPath('xdg-mime'), ['default', name, `x-scheme-handler/${SCHEME}`]);
