@@ -172,9 +172,13 @@ export function causeText(error: unknown): string {
 /** It wants to see a browser. The same service also has pages on a server in trouble. */
 const isChallengePage = (body: string): boolean => includesAny(body, ['just a moment', 'cf-chl']);
 
+/** These are about what was asked: too long, or too often. */
+const OF_REQUEST = [413, 429];
+
 /** Whether what came in place of an event stream shows that none gets through; a server in trouble is another matter. */
 export const blocksStreams = (body: string, status: number): boolean =>
-  status === 404 || (status !== 429 && isProbablyHtml(body) && (status < 500 || isChallengePage(body)));
+  status === 404 ||
+  (!OF_REQUEST.includes(status) && isProbablyHtml(body) && (status < 500 || isChallengePage(body)));
 
 export function isProbablyHtml(body: string): boolean {
   const text = body.trim().toLowerCase();
@@ -189,8 +193,8 @@ export function summarizeNonApiBody(body: string, status: number): string {
   if (isChallengePage(body)) {
     return 'Something on the way to the service lets only web browsers through. Try again later or from another place.';
   }
-  // The page with which web servers tell of their own trouble.
-  if (status >= 500) return describeStatus(status);
+  // The page with which web servers tell of their own trouble, or of their limits.
+  if (status >= 500 || status === 413) return describeStatus(status);
   if (/^\s*<(!doctype|html)/i.test(body)) {
     return 'A web page came in place of an answer: a firewall may stand in the way, or your Wi-Fi asks you to sign in.';
   }
@@ -203,6 +207,7 @@ const GATEWAY_TIMEOUTS = [408, 504, 524];
 /** What a failure says that came without words for the person: an empty record or a mere number helps nobody. */
 export function describeStatus(status: number): string {
   if (GATEWAY_TIMEOUTS.includes(status)) return DEFAULT_TIMEOUT;
+  if (status === 413) return 'This is too large for the service. Send fewer or smaller images and files.';
   return status >= 500 ? DEFAULT_SERVER : `The service did not accept this request (${status}). Try again.`;
 }
 

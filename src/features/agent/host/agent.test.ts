@@ -153,22 +153,15 @@ test.each(['auto', 'gemini3_flash', 'pro-flash'])('%s gets no second try', async
   expect(await untilEnd(1)).toHaveLength(1);
 });
 
-test('a failure other than a time-out is told at once', async () => {
-  platform.script(AGENT, json({ message: 'Sign in.', requires_login: true }, 401));
+test.each([
+  [json({ message: 'Sign in.', requires_login: true }, 401), { message: 'Sign in.', requires_login: true }],
+  [{ ...html('<html>nginx'), status: 413 }, { message: expect.stringMatching(/^This is too large/) }],
+])('a failure other than a time-out is told at once', async (answer, told) => {
+  platform.script(AGENT, answer);
   start(1, { agent: 'pro' });
-  expect(await untilEnd(1)).toEqual([
-    [
-      1,
-      {
-        type: 'error',
-        message: 'Sign in.',
-        status: 401,
-        requires_login: true,
-        transient_network: false,
-        dev_detail: '',
-      },
-    ],
-  ]);
+  const { status } = answer;
+  const about = { requires_login: false, transient_network: false, dev_detail: '' };
+  expect(await untilEnd(1)).toEqual([[1, { type: 'error', status, ...about, ...told }]]);
   expect(reportError).not.toHaveBeenCalled();
 });
 
