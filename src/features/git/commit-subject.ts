@@ -35,25 +35,17 @@ export function buildGitCommitMessagePrompt(context: GitCommitContext): string {
 const NO_SUBJECT = [
   /^(?:quorvia|velmora|qav[\s-]*ide)\b/i,
   /[/\\]$/,
-  /^(?:[{[<]|```)/,
+  /^[{[<]/,
   // A file's name alone says nothing of the change.
   /^(?=.{1,23}$).*\b(?:server\.js|package\.json|index\.html)\b/i,
 ];
 
+/** What models put around a subject, in any order: a fence, quotes, a heading's mark, its name. */
+const AROUND = /^(?:["'`#\s]|(?:commit message|message|subject)\s*:)+|["'`\s]+$/gi;
+
 /** One line fit for a commit; empty when the reply holds none. */
 export function cleanAiCommitMessage(reply: string): string {
-  const line = reply
-    .trim()
-    .replace(/^```[\w-]*\s*/, '')
-    .replace(/\s*```$/, '')
-    .split('\n')
-    .map((line) => line.trim().replace(/^["'`]+|["'`]+$/g, ''))
-    .find((line) => line.trim());
-  const subject = (line ?? '')
-    .trim()
-    .replace(/^(?:commit message|message|subject)\s*:\s*/i, '')
-    .replace(/^#+\s*/, '')
-    .trim()
-    .slice(0, 200);
-  return NO_SUBJECT.some((sign) => sign.test(subject)) ? '' : subject;
+  const lines = reply.replace(/^\s*```[\w-]*/, '').split('\n');
+  const subject = lines.map((line) => line.replace(AROUND, '')).find(Boolean) ?? '';
+  return NO_SUBJECT.some((sign) => sign.test(subject)) ? '' : subject.slice(0, 200);
 }

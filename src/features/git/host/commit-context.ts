@@ -42,7 +42,7 @@ export function registerCommitContext(bridge: Bridge): void {
         status: shortStatus(sent),
         diffStat,
         diff: diff.length > MOST_DIFF ? `${diff.slice(0, MOST_DIFF)}\n\n…(diff truncated)` : diff,
-        usedUnstaged: usedUnstaged && diffStat !== '',
+        usedUnstaged,
         recentMessages: scrubText(log)
           .split('\0')
           .map((line) => line.trim())

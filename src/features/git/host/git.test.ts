@@ -557,6 +557,8 @@ test('what is told of the work at hand holds no secret, and of all but code only
   expect(await ide.gitCommitContext({})).toMatchObject({
     message: 'No changes to summarize. Stage files first.',
   });
+  write('new.js', 'one\n');
+  expect(await ide.gitCommitContext({})).toMatchObject({ status: '?? new.js', diff: '', usedUnstaged: true });
   for (const name of ['orders.json', 'patients.csv', 'notes.md']) write(name, 'Hilde\n');
   rmSync(join(root, 'left.json'));
   expect(await ide.gitCommitContext({})).toMatchObject({ diff: '', usedUnstaged: true });
