@@ -1,5 +1,5 @@
 /** The agent's side of the host: its streams, the tools that it pauses for, and single questions to a model. */
-import { isTimeoutLikeError } from '../../platform/failures.ts';
+import { reportTimeout } from '../../telemetry/host/reports.ts';
 import { askChat, askPrompt, readPromptKind } from '../ask.ts';
 import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
@@ -15,10 +15,7 @@ export function registerAgent(services: AgentServices): void {
   const asking = {
     endpoints: config.endpoints,
     postJson: platform.postJson,
-    onFailure(error: Error, scope: string) {
-      if (!isTimeoutLikeError(error.message)) return;
-      reports.reportError(error, { scope: `ipc.${scope}`, kind: 'ai_timeout' });
-    },
+    onFailure: (error: Error, scope: string) => reportTimeout(reports, error, scope),
   };
   const answerPrompt = answerPrompts(asking);
 

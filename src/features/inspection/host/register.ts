@@ -6,7 +6,7 @@ import { DEFAULT_SERVER, DEFAULT_TIMEOUT, sanitizeUserFacingMessage } from '../.
 import { type BackendRequestError, isTimeoutLikeError } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
-import type { Reports } from '../../telemetry/host/reports.ts';
+import { type Reports, reportTimeout } from '../../telemetry/host/reports.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { inspectionChannels, type RoboticsErAnalyzeRequest, type SentFrame } from '../channels.ts';
 import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_FRAME_LENGTH, MIN_GOAL_LENGTH } from '../limits.ts';
@@ -30,10 +30,7 @@ export function registerInspection(host: InspectionHost): void {
     // Who refuses a key likes to repeat it.
     const withoutKey = (text: string) => (key ? text.replaceAll(key, '…') : text);
     const reply = await platform.postJson(url, body, signal).catch((error: BackendRequestError) => {
-      if (isTimeoutLikeError(error.message)) {
-        const report = new Error(withoutKey(error.message));
-        host.reports.reportError(report, { scope: `ipc.${words.channel}`, kind: 'ai_timeout' });
-      }
+      reportTimeout(host.reports, new Error(withoutKey(error.message)), words.channel);
       throw new Refusal(withoutKey(whyNoAnswer(error, words.failed)));
     });
     const answer = recordOf(JSON.parse(withoutKey(JSON.stringify(reply))));

@@ -9,6 +9,7 @@ import type { Shell } from '../../../shell/shell.ts';
 import type { Config } from '../../config/host/config.ts';
 import { packIdeAiFailureResponse, toAiFailure } from '../../platform/failures.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
+import { type Reports, reportTimeout } from '../../telemetry/host/reports.ts';
 import { misChannels } from '../channels.ts';
 import { exportName } from '../export-name.ts';
 
@@ -20,12 +21,13 @@ interface MisHost {
   >;
   readonly config: Config;
   readonly platform: Pick<PlatformClient, 'postJson'>;
+  readonly reports: Pick<Reports, 'reportError'>;
 }
 
 /** So wide is the picture of a chart, in pixels of the page. */
 const PICTURE_WIDTH = 760;
 
-export function registerMis({ bridge, shell, config, platform }: MisHost): void {
+export function registerMis({ bridge, shell, config, platform, reports }: MisHost): void {
   /** Only these can be passed on. */
   const exported = new Set<string>();
 
@@ -100,6 +102,7 @@ export function registerMis({ bridge, shell, config, platform }: MisHost): void 
         latency_notice: wordsOf(reply.latency_notice) || null,
       };
     } catch (error) {
+      reportTimeout(reports, error as Error, misChannels.enterpriseMisAiChat.name);
       return toAiFailure(error, CHAT_FAILED);
     }
   });

@@ -136,6 +136,16 @@ export function createReports({ config, platform, scrubText, loadService = impor
   return reports;
 }
 
+/** What else goes wrong there the platform knows itself; that nobody could wait for its model it does not. */
+export function reportTimeout(
+  { reportError }: Pick<Reports, 'reportError'>,
+  error: Error,
+  channel: string,
+): void {
+  if (!isTimeoutLikeError(error.message)) return;
+  reportError(error, { scope: `ipc.${channel}`, kind: 'ai_timeout' });
+}
+
 /** Keeps the host alive through what no code caught, and reports it. */
 export function watchProcessFailures({ reportError }: Reports): void {
   // Once the terminal that it was started from is gone, each failure would bring about the next one here.
