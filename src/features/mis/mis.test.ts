@@ -47,7 +47,11 @@ test('of imports with one name in a module the newest shows', () => {
 
 test('a question takes along what is on show, and its answer shows as text', async () => {
   const platform = await startPlatform();
-  const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' };
+  const env = {
+    KUV_IDE_APP_URL: platform.url,
+    KUV_IDE_USER_UUID: 'ada',
+    KUV_IDE_CLIENT_ERROR_TOKEN: 'token',
+  };
   const { page, desktopIDE, close } = await openWorkbench({ env });
   await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
   const data = Buffer.from('camera,password,seen\nHall 2,hunter22,12\n').toString('base64');
@@ -68,7 +72,7 @@ test('a question takes along what is on show, and its answer shows as text', asy
     await page.getByRole('button', { name: 'Ask' }).click();
   };
   const answer = { success: true, text: '## Late\n* **DSP-8836** <b>18</b> h' };
-  platform.script(path, json({}, 503), json(answer));
+  platform.script(path, json({ message: 'The model timed out.' }, 504), json(answer));
   await ask('What is late?');
   await expect.poll(() => document.querySelectorAll('.mis-answer').length).toBe(2);
   await page.getByRole('button', { name: 'Retry' }).click();
@@ -95,6 +99,10 @@ test('a question takes along what is on show, and its answer shows as text', asy
     }),
   );
   expect(first!.history.map(({ role }) => role)).toEqual(['model']);
+  // That its model was late the platform hears from here alone.
+  await expect
+    .poll(() => platform.requests('api/ide/client-errors').map(({ body }) => body))
+    .toContainEqual(expect.objectContaining({ kind: 'ai_timeout' }));
   expect(second!.message).toBe('What is late?');
   expect(second!.history.map(({ role }) => role)).toEqual(['model', 'user', 'model']);
 
@@ -105,6 +113,31 @@ test('a question takes along what is on show, and its answer shows as text', asy
   expect(third.context.imported_datasets).toContainEqual(expect.objectContaining({ name: older }));
   await close();
   await platform.close();
+});
+
+test('data that another program brings shows at the next look, and the one after it has nothing to tell', async () => {
+  const { page, home, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo']) {
+    await page.getByRole('button', { name }).click();
+  }
+  await page.getByText(/^Last checked/).waitFor();
+  const folder = 'Documents/QAV-Enterprise/datasets/a1';
+  home.write(`${folder}/source.csv`, 'line,units\nA,3\nB,4\n');
+  home.write(
+    `${folder}/manifest.json`,
+    JSON.stringify({ id: 'a1', name: 'output', module: 'executive', importedAt: '2026-06-28T09:15:02.417Z' }),
+  );
+  const lookAgain = async () => {
+    await page.getByLabel('Auto-refresh Data Bridge imports').click();
+    await page.getByText('Auto-refresh paused.').waitFor();
+    await page.getByLabel('Auto-refresh Data Bridge imports').click();
+  };
+  await lookAgain();
+  await page.getByText(/^Updated .* new Data Bridge data detected/).waitFor();
+  await page.getByRole('article', { name: 'output' }).waitFor();
+  await lookAgain();
+  await page.getByText(/^Last checked/).waitFor();
+  await close();
 });
 
 test('where nothing draws files, the buttons for them are off and say why', async () => {

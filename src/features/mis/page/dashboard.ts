@@ -35,10 +35,13 @@ const MOST_ON_TAB = 6;
 const MOST_ROWS = 8;
 /** How many datasets the module on show has; some of them may show on the page of all alone. */
 export const ofModule = signal(0);
+/** Which datasets there were as the charts were read; undefined before that. */
+let fingerprint: string | undefined;
 
 async function readPacks(tab: TabId): Promise<ImportedDatasetPack[]> {
   const info = await desktopIDE.enterpriseBridgeGetInfo();
   if (!info.ok) throw new Error(info.message);
+  fingerprint = buildBridgeFingerprint(info.datasets);
   const isAll = tab === 'imported_analytics';
   const datasets = dedupeDatasets(isAll ? info.datasets : datasetsOf(tab, info.datasets));
   ofModule.value = datasets.length;
@@ -82,20 +85,13 @@ export const autoRefresh = storedSwitch('qav_ev_mis_auto_refresh_v1', true);
 export const refreshState = signal('');
 
 const CHANGED = 'Charts refreshed — Data Bridge datasets updated.';
-let fingerprint = '';
-
-async function readFingerprint(): Promise<string | undefined> {
-  const info = await desktopIDE.enterpriseBridgeGetInfo();
-  return info.ok ? buildBridgeFingerprint(info.datasets) : undefined;
-}
 
 async function check(): Promise<void> {
   const time = () => new Date().toLocaleTimeString();
   try {
-    const now = await readFingerprint();
-    if (now === undefined || !autoRefresh.peek()) return;
-    const isNew = fingerprint !== '' && now !== fingerprint;
-    fingerprint = now;
+    const info = await desktopIDE.enterpriseBridgeGetInfo();
+    if (!info.ok || !autoRefresh.peek()) return;
+    const isNew = fingerprint !== undefined && buildBridgeFingerprint(info.datasets) !== fingerprint;
     if (isNew) await refreshImportedViews(CHANGED);
     refreshState.value = isNew
       ? `Updated ${time()} — new Data Bridge data detected.`
@@ -109,7 +105,7 @@ async function check(): Promise<void> {
 export function openDashboard(): () => void {
   activeModule.value = 'executive';
   activePlant.value = '';
-  fingerprint = '';
+  fingerprint = undefined;
   const ends = [
     effect(() => {
       const tab = activeModule.value;
@@ -123,11 +119,7 @@ export function openDashboard(): () => void {
       const timer = setInterval(check, AUTO_REFRESH_MS);
       return () => clearInterval(timer);
     }),
-    desktopIDE.onEnterpriseBridgeChanged(async () => {
-      await refreshImportedViews(CHANGED);
-      // The next check has nothing new to tell.
-      fingerprint = (await readFingerprint().catch(() => undefined)) ?? fingerprint;
-    }),
+    desktopIDE.onEnterpriseBridgeChanged(() => void refreshImportedViews(CHANGED)),
   ];
   return () => {
     for (const end of ends) end();
