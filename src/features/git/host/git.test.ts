@@ -363,8 +363,9 @@ test('commits go to another repository and come from there, with what is in the 
   const summary = async () => (await ide.gitSyncStatus()).summary;
   expect(await summary()).toBe('No remote yet — set a GitHub/Bitbucket URL');
   git('init', '-q', '--bare', '../hub.git');
-  git('remote', 'add', 'origin', '../hub.git');
+  git('remote', 'add', 'hub', '../hub.git');
   expect(await summary()).toBe('Remote set · push to publish main');
+  git('remote', 'rename', 'hub', 'origin');
   git('tag', 'main');
   expect(await ide.gitPull({})).toMatchObject({
     message: 'origin has no branch main yet. Push to publish it.',

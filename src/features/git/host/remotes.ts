@@ -112,7 +112,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     const published = upstream ? state : `Remote set · push to publish ${branch || 'branch'}`;
     const summary = underway
       ? `${nameOf(underway)} in progress — resolve conflicts, then Continue or Abort`
-      : originUrl
+      : remotes.length
         ? published
         : 'No remote yet — set a GitHub/Bitbucket URL';
     return {
