@@ -136,6 +136,27 @@ test('the server that runs stays until its code changes', async () => {
   expect(await start()).not.toBe(first);
 });
 
+test('the server that the person has started there themselves stays', async () => {
+  const folder = await prepare();
+  const port = await freePort();
+  const address = `http://127.0.0.1:${port}`;
+  const server = `require('node:http').createServer((_, response) => response.end('' + process.pid))`;
+  const say = `() => console.log('At ${address}')`;
+  writeFileSync(join(folder, 'server.js'), `${server}.listen(${port}, '127.0.0.1', ${say})`);
+  const pid = () => fetch(address).then((response) => response.text(), String);
+  await window.desktopIDE.taskStart({ command: 'node server.js' });
+  await expect.poll(() => window.desktopIDE.findDevServer()).toMatchObject({ isOwn: true });
+  const theirs = await pid();
+  expect(theirs).toMatch(/^\d+$/);
+  expect(await window.desktopIDE.startGuidedDemoServer({ cwd: folder, port })).toMatchObject({ ok: true });
+  expect(await pid()).toBe(theirs);
+
+  await window.desktopIDE.taskStop();
+  await expect.poll(pid).toMatch(/fetch failed/);
+  expect(await window.desktopIDE.startGuidedDemoServer({ cwd: folder, port })).toMatchObject({ ok: true });
+  expect(await pid()).toMatch(/^\d+$/);
+});
+
 test('says so when the port belongs to this very program, and why a server does not start', async () => {
   const folder = await prepare();
   const taken = createServer();

@@ -2,6 +2,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { namedServers } from '../../preview/host/own-servers.ts';
 import { answers, emptyPort, type LocalServer, startServer } from '../../processes/host/local-server.ts';
 
 let server: LocalServer | undefined;
@@ -13,10 +14,15 @@ export function endDemoServer(): void {
   server?.end();
 }
 
-/** Resolves once it answers. The one that runs already stays, with all who are signed in there, until its code changes. */
+/**
+ * Resolves once it answers. The one that runs already stays, with all who are signed in there, until its code changes; one that
+ * the person has started there, as with `npm start`, is theirs to end.
+ */
 export async function startDemoServer(folder: string, port: number): Promise<void> {
   const isSame = runs.folder === folder && runs.port === port && changedAt(folder) < runs.since;
-  if (isSame && server?.code() === undefined && (await answers(port))) return;
+  const isRunning = server !== undefined && server.code() === undefined;
+  const isWanted = isRunning ? isSame : await isStartedByHand(folder, port);
+  if (isWanted && (await answers(port))) return;
   runs = { folder, port, since: Date.now() };
   server?.end();
   await server?.ended;
@@ -25,6 +31,12 @@ export async function startDemoServer(folder: string, port: number): Promise<voi
   if (await server.isUp) return;
   server.end();
   throw new Refusal(server.said().slice(0, 300) || silentEnd(server.code()));
+}
+
+async function isStartedByHand(folder: string, port: number): Promise<boolean> {
+  const { findOwnServer } = await import('../../preview/host/find-server.ts');
+  const named = namedServers(folder).filter((url) => new URL(url).port === String(port));
+  return (await findOwnServer(named, folder)) !== undefined;
 }
 
 /** When somebody last wrote what the server reads as it starts. */
