@@ -129,7 +129,7 @@ test('the tracking service gets failures with their context and says which event
 test('the self-tests say what is missing or refused', async () => {
   const absent = () => Promise.reject(new Error('not installed'));
   const reports = open({ KUV_IDE_SENTRY_DSN: 'https://key@tracking.example/1' }, absent);
-  await expect(reports.testService({})).rejects.toThrow(/not configured|not installed/);
+  await expect(reports.testService({})).rejects.toThrow('the package @sentry/node is missing');
   await expect(reports.testPlatform({})).rejects.toThrow('KUV_IDE_SENTRY_TEST_TOKEN');
   platform.script('api/sentry/test', json({ ok: false, message: 'Wrong token' }));
   await expect(reports.testPlatform({ token: 'x' })).rejects.toThrow('Wrong token');

@@ -108,7 +108,10 @@ export function createReports({ config, platform, scrubText, loadService = impor
       const mode = modeOf(test);
       const text = textOf(test.message).trim() || `${DISPLAY_NAME}: this is a self-test of error reporting.`;
       if (!(await service)) {
-        throw new Error('Error reporting is not configured: KUV_IDE_SENTRY_DSN is missing.');
+        const missing = config.reports.serviceAddress
+          ? `the package ${SERVICE_PACKAGE}`
+          : 'KUV_IDE_SENTRY_DSN';
+        throw new Error(`Error reporting is not configured: ${missing} is missing.`);
       }
       const eventId = await capture({ mode }, { kind: 'sentry_self_test' }, (tracking) =>
         mode === 'exception'
