@@ -60,8 +60,9 @@ export async function runGit(args: readonly string[], options: GitOptions) {
   const said = await askGit(args, options);
   if (said.isDone) return said;
   if (/^fatal: cannot use bare repository/m.test(said.text)) throw new Refusal(BARE);
-  const hasNoAuthor = /tell me who you are|empty ident name|auto-detect email/i.test(said.text);
-  throw new Refusal(reasonIn(said.text) || 'Git command failed', { ...(hasNoAuthor && { hasNoAuthor }) });
+  if (/tell me who you are|empty ident name|auto-detect email/i.test(said.text))
+    throw new Refusal('Git does not know who commits', { hasNoAuthor: true });
+  throw new Refusal(reasonIn(said.text) || 'Git command failed');
 }
 
 /**
