@@ -1,5 +1,6 @@
 /** Yes-or-no questions whose answer can be remembered, so that the same question is not asked again. */
 import { readText, writeText } from '../../../ui/storage.ts';
+import { showReason } from '../../status/page/status.ts';
 import { type Confirmation, confirm } from './dialogs.tsx';
 
 const DIALOG_SUPPRESS_PREFIX = 'kuv_ide_dialog_suppress_';
@@ -18,6 +19,9 @@ export async function confirmWithRemember(
 ): Promise<boolean> {
   const id = key.trim();
   const stored = readSuppressedDialogChoice(id);
+  // A button that does nothing any more looks broken.
+  if (stored === false)
+    showReason(`${title}: “Cancel” is remembered. Settings → General → Don’t ask again dialogs asks again.`);
   if (stored !== undefined) return stored;
 
   // Read when the question closes, however it closes.

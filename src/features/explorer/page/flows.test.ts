@@ -26,6 +26,10 @@ test("one's own file behind a link that came with a project is deleted only by w
   // The link itself is the project's.
   await remove('photos');
   expect([existsSync(join(project, 'photos')), existsSync(own)]).toEqual([false, true]);
+
+  localStorage.setItem('kuv_ide_dialog_suppress_explorer_delete_confirm', 'cancel');
+  await remove('README.md');
+  await says('Delete item: “Cancel” is remembered.');
   app.close();
 });
 
