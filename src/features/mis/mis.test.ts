@@ -128,9 +128,9 @@ test('data that another program brings shows at the next look, and the one after
     JSON.stringify({ id: 'a1', name: 'output', module: 'executive', importedAt: '2026-06-28T09:15:02.417Z' }),
   );
   const lookAgain = async () => {
-    await page.getByLabel('Auto-refresh Data Bridge imports').click();
+    await page.getByLabel('Auto-refresh Data Bridge imports (every 30s)').click();
     await page.getByText('Auto-refresh paused.').waitFor();
-    await page.getByLabel('Auto-refresh Data Bridge imports').click();
+    await page.getByLabel('Auto-refresh Data Bridge imports (every 30s)').click();
   };
   await lookAgain();
   await page.getByText(/^Updated .* new Data Bridge data detected/).waitFor();
