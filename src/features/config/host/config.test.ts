@@ -71,6 +71,7 @@ test.each([
   ['KUV_IDE_AUTO_UPDATE_INTERVAL_MS', 'often', (c: Config) => c.updates.checkIntervalMs, 21_600_000],
   ['KUV_IDE_MANIFEST_FETCH_TIMEOUT_MS', '7999', (c: Config) => c.updates.manifestTimeoutMs, 30_000],
   ['KUV_IDE_SSE_FIRST_RESPONSE_MS', '0', (c: Config) => c.streamFirstResponseMs, 90_000],
+  ['KUV_IDE_SSE_FIRST_RESPONSE_MS', '9999999999', (c: Config) => c.streamFirstResponseMs, 2_147_483_647],
   ['KUV_IDE_COMPOSER_BUNDLE_MAX_CHARS', '5000000', (c: Config) => c.composerBundleMaxChars, 1_200_000],
   ['KUV_IDE_DEV_SERVER_URL', 'https://APP.example/x', (c: Config) => c.devServerUrl, 'http://localhost:5173'],
   [

@@ -234,9 +234,12 @@ function readText(path: string): string {
   }
 }
 
+/** In ms, some 25 days: timers that are to take longer run at once. */
+const LONGEST_WAIT = 2 ** 31 - 1;
+
 function leadingInteger(text = ''): number | undefined {
   const number = Number.parseInt(text, 10);
-  return Number.isNaN(number) ? undefined : number;
+  return Number.isNaN(number) ? undefined : Math.min(number, LONGEST_WAIT);
 }
 
 function positive(text?: string): number | undefined {
