@@ -63,6 +63,14 @@ test('half a line that a full disk has left is no part of the next one', () => {
   expect(readLines(file)).toEqual(['whole', 'whole', 'whole']);
 });
 
+test('a settings file that lies elsewhere, behind a link, is written there', () => {
+  mkdirSync(join(folder, 'own'));
+  symlinkSync('../dotfiles.json', join(folder, 'own', 'ide-settings.json'));
+  openUserData(join(folder, 'own')).writeJson('ide-settings.json', { theme: 'vs' });
+  expect(readJsonFile(join(folder, 'dotfiles.json'), {})).toEqual({ theme: 'vs' });
+  expect(readdirSync(join(folder, 'own'))).toEqual(['ide-settings.json']);
+});
+
 test('a settings file with a stray comma is set aside, not lost', () => {
   const file = join(folder, 'ide-settings.json');
   writeFileSync(file, '{"theme": "vs",}');

@@ -35,7 +35,8 @@ export function openUserData(folder: string): UserData {
 
 const jsonFilesIn = (folder: string): JsonFiles => ({
   readJson: (name, fallback) => readJsonFile(join(folder, name), fallback),
-  writeJson: (name, value) => writeJsonFile(join(folder, name), value),
+  // Who keeps a settings file with others of theirs has a link here.
+  writeJson: (name, value) => writeJsonFile(realPath(join(folder, name)), value),
 });
 
 /** In ms since the epoch; 0 where the system does not tell. */
