@@ -123,7 +123,8 @@ const MOST_TAGS = 12;
 
 function readXml(text: string): Analysis {
   const tags = new Set([...text.matchAll(/<([\w:-]+)(?=[\s>])/g)].map(([, name = '']) => name));
-  const records = text.match(/<(?:record|row|item|entry)/gi);
+  // What holds them all is often called "rows".
+  const records = text.match(/<(?:record|row|item|entry)(?![\w:-])/gi);
   return {
     rowCount: records?.length ?? null,
     columns: [...tags].slice(0, MOST_TAGS),

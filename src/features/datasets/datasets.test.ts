@@ -97,9 +97,9 @@ describe('what a file holds', () => {
     [
       'records',
       'xml',
-      '<?xml version="1.0"?><all><row id="1">x</row><row>y</row></all>',
+      '<?xml version="1.0"?><rows><row id="1">x</row><row>y</row></rows>',
       2,
-      ['all', 'row'],
+      ['rows', 'row'],
       [],
     ],
     ['no records', 'xml', '<?xml version="1.0"?>text', null, [], []],
