@@ -106,6 +106,24 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   page.addPanelTab({ id: 'debug', label: 'Debug Console', order: 1, view: () => null });
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
+  const toldToAgent = async (mode: 'agent' | 'debug' = 'agent') => {
+    const { signal } = new AbortController();
+    const run = {
+      mode,
+      images: [],
+      wanted: [],
+      audit: createAudit(),
+      signal,
+      note() {},
+      noteStep() {},
+      noteSent() {},
+      offer() {},
+    } as const;
+    const draft = startDraft('why?', run);
+    await draft.ask('debug session');
+    return JSON.stringify(draft.context);
+  };
+  expect(await toldToAgent('debug')).toContain('"runtime":"python","target_path":"a.py"');
   await debug.startDebugging();
   expect(debug.profile.now.value).toMatchObject({ runtime: 'python', targetPath: file.path });
   expect(debug.profile.all.value).toEqual([]);
@@ -128,23 +146,6 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   expect(debug.stop.value).toBeUndefined();
   expect(debug.shown.output.text()).toMatch(/Sure\? yes\n(?:.*\n)*1 yes\n\n\[debug exited: 0\]\n$/);
 
-  const toldToAgent = async () => {
-    const { signal } = new AbortController();
-    const run = {
-      mode: 'agent',
-      images: [],
-      wanted: [],
-      audit: createAudit(),
-      signal,
-      note() {},
-      noteStep() {},
-      noteSent() {},
-      offer() {},
-    } as const;
-    const draft = startDraft('why?', run);
-    await draft.ask('debug session');
-    return JSON.stringify(draft.context);
-  };
   expect(await toldToAgent()).toContain('1 yes');
   expect(await toldToAgent(), 'with the program itself').toContain('print(x, y)');
   page.hidePanel();

@@ -377,7 +377,8 @@ addContextSource('debug session', async ({ run }) => {
   if (run.mode !== 'debug' && !isActive.peek() && !isOnShow) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};
   const inFolder = (path: string) => relativePath(folder.peek(), path);
-  const { runtime, targetPath } = session.peek();
+  // Before the first session it is what would be debugged.
+  const { runtime, targetPath } = session.peek().targetPath ? session.peek() : profile.now.peek();
   return {
     // Where it stands, and where it began: the person may look at a third one.
     files: [frames[0]?.path ?? '', targetPath].filter(Boolean),
@@ -385,7 +386,7 @@ addContextSource('debug session', async ({ run }) => {
       debug_session: {
         active: isActive.peek(),
         paused: frames.length > 0,
-        runtime,
+        runtime: targetPath ? runtime : null,
         target_path: targetPath ? inFolder(targetPath) : null,
         paused_file: frames[0]?.path ? inFolder(frames[0].path) : null,
         paused_line: frames[0]?.path ? frames[0].line : null,
