@@ -237,6 +237,7 @@ test('a remote that was chosen in one project is not where the next one goes', a
     git('init', '-q', '-b', 'main');
     git('add', '.');
     git('-c', 'user.name=Ada', '-c', 'user.email=ada@example.com', 'commit', '-qm', 'Begin');
+    git('branch', 'dev');
     for (const remote of ['origin', 'public']) {
       git('init', '-q', '--bare', `../${name}-${remote}.git`);
       git('remote', 'add', remote, `../${name}-${remote}.git`);
@@ -246,17 +247,21 @@ test('a remote that was chosen in one project is not where the next one goes', a
     return git;
   };
   await open('open-source');
-  await page.getByLabel('Remote').evaluate((element) => {
-    (element as HTMLSelectElement).value = 'public';
-    element.dispatchEvent(new Event('change', { bubbles: true }));
-  });
+  const choose = (label: string, value: string) =>
+    page.getByLabel(label).evaluate((element) => {
+      (element as HTMLSelectElement).value = value;
+      element.dispatchEvent(new Event('change', { bubbles: true }));
+    });
+  await choose('Remote', 'public');
   await page.getByText('Active remote: public').waitFor();
+  await choose('Branch to merge into current', 'dev');
+  expect(await page.getByLabel('Branch to merge into current').inputValue()).toBe('dev');
   await page.getByLabel('Remote URL').fill('https://example.org/open-source.git');
   await page.getByLabel('PR description').fill('For everybody');
   await page.getByLabel('Branch name').fill('shine');
 
   const git = await open('payroll');
-  for (const field of ['PR description', 'Branch name']) {
+  for (const field of ['PR description', 'Branch name', 'Branch to merge into current']) {
     expect(await page.getByLabel(field).inputValue(), field).toBe('');
   }
   const goTo = async (name: string, remote: string) => {

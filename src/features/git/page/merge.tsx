@@ -1,5 +1,5 @@
 /** Merges another branch into this one, and settles what git could not. */
-import { effect, signal } from '@preact/signals';
+import { computed, effect, signal } from '@preact/signals';
 import { GitPullRequest } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
@@ -15,8 +15,11 @@ import { isConflict, nameOf } from '../status.ts';
 import { act, commit, commitMessage, saveTyped, untilDone } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
 
-/** The branch to merge, or to open a pull request against. */
-export const mergeSource = signal('');
+const others = computed(() => repository.value?.branches.filter(({ current }) => !current) ?? []);
+const chosen = signal('');
+folder.subscribe(() => void (chosen.value = ''));
+/** The branch to merge, or to open a pull request against; empty while none of these is chosen. */
+export const mergeSource = computed(() => others.value.find(({ name }) => name === chosen.value)?.name ?? '');
 
 async function merge(): Promise<void> {
   const branch = mergeSource.peek();
@@ -208,8 +211,7 @@ export async function openConflict(path: string): Promise<void> {
 
 /** Brings another branch into this one. */
 export function Merge() {
-  const { branches, merge: now } = repository.value!;
-  const others = branches.filter(({ current }) => !current);
+  const { merge: now } = repository.value!;
   return (
     <div class="beside">
       <select
@@ -217,12 +219,12 @@ export function Merge() {
         class="wide"
         aria-label="Branch to merge into current"
         data-tip="Branch to merge into current"
-        value={others.some(({ name }) => name === mergeSource.value) ? mergeSource.value : ''}
-        disabled={!others.length}
-        onChange={({ currentTarget }) => (mergeSource.value = currentTarget.value)}
+        value={mergeSource.value}
+        disabled={!others.value.length}
+        onChange={({ currentTarget }) => (chosen.value = currentTarget.value)}
       >
-        <option value="">{others.length ? 'Pick a branch' : 'No other local branches'}</option>
-        {others.map(({ name }) => (
+        <option value="">{others.value.length ? 'Pick a branch' : 'No other local branches'}</option>
+        {others.value.map(({ name }) => (
           <option key={name}>{name}</option>
         ))}
       </select>

@@ -161,7 +161,7 @@ export function PullRequest() {
         />
         <input
           id="gitPrBaseInput"
-          placeholder="Base branch (main or master)"
+          placeholder={`Base branch (${mergeSource.value || 'main or master'})`}
           aria-label="Base branch"
           spellcheck={false}
           value={base.value}
