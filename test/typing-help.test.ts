@@ -28,6 +28,7 @@ const openShop = () =>
 
 /** Finds what a line of the file lacks, as the language's own program does. */
 const PHP = `#!/bin/sh
+[ "$1" = -l ] && echo looked >> "$0.log"
 grep -q 'b = ;' "$2" || exit 0
 echo "PHP Parse error:  syntax error, unexpected token ';' in $2 on line 3" >&2
 exit 255
@@ -76,6 +77,8 @@ test('a broken line is marked in every language, a click leads there, and mended
   await expect.poll(places).toContain('a.py:4');
   await keyboard.press('Control+z');
   await expect.poll(places).toContain('a.py:3');
+  // Other files came to the front since: what stands there still is not looked at again.
+  expect(readFileSync(join(app.home.folder, '.local/bin/php.log'), 'utf8')).toBe('looked\n');
 
   for (const name of names) {
     await row(name).click();

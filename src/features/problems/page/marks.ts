@@ -102,9 +102,15 @@ function markTags(monaco: typeof Monaco, pages: readonly OpenDocument[]): void {
   }
 }
 
-/** No language service of the editor knows these. They are checked as they stand in the file: once saved. */
+/** Which of its texts was checked last. */
+const checked = new WeakMap<OpenDocument, number>();
+
+/** No language service of the editor knows these. They are checked as they stand in the file: once saved, and once a text. */
 const isForDiskCheck = (document: OpenDocument): boolean =>
-  /\.(py|php)$/i.test(document.path) && !document.isDirty && isWithin(folder.value, document.path);
+  /\.(py|php)$/i.test(document.path) &&
+  !document.isDirty &&
+  isWithin(folder.value, document.path) &&
+  checked.get(document) !== document.edits.value;
 
 const lint = newest((signal, paths: readonly string[]) => desktopIDE.lintFiles({ paths }, signal));
 
@@ -117,6 +123,7 @@ async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument
   const answer = await lint(asked.map(({ path }) => path));
   if (!answer) return;
   const { diagnostics = [] } = answer;
+  if (answer.ok) for (const { document, edits } of asked) checked.set(document, edits);
   for (const { document, path, edits } of asked) {
     if (document.edits.peek() !== edits || !documents.peek().includes(document)) continue;
     const model = modelOf(monaco, document);
