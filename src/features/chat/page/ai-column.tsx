@@ -18,7 +18,7 @@ import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { Composer } from '../../composer/page/composer-view.tsx';
 import { currentDocument, documents } from '../../editor/page/documents.ts';
-import { editors } from '../../editor/page/editors.ts';
+import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { applyPromptSuggestion, suggestions } from '../../suggestions/page/favorites.ts';
 import { canRun, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
@@ -280,7 +280,7 @@ function QuickPrompts() {
 }
 
 function selectedLength(): number {
-  const editor = editors.peek()?.primary;
+  const editor = resolveFocusedMonacoEditor();
   const selection = editor?.getSelection();
   return (selection && editor?.getModel()?.getValueLengthInRange(selection)) || 0;
 }
