@@ -155,6 +155,7 @@ test.each(['auto', 'gemini3_flash', 'pro-flash'])('%s gets no second try', async
 
 test.each([
   [json({ message: 'Sign in.', requires_login: true }, 401), { message: 'Sign in.', requires_login: true }],
+  [json({ success: false, message: 'No credit left.' }), { message: 'No credit left.' }],
   [{ ...html('<html>nginx'), status: 413 }, { message: expect.stringMatching(/^This is too large/) }],
 ])('a failure other than a time-out is told at once', async (answer, told) => {
   platform.script(AGENT, answer);

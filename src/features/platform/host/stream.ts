@@ -5,6 +5,7 @@
  * well wait longer for its tools.
  */
 import type { ClientRequest, IncomingMessage } from 'node:http';
+import { parseObject } from '../../../json.ts';
 import { DEFAULT_TIMEOUT, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
@@ -92,17 +93,29 @@ export function requestEventStream(stream: StreamRequest): EventStream {
       return;
     }
     const read = createEventReader((event) => isOver || listener.onEvent(event));
-    response.on('data', (bytes) => read(decoder.decode(bytes, { stream: true })));
-    response.on('end', () => end(() => listener.onDone()));
+    const isJson = typeOf(response).includes('application/json');
+    let record = '';
+    response.on('data', (bytes) => {
+      const text = decoder.decode(bytes, { stream: true });
+      if (isJson) record += text;
+      read(text);
+    });
+    response.on('end', () => {
+      // The platform may say no in one piece, and with a status that says yes.
+      if (parseObject(record)?.success === false) fail(refusalIn(record, response.statusCode!));
+      else end(() => listener.onDone());
+    });
   }
 
   return { destroy: () => end() };
 }
 
+const typeOf = ({ headers }: IncomingMessage): string => headers['content-type']?.toLowerCase() ?? '';
+
 /** Gives what turns the body into a failure, or nothing when the answer is a stream of events. */
 function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRequestError) | undefined {
   const { statusCode: status = 500 } = response;
-  const type = response.headers['content-type']?.toLowerCase() ?? '';
+  const type = typeOf(response);
   if (status >= 400) return (body) => refusalIn(body, status, blocksStreams(body, status));
   if (status >= 300) return () => new BackendRequestError(UNEXPECTED_RESPONSE);
   if (!type || type.includes('text/event-stream') || type.includes('application/json')) return undefined;
