@@ -5,7 +5,7 @@ import type { ParseError } from 'jsonc-parser';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
 import { isFile } from '../../../real-path.ts';
-import { homeFolder } from '../../../shell/folders.ts';
+import { configFolder, homeFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { Config } from '../../config/host/config.ts';
 import { type ImportedSettings, settingsChannels } from '../channels.ts';
@@ -40,7 +40,7 @@ export function registerImport({ bridge, shell, config }: ImportHost): void {
 function settingsBase(appData: string): string {
   if (process.platform === 'win32') return appData;
   if (process.platform === 'darwin') return join(homeFolder(), 'Library', 'Application Support');
-  return join(homeFolder(), '.config');
+  return configFolder();
 }
 
 export async function readEditorSettings(path: string): Promise<ImportedSettings> {
