@@ -139,7 +139,7 @@ export function createReports({ config, platform, scrubText, loadService = impor
   return reports;
 }
 
-/** What else goes wrong there the platform knows itself; that nobody could wait for its model it does not. */
+/** The platform knows its own failures, but not that nobody could wait for its model any longer. */
 export function reportTimeout(
   { reportError }: Pick<Reports, 'reportError'>,
   error: Error,
