@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { branchInClone, normalizeGitRemoteUrl } from './remote-url.ts';
+import { branchInClone, humanizeGitRemoteError, normalizeGitRemoteUrl } from './remote-url.ts';
 
 test.each([
   [' https://example.org/a.git ', 'https://example.org/a.git'],
@@ -23,3 +23,8 @@ test.each([
   ['git clone --branch dev ../shop', 'dev'],
   ['git clone -bdev ../shop', 'dev'],
 ])('%j asks for the branch %j', (pasted, branch) => expect(branchInClone(pasted)).toBe(branch));
+
+test('nobody is told to pull where a server takes no push to that branch', () => {
+  const said = ' ! [remote rejected] main -> main (protected branch hook declined)';
+  expect(humanizeGitRemoteError(said)).toBe(said.trim());
+});

@@ -109,7 +109,7 @@ const TIPS: readonly (readonly [RegExp, string])[] = [
     /could not resolve host|failed to connect|timed out|network/i,
     'Check internet access and the remote URL.',
   ],
-  [/rejected|non-fast-forward|fetch first/i, 'Pull (or fetch) first, resolve conflicts, then push again.'],
+  [/non-fast-forward|fetch first/i, 'Pull (or fetch) first, resolve conflicts, then push again.'],
 ];
 
 /** Git's own reason, with what to do about it. */
