@@ -21,6 +21,7 @@ async function open(env = {}) {
     createTextLog: (await import('./text-log.ts')).createTextLog,
     serialContext: (await import('./context.ts')).serialContext,
     running: (await import('../../composer/page/composer.ts')).running,
+    analyzeVirtualDevice: (await import('./virtual-device.ts')).analyzeVirtualDevice,
   }));
   return { host, ...page };
 }
@@ -57,6 +58,15 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   await monitor.disconnectIotMonitor();
   expect(state.iotMonitorConnected.value).toBe(false);
   expect(monitor.reconnectHint.value).toBe('');
+});
+
+test('a fault of an earlier connection, which the monitor remembers, is none of this one', async () => {
+  const { monitor, analyzeVirtualDevice } = await open();
+  monitor.textLog.append(`[connected] ${VIRTUAL_DEVICE} @ 115200\n[E][i2c] Guru Meditation Error\n`);
+  expect(await analyzeVirtualDevice()).toContain('I2C bus fault');
+  await monitor.connectIotVirtualDevice();
+  expect(await analyzeVirtualDevice()).toContain('no hard fault yet');
+  await monitor.disconnectIotMonitor();
 });
 
 test('a password that the device asks for goes to the device alone, also where it repeats it', async () => {
