@@ -161,8 +161,8 @@ function lineReader(format: DatasetFormat): Pass<Analysis> {
     end() {
       endLine();
       if (!lines) return NOTHING;
-      // The lines of a workbook are no rows.
-      const rowCount = /^(?:xlsx?|parquet)$/.test(format) ? null : Math.max(1, lines - 1);
+      // The lines of a workbook or of SQL are no rows.
+      const rowCount = format === 'txt' ? Math.max(1, lines - 1) : null;
       return { ...NOTHING, rowCount, parseWarning: CANNOT_READ(format) };
     },
   };

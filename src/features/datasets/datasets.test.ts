@@ -103,6 +103,7 @@ describe('what a file holds', () => {
       [],
     ],
     ['no records', 'xml', '<?xml version="1.0"?>text', null, [], []],
+    ['statements', 'sql', '-- Stock\n\nINSERT INTO stock VALUES (1);\n', null, [], []],
     ['lines', 'txt', '\none\n\ntwo\n\n', 2, [], []],
     ['one line', 'txt', 'one', 1, [], []],
     ['a log with commas', 'txt', '06:01 worker 1: 7 ms, 2 items\n06:02 worker 2: 9 ms, 4 items\n', 1, [], []],
