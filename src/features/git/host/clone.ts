@@ -84,7 +84,7 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
     'Authentication failed. For private HTTPS repositories, provide username and token/app password.',
   ],
   [
-    /permission denied \(publickey|could not read from remote repository/i,
+    /permission denied \(/i,
     'SSH authentication failed. Configure SSH keys for this host or use an HTTPS repository URL with token.',
   ],
 ];
@@ -95,7 +95,7 @@ const explain = reword((said) => {
   const reason = said
     .split(/[\r\n]+/)
     .filter((line) =>
-      /^(?:fatal|error|remote):(?! (?:Enumerating|Counting|Compressing|Total)\b)/i.test(line),
+      /^(?:fatal|error|remote|ssh):(?! (?:Enumerating|Counting|Compressing|Total)\b)/i.test(line),
     );
   return known ?? (reason.join('\n') || said);
 });

@@ -499,6 +499,11 @@ test('a clone opens its folder, unless the person has gone on to another', async
   expect(
     await ide.cloneRepo({ repoUrl: 'https://a:b@127.0.0.1:9/x.git', targetParent, destinationName: '' }),
   ).toMatchObject({ ok: false, message: expect.not.stringContaining('a:b') });
+  expect(
+    await ide.cloneRepo({ repoUrl: `file://${root}/gone`, targetParent, destinationName: '' }),
+  ).toMatchObject({
+    message: expect.stringMatching(/^fatal: .*gone' does not appear to be a git repository/),
+  });
 });
 
 test('submodules come with a clone, and follow a pull unless somebody has moved them', async () => {
