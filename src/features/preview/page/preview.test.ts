@@ -209,14 +209,21 @@ test('a project brings its own server up, and once more when that has ended', as
   await preview.toggle();
   expect(preview.order.value.address).toBe(running);
 
+  // Refresh shows what has become of its code, too, on the page where one is.
+  preview.hear({ view: '', kind: 'moved', address: `${running}courses.html` });
+  preview.reloadCurrent();
+  await expect.poll(() => preview.order.value.isAnew).toBe(true);
+  expect(start).toHaveBeenCalledTimes(2);
+  expect(preview.typed.value).toBe(`${running}courses.html`);
+
   preview.hear({ view: '', kind: 'failed', code: -102, address: running });
   expect(preview.typed.value).toBe(running);
-  await expect.poll(() => start.mock.calls.length).toBe(2);
+  await expect.poll(() => start.mock.calls.length).toBe(3);
   await expect.poll(() => preview.problem.value).toBeUndefined();
 
   start.mockResolvedValue('http://localhost:7/');
   await preview.openBestPreview();
   expect(preview.problem.value).toMatchObject({ kind: 'project' });
   preview.reloadCurrent();
-  await expect.poll(() => start.mock.calls.length).toBe(4);
+  await expect.poll(() => start.mock.calls.length).toBe(5);
 });

@@ -113,15 +113,25 @@ let findProject = async (_folder: string): Promise<KnownProject | undefined> => 
 /** Takes what knows such projects by their folder. */
 export const knowProjects = (find: typeof findProject): void => void (findProject = find);
 
-async function openProject(turn: number, { starting, start }: KnownProject): Promise<void> {
+/** The one whose server has come up last. */
+let known: KnownProject | undefined;
+
+async function openProject(turn: number, project: KnownProject): Promise<void> {
+  const { starting } = project;
   problem.value = { kind: 'starting', text: starting };
   // What the frame shows ends with its server, and what the engine says instead does not load again.
   order.value = { address: 'about:blank' };
   showStatus(starting, 0);
+  await bringUp(project, turn, (url) => navigate(url, { isSilent: true }));
+}
+
+/** Its server reads its code only as it starts, and starts anew where that has changed since. */
+async function bringUp(project: KnownProject, turn: number, show: (url: string) => unknown): Promise<void> {
+  known = project;
   try {
-    const url = await start();
+    const url = await project.start();
     knowServerOfProject(url);
-    if (turn === lastTurn) await navigate(url, { isSilent: true });
+    if (turn === lastTurn) await show(url);
   } catch (error) {
     const text = (error as Error).message;
     if (turn === lastTurn) fail({ kind: 'project', text }, 'Could not load preview');
@@ -285,8 +295,12 @@ export function reloadCurrent({ isSilent = false } = {}): void {
   // What could not be shown may be there by now.
   if (problem.peek())
     return void (isFollowing ? openDevServer({ isSilent }) : navigate(currentUrl.peek(), { isSilent }));
-  order.value = { address: order.peek().address, isAnew: true };
-  if (!isSilent) showStatus('Live preview refreshed');
+  const load = () => {
+    order.value = { address: order.peek().address, isAnew: true };
+    if (!isSilent) showStatus('Live preview refreshed');
+  };
+  if (known && isOfProject(currentUrl.peek())) void bringUp(known, begin(), load);
+  else load();
 }
 
 export const openInSystemBrowser = (): Promise<void> =>
