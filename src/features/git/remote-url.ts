@@ -109,6 +109,7 @@ const TIPS: readonly (readonly [RegExp, string])[] = [
     /could not resolve host|failed to connect|timed out|network/i,
     'Check internet access and the remote URL.',
   ],
+  [/src refspec \S+ does not match any/i, 'Nothing is committed yet. Commit first, then push again.'],
   [/non-fast-forward|fetch first/i, 'Pull (or fetch) first, resolve conflicts, then push again.'],
 ];
 

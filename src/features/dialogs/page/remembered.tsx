@@ -21,7 +21,7 @@ export async function confirmWithRemember(
   const stored = readSuppressedDialogChoice(id);
   // A button that does nothing any more looks broken.
   if (stored === false)
-    showReason(`${title}: “Cancel” is remembered. Settings → General → Don’t ask again dialogs asks again.`);
+    showReason(`${title}: “Cancel” is remembered. Reset it in Settings → General → Don’t ask again dialogs.`);
   if (stored !== undefined) return stored;
 
   // Read when the question closes, however it closes.
