@@ -190,6 +190,19 @@ test('what was cleared, and what was said in another project, is not for the age
     return context.iot_serial_monitor?.log_tail;
   };
   expect(await logFor('Explain the project')).toContain('ESP32');
+
+  // What an answer speaks of shows in the log, to whoever has asked about the device.
+  const shownTab = () => document.querySelector('.panel-tab[aria-selected="true"]')?.textContent;
+  const speakOfLog = () => platform.script(TURN, stream(final('See "broker connected".')));
+  await page.getByRole('tab', { name: 'Problems' }).click();
+  speakOfLog();
+  await logFor('Explain the page');
+  await logFor('Explain its style');
+  expect(shownTab()).toBe('Problems');
+  speakOfLog();
+  await logFor('What does the sensor say?');
+  await expect.poll(shownTab).toBe('IoT Monitor');
+
   await button('Clear').click();
   expect(await logFor('Explain it again')).not.toContain('ESP32');
 

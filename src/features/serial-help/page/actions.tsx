@@ -3,16 +3,20 @@ import { useState } from 'preact/hooks';
 import { Chip } from '../../../ui/controls.tsx';
 import { earlierTurnsAreDone } from '../../agent/page/finish.ts';
 import { onRunEnd } from '../../agent/page/run.ts';
+import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
 import { highlightIotLogsFromAiResponse, textLog } from '../../serial/page/monitor.ts';
 import { iotMonitorConnected } from '../../serial/page/state.ts';
 import { attempt } from '../../workbench/page/commands.ts';
+import { bottomPanel } from '../../workbench/page/panel.ts';
 import { triggerAnalyzeWithQav } from './analyze.ts';
 
-// What an answer speaks of is shown in the log.
+// What an answer speaks of is shown in the log. Any may speak of an error: one about something else brings no log to the front.
 onRunEnd(async ({ turn }) => {
   await null;
   await earlierTurnsAreDone();
-  highlightIotLogsFromAiResponse(turn.reply.peek());
+  if (bottomPanel.peek() === 'iot' || looksLikeHardwareDebugPrompt(turn.prompt)) {
+    highlightIotLogsFromAiResponse(turn.reply.peek());
+  }
 });
 
 export function SerialActions() {
