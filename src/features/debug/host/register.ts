@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { realPath } from '../../../real-path.ts';
+import { giveWayTo } from '../../processes/host/local-server.ts';
 import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
 import { findRuntime } from '../../run/runtimes.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
@@ -50,6 +51,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     // Debuggers know a file by where its links lead.
     const launch = await debug.launch(realPath(target), args);
     const command = await onThisSystem(launch.command, target);
+    await giveWayTo(target);
     if (active) {
       launch.clean?.();
       throw new Refusal('A debug session is already active');

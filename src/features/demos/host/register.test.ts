@@ -154,7 +154,15 @@ test('the server that the person has started there themselves stays', async () =
   await window.desktopIDE.taskStop();
   await expect.poll(pid).toMatch(/fetch failed/);
   expect(await window.desktopIDE.startGuidedDemoServer({ cwd: folder, port })).toMatchObject({ ok: true });
-  expect(await pid()).toMatch(/^\d+$/);
+  const unseen = await pid();
+  expect(unseen).toMatch(/^\d+$/);
+  // Who runs it gets its port.
+  const targetPath = join(folder, 'server.js');
+  const started = await window.desktopIDE.runStart({ runtime: 'node', targetPath, args: '' });
+  expect(started).toMatchObject({ ok: true });
+  await expect.poll(pid).toMatch(/^\d+$/);
+  expect(await pid()).not.toBe(unseen);
+  await window.desktopIDE.runStop();
 });
 
 test('says so when the port belongs to this very program, and why a server does not start', async () => {

@@ -1,8 +1,10 @@
 /** Runs a web server of the person's own on this machine, at a port that is fixed beforehand. */
 import { get } from 'node:http';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import type { Owner } from './life.ts';
 import { type Command, runProgram, startProgram } from './program.ts';
 
@@ -27,6 +29,16 @@ const READY_MS = process.platform === 'win32' ? 25_000 : 10_000;
 const PAUSE_MS = 100;
 const MOST_SAID = 4_000;
 
+/** Those that end with the open folder, by the file that they run. */
+const besides = new Map<string, LocalServer>();
+
+/** Who starts that very file wants it to run there, with its output: the one out of sight gives up its port. */
+export async function giveWayTo(file: string): Promise<void> {
+  const server = besides.get(realPath(file));
+  server?.end();
+  await server?.ended;
+}
+
 /** Runs the folder's `server.js`; it finds its port in `PORT`. */
 export async function startServer({ folder, port, owner }: ServerOptions): Promise<LocalServer> {
   let said = '';
@@ -44,13 +56,15 @@ export async function startServer({ folder, port, owner }: ServerOptions): Promi
     code = end.code;
     if (end.failure) said = end.failure.message;
   });
-  return {
+  const server = {
     end: program.end,
     ended,
     isUp: untilReady(port, () => code !== undefined),
     said: () => said.trim(),
     code: () => code,
   };
+  if (owner === 'folder') besides.set(realPath(join(folder, 'server.js')), server);
+  return server;
 }
 
 /** The person's own, so that packages built for it run; else the one that runs this host. */

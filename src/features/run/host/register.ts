@@ -7,6 +7,7 @@ import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
 import { requireYes } from '../../consent/host/consent.ts';
 import { pathsIn, requireForShell } from '../../git/host/consent.ts';
+import { giveWayTo } from '../../processes/host/local-server.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -60,6 +61,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
       if (runtime.isOfNpm && isWithin(folder, tool)) {
         await requireYes(async () => bringing('In the place of what npm cannot bring now', [tool]));
       }
+      await giveWayTo(path);
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
       return { ...launch, file: path };
     });
