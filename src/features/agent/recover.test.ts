@@ -33,11 +33,12 @@ afterAll(async () => {
 const idle = () => expect.poll(() => button('Send').count()).toBe(1);
 
 /** Opens a folder of its own with these files and sends the prompt; resolves once the turn has had its last word. */
-async function play(prompt: string, files: Record<string, string> = {}) {
+async function play(prompt: string, files: Record<string, string> = {}, mayUseWeb = false) {
   // While the agent still works, another folder opens only after a question.
   if (projects) await idle();
   const folder = await app.openProject(`recover${++projects}`, { 'notes.txt': 'mine\n', ...files });
   if (projects === 1) await button('Toggle AI panel').click();
+  if (mayUseWeb) await button('Web search without asking').click();
   await ask(prompt);
   return folder;
 }
@@ -335,15 +336,17 @@ test('the agent gets the files that it has missed, once', async () => {
   const words = { type: 'final', actions: [], response_text: 'I cannot see it.', agent_mode: 'chat' };
   platform.script(TURN, stream(missed, words), stream(missed, words));
   platform.script(CHAT, nothing, nothing);
-  await play('fix the helper', { '.tools/util.py': 'x = 1\n' });
+  await play('fix the helper', { '.tools/util.py': 'x = 1\n' }, true);
   await expect.poll(() => platform.requests(TURN)).toHaveLength(2);
   await idle();
-  const files = platform
+  await button('Web search without asking').click();
+  const [first, again] = platform
     .requests(TURN)
-    .map(({ body }) => (body as { context: { files: object[] } }).context.files);
+    .map(({ body }) => (body as { context: { files: object[] } }).context);
   const missing = { path: '.tools/util.py', content: 'x = 1\n' };
-  expect(files[0]).not.toContainEqual(missing);
-  expect(files[1]).toContainEqual(missing);
+  expect(first!.files).not.toContainEqual(missing);
+  expect(again!.files).toContainEqual(missing);
+  expect(again, 'as the first time').toHaveProperty('web_search_autoconfirm', true);
 });
 
 test('where no stream gets through, the next prompt tries none', async () => {

@@ -48,7 +48,6 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
     run.note('Your files could not be looked at: the prompt goes without them.');
     return minimalContext(run);
   });
-  if (webSearch.peek()) context.web_search_autoconfirm = true;
   return { message, context, history, agent: model.peek() };
 }
 
@@ -90,6 +89,7 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
+  if (webSearch.peek()) context.web_search_autoconfirm = true;
   offerMentions(run, about);
   tellSent(run, context);
   tellKeptBack(run, about.audit);
@@ -181,6 +181,7 @@ const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
   composer_mode: mode,
   task_type: mode === 'debug' ? 'edit' : 'general',
   ...(promptWantsWebSearch(prompt) && { web_search_requested: true }),
+  ...(webSearch.peek() && { web_search_autoconfirm: true }),
   ...(images.length && { attached_images: [...images] }),
 });
 
