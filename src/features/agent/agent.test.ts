@@ -865,6 +865,16 @@ describe('a turn', () => {
     await expect.poll(() => existsSync(join(project, 'plan.txt'))).toBe(true);
   });
 
+  test('says in Plan mode, too, that a bare plan is all that came', async () => {
+    await app.page.getByRole('button', { name: 'Composer mode' }).click();
+    await app.page.getByRole('option', { name: 'Plan' }).click();
+    platform.script(TURN, stream(final('{"files_to_create":["plan.txt"]}')));
+    await ask('plan a text for the team');
+    await says('The agent sent only a plan.');
+    await button('Switch to Agent').last().click();
+    await prompt().fill('');
+  });
+
   test('changes nothing in Ask mode, and gives the prompt back when the person switches', async () => {
     await app.page.getByRole('button', { name: 'Composer mode' }).click();
     await app.page.getByRole('option', { name: 'Ask' }).click();

@@ -76,7 +76,7 @@ async function complete(
   const needsTexts = !run.followUp && hasDesktop && (await offerKeptTexts(run, words));
   if (!canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || speaksOfWork)) {
     offerAgentMode(turn, prompt);
-    const said = turn.raw.peek();
+    const said = run.reply;
     run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.actions));
   } else if (isUnfit && !needsTexts) offerToAsk(run, 'Ask again');
   else if (end !== 'there' && speaksOfWork && !needsTexts) offerToAsk(run, 'Ask for the changes');
