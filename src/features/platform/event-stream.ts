@@ -3,12 +3,15 @@
  *
  * Each `data:` line is a JSON event of its own, also where one block holds several. A block counts once a
  * blank line has closed it, so a stream that breaks off never yields half an event.
+ *
+ * The reader gives back the last line that is no event: with it the platform may have said no in place of a stream.
  */
 import { parseJson } from '../../json.ts';
 
-export function createEventReader(onEvent: (event: unknown) => void): (text: string) => void {
+export function createEventReader(onEvent: (event: unknown) => void): (text: string) => string {
   let unfinishedLine = '';
   let block: string[] = [];
+  let other = '';
 
   return (text) => {
     const lines = text.split('\n');
@@ -17,6 +20,7 @@ export function createEventReader(onEvent: (event: unknown) => void): (text: str
     for (const line of lines) {
       if (line !== '' && line !== '\r') {
         if (line.startsWith('data:')) block.push(line.slice('data:'.length));
+        else other = line;
         continue;
       }
       const closed = block;
@@ -26,5 +30,6 @@ export function createEventReader(onEvent: (event: unknown) => void): (text: str
         if (event !== undefined) onEvent(event);
       }
     }
+    return unfinishedLine || other;
   };
 }

@@ -214,6 +214,9 @@ export function describeStatus(status: number): string {
 /** In characters: of a long text its beginning says enough. */
 const MOST_SAID = 500;
 
+/** The platform may say no with a status that says yes. */
+export const isRefusal = (body: string): boolean => parseObject(body)?.success === false;
+
 /** The failure of a request that was answered with an error: in the answer's own words, where it has any for people. */
 export function refusalIn(body: string, status: number, isBlocked = false): BackendRequestError {
   const payload = parseObject(body);

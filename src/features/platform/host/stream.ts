@@ -5,7 +5,6 @@
  * well wait longer for its tools.
  */
 import type { ClientRequest, IncomingMessage } from 'node:http';
-import { parseObject } from '../../../json.ts';
 import { DEFAULT_TIMEOUT, UNEXPECTED_RESPONSE } from '../../messages/messages.ts';
 import { createEventReader } from '../event-stream.ts';
 import {
@@ -15,6 +14,7 @@ import {
   describeMove,
   describeNetworkError,
   isProbablyHtml,
+  isRefusal,
   MOST_MOVES,
   moveIn,
   refusalIn,
@@ -93,16 +93,10 @@ export function requestEventStream(stream: StreamRequest): EventStream {
       return;
     }
     const read = createEventReader((event) => isOver || listener.onEvent(event));
-    const isJson = typeOf(response).includes('application/json');
-    let record = '';
-    response.on('data', (bytes) => {
-      const text = decoder.decode(bytes, { stream: true });
-      if (isJson) record += text;
-      read(text);
-    });
+    let other = '';
+    response.on('data', (bytes) => (other = read(decoder.decode(bytes, { stream: true }))));
     response.on('end', () => {
-      // The platform may say no in one piece, and with a status that says yes.
-      if (parseObject(record)?.success === false) fail(refusalIn(record, response.statusCode!));
+      if (isRefusal(other)) fail(refusalIn(other, response.statusCode!));
       else end(() => listener.onDone());
     });
   }
@@ -110,12 +104,10 @@ export function requestEventStream(stream: StreamRequest): EventStream {
   return { destroy: () => end() };
 }
 
-const typeOf = ({ headers }: IncomingMessage): string => headers['content-type']?.toLowerCase() ?? '';
-
 /** Gives what turns the body into a failure, or nothing when the answer is a stream of events. */
 function reasonToRefuse(response: IncomingMessage): ((body: string) => BackendRequestError) | undefined {
   const { statusCode: status = 500 } = response;
-  const type = typeOf(response);
+  const type = response.headers['content-type']?.toLowerCase() ?? '';
   if (status >= 400) return (body) => refusalIn(body, status, blocksStreams(body, status));
   if (status >= 300) return () => new BackendRequestError(UNEXPECTED_RESPONSE);
   if (!type || type.includes('text/event-stream') || type.includes('application/json')) return undefined;

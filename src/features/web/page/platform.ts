@@ -3,7 +3,7 @@ import { parseJson } from '../../../json.ts';
 import type { RelayRequest } from '../../agent/streams.ts';
 import { DEFAULT_NETWORK } from '../../messages/messages.ts';
 import { createEventReader } from '../../platform/event-stream.ts';
-import { BackendRequestError, refusalIn } from '../../platform/failures.ts';
+import { BackendRequestError, isRefusal, refusalIn } from '../../platform/failures.ts';
 
 declare global {
   interface Window {
@@ -80,9 +80,11 @@ export async function readStream(
     const read = createEventReader((event) => signal.aborted || onEvent(event));
     const decoder = new TextDecoder();
     const reader = response.body!.getReader();
+    let other = '';
     for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
-      read(decoder.decode(piece.value, { stream: true }));
+      other = read(decoder.decode(piece.value, { stream: true }));
     }
+    if (isRefusal(other)) throw refusalIn(other, response.status);
     if (!signal.aborted) onDone();
   } catch (error) {
     if (!signal.aborted) onFailure(shaped(url, error));
