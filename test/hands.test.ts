@@ -449,6 +449,16 @@ test('a press on a line number selects the line; left of it a breakpoint is set,
   await press('F9');
   await expect.poll(() => dots.count()).toBe(0);
 
+  await press('Control+\\');
+  const right = app.page.locator('#editorAreaSecondary');
+  const number = (await right.locator('.line-numbers').first().boundingBox())!;
+  await app.page.mouse.click(number.x - 6, number.y + 6);
+  // Both halves show the file.
+  await expect.poll(() => right.locator('.debug-breakpoint').count()).toBe(1);
+  await expect.poll(() => dots.count()).toBe(1);
+  await press('F9');
+  await press('Control+\\');
+
   await openFile('fold.html');
   await pressLeft();
   await app.page.getByText('No debugger stops in fold.html').waitFor();
