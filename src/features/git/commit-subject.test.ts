@@ -6,6 +6,7 @@ test.each([
   ['\n "Keep cents whole" \nand more', 'Keep cents whole'],
   ['Commit message : ## Keep cents whole', 'Keep cents whole'],
   ['Subject: "Keep cents whole"', 'Keep cents whole'],
+  ['Rename "total" to `sum`', 'Rename "total" to `sum`'],
   ['Subject:\n\nKeep cents whole', 'Keep cents whole'],
   ['Message queue: keep the order', 'Message queue: keep the order'],
   ['Start server.js on any free port', 'Start server.js on any free port'],

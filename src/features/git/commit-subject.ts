@@ -40,12 +40,17 @@ const NO_SUBJECT = [
   /^(?=.{1,23}$).*\b(?:server\.js|package\.json|index\.html)\b/i,
 ];
 
-/** What models put around a subject, in any order: a fence, quotes, a heading's mark, its name. */
-const AROUND = /^(?:["'`#\s]|(?:commit message|message|subject)\s*:)+|["'`\s]+$/gi;
+/** Without what models put around a subject, in any order: its name, a heading's mark, quotes. */
+function unwrap(line: string): string {
+  const inner = line
+    .replace(/^(?:[#\s]|(?:commit message|message|subject)\s*:)+|\s+$/gi, '')
+    .replace(/^(["'`]+)(.*)\1$/, '$2');
+  return inner === line ? line : unwrap(inner);
+}
 
 /** One line fit for a commit; empty when the reply holds none. */
 export function cleanAiCommitMessage(reply: string): string {
-  const lines = reply.replace(/^\s*```[\w-]*/, '').split('\n');
-  const subject = lines.map((line) => line.replace(AROUND, '')).find(Boolean) ?? '';
+  const lines = reply.replace(/^\s*```[\w-]*|```\s*$/g, '').split('\n');
+  const subject = lines.map(unwrap).find(Boolean) ?? '';
   return NO_SUBJECT.some((sign) => sign.test(subject)) ? '' : subject.slice(0, 200);
 }
