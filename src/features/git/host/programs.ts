@@ -21,7 +21,7 @@ export interface Place {
 
 /** The repository that git finds from a folder; undefined where it would find none. */
 export async function placeOf(folder: string): Promise<Place | undefined> {
-  const gitFolder = await folderFrom('--absolute-git-dir', folder);
+  const gitFolder = await gitFolderFrom(folder);
   if (!gitFolder) return undefined;
   let at = realpathSync.native(folder);
   while (at !== gitFolder && !existsSync(join(at, '.git')) && dirname(at) !== at) at = dirname(at);
@@ -101,25 +101,27 @@ export async function programsOf(
 ): Promise<Program[]> {
   const seen = new Set<string>();
   const shown = (path: string) => relative(root, path) || path;
-  // To find them takes long where there are many.
-  const others = isLook ? [] : ['--others', '--exclude-standard'];
 
-  /** `folder` is missing where its files are not in use: it waits inside this one, or commits are pushed to it. */
-  async function visit(gitFolder: string, folder?: string): Promise<Program[] | undefined> {
-    const at = { GIT_DIR: gitFolder };
-    const [own, common] = await Promise.all([
-      folderFrom('--absolute-git-dir', root, at),
-      folderFrom('--git-common-dir', root, at),
-    ]);
-    if (!own || !common) return undefined;
+  /** What may be none: a folder inside this one, or one that commits are pushed to. */
+  async function visit(path: string, folder?: string): Promise<Program[] | undefined> {
+    const own = await gitFolderFrom(root, { GIT_DIR: path });
+    return own === undefined ? undefined : namedBy(own, folder);
+  }
+
+  /** `folder` is missing where its files are not in use. */
+  async function namedBy(own: string, folder?: string): Promise<Program[]> {
     if (seen.has(own)) return [];
     seen.add(own);
-    const [list, ofLfs, index] = await Promise.all([
+    const at = { GIT_DIR: own };
+    const [shared, list, ofLfs, index] = await Promise.all([
+      given(['rev-parse', '--git-common-dir'], root, at),
       given(LIST_SETTINGS, root, at),
-      // It lies among the files, and need not be there.
-      folder ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
-      folder ? given(['ls-files', '--stage', ...others, '--full-name', '-z'], folder, at) : '',
+      // It lies among the files, and need not be there. No look starts anything of it.
+      folder && !isLook ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
+      // To find those that are not staged takes long where there are many.
+      folder ? given(isLook ? LIST_STAGED : LIST_ENTRIES, folder, at) : '',
     ]);
+    const common = folderIn(shared, root);
     const settings = readSettings(list);
     const brought = settings.filter(({ isOfFolder }) => isOfFolder);
     const where = folder === root ? '' : `${shown(folder ?? own)}: `;
@@ -169,7 +171,7 @@ export async function programsOf(
     ];
   }
 
-  return (await visit(gitFolder, root)) ?? [{ purpose: INSIDE, what: gitFolder }];
+  return namedBy(gitFolder, root);
 }
 
 /** Repositories that lie among the files of another one, with data of their own: somebody has put them there. */
@@ -182,7 +184,8 @@ export async function repositoriesAmong({ folder, gitFolder }: Place): Promise<s
     .filter((path) => isFolder(join(path, '.git')));
 }
 
-const LIST_ENTRIES = ['ls-files', '--stage', '--others', '--exclude-standard', '--full-name', '-z'];
+const LIST_STAGED = ['ls-files', '--stage', '--full-name', '-z'];
+const LIST_ENTRIES = [...LIST_STAGED, '--others', '--exclude-standard'];
 
 function purposeOf(setting: Setting): Program[] {
   const [, purpose, harmless] = SETTINGS.find(([key]) => key.test(setting.key)) ?? [];
@@ -297,19 +300,19 @@ const hooksIn = (folder: string): string[] =>
 
 const isSame = (one: string, other: string): boolean => realPath(one) === realPath(other);
 
-/** A folder that `git rev-parse` names; undefined where there is no repository. */
-async function folderFrom(
-  option: string,
-  folder: string,
-  at?: GitOptions['env'],
-): Promise<string | undefined> {
+/** Where the data of a repository lies; undefined where there is none. */
+async function gitFolderFrom(folder: string, at?: GitOptions['env']): Promise<string | undefined> {
   // Whoever owns it: git itself says how to go on there, and a shell that is open by then does.
-  const { isDone, stdout } = await askGit(['-c', 'safe.directory=*', 'rev-parse', option], {
+  const { isDone, stdout } = await askGit(['-c', 'safe.directory=*', 'rev-parse', '--absolute-git-dir'], {
     folder,
     env: { ...LOOKING, ...at },
   });
-  return isDone ? resolve(folder, known(stdout.replace(/\r?\n$/, ''))) : undefined;
+  return isDone ? folderIn(stdout, folder) : undefined;
 }
+
+/** The one that `git rev-parse` has named, asked in a folder. */
+const folderIn = (stdout: string, folder: string): string =>
+  resolve(folder, known(stdout.replace(/\r?\n$/, '')));
 
 /** Starts nothing of the folder's, either. */
 async function given(args: readonly string[], folder: string, at: GitOptions['env']): Promise<string> {
