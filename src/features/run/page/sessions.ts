@@ -116,9 +116,9 @@ holdWindow({
  * Ends a program for one that is to run in its place. One that only waits for an answer has nothing to lose; of any other, which
  * may be at work, the person decides. Where it ends meanwhile, what it has said stays until they have.
  */
-export async function endForNext({ output, program }: Session): Promise<boolean> {
-  const { isActive, stop } = program!;
-  const name = program!.title();
+export async function endForNext(session: Session): Promise<boolean> {
+  const { isActive, stop, title } = session.program!;
+  const name = title();
   const question = () =>
     isActive.value
       ? {
@@ -127,7 +127,7 @@ export async function endForNext({ output, program }: Session): Promise<boolean>
           confirmLabel: 'End and Run',
         }
       : { title: 'Run now?', message: `${name} has ended by now.`, confirmLabel: 'Run' };
-  const mayEnd = output.asks() || (await program!.isReading?.()) || (await confirm(question));
+  const mayEnd = (await waits(session, true)) || (await confirm(question));
   if (mayEnd && isActive.peek()) await stop();
   return mayEnd;
 }
@@ -186,11 +186,6 @@ export function answerFromNow(session: Session): void {
   if (pressed && !isAtLine()) answerProgram(session);
 }
 
-/** Output that has not changed for so long, in ms, stands still. */
-const STILL_MS = 300;
-/** Where the system tells that a program reads what it seems to ask for, nobody waits for that. */
-const FIRST_MS = 50;
-
 let lastWatch: AbortController | undefined;
 
 /**
@@ -201,51 +196,63 @@ let lastWatch: AbortController | undefined;
 export function answerWhenAsked(session: Session, { areSaved = false } = {}): void {
   if (isAtLine()) return;
   pressed = isByPress() ? session : undefined;
-  const typed = typedSince(areSaved);
   misplaced.value = undefined;
   lastWatch?.abort();
-  const person = new AbortController();
-  lastWatch = person;
-  const options = { capture: true, signal: person.signal };
-  let isThere = false;
+  const watch = new AbortController();
+  lastWatch = watch;
+  const typed = typedSince(areSaved);
   let writesOn = typed.text() !== '';
-  addEventListener('pointerdown', () => person.abort(), options);
-  addEventListener('keydown', () => (isThere ? person.abort() : (writesOn = true)), options);
-  let still: ReturnType<typeof setTimeout> | undefined;
-  const look = async (after: number) => {
-    const { program, output } = session;
-    const said = output.lastLines.peek();
-    const isStill = after >= STILL_MS;
-    const seems = program?.reader?.peek() !== 'debugger' && output.asks();
-    let asks = seems && isStill;
-    // It may read without another word.
-    if (!asks && (seems || isStill) && program?.isReading) {
-      asks = await program.isReading();
-      if (person.signal.aborted || said !== output.lastLines.peek()) return;
-    }
-    const next = isStill ? 2 * after : STILL_MS;
-    if (!asks && (program?.isReading || !isStill)) still = setTimeout(look, next, next);
+  const options = { capture: true, signal: watch.signal };
+  addEventListener('pointerdown', () => watch.abort(), options);
+  addEventListener('keydown', () => (isAtLine() ? watch.abort() : (writesOn = true)), options);
+  followQuestions(session, watch, (asks) => {
     if (writesOn) {
       if (asks && typed.text()) misplaced.value = { to: session, typed };
-      if (asks || !typed.text()) person.abort();
-      return;
-    }
-    if (asks === isThere || !(asks || isStill)) return;
-    if (!isThere) answerProgram(session);
-    else if (session !== pressed) goBackFrom('.output-input');
-    isThere = !isThere;
-  };
+      if (asks || !typed.text()) watch.abort();
+    } else if (asks && !isAtLine()) answerProgram(session);
+    else if (!asks && session !== pressed) goBackFrom('.output-input');
+  });
+}
+
+/** Output that has not changed for so long, in ms, stands still. */
+const STILL_MS = 300;
+/** Where the system tells that a program reads what it seems to ask for, nobody waits for that. */
+const FIRST_MS = 50;
+
+/**
+ * Tells whether a program waits for an answer, each time that its output has come to stand still, and until it has ended. It may
+ * read without another word, so that one look follows another, ever more rarely.
+ */
+function followQuestions(session: Session, watch: AbortController, tell: (asks: boolean) => void): void {
+  const { output, program } = session;
   const stop = effect(() => {
-    void session.output.lastLines.value;
-    void session.program?.reader?.value;
-    clearTimeout(still);
-    if (session.program?.isActive.value) still = setTimeout(look, FIRST_MS, FIRST_MS);
-    else person.abort();
+    void output.lastLines.value;
+    void program?.reader?.value;
+    if (!program?.isActive.value) return watch.abort();
+    let isSame = true;
+    const look = async () => {
+      for (let ms = FIRST_MS; ; ms = Math.max(STILL_MS, 2 * ms)) {
+        await new Promise((resolve) => setTimeout(resolve, ms));
+        const isStill = ms >= STILL_MS;
+        const asks = isSame && (await waits(session, isStill));
+        if (!isSame) return;
+        if (asks || isStill) tell(asks);
+        if (asks) return;
+      }
+    };
+    void look();
+    return () => {
+      isSame = false;
+    };
   });
-  person.signal.addEventListener('abort', () => {
-    clearTimeout(still);
-    stop();
-  });
+  watch.signal.addEventListener('abort', stop);
+}
+
+/** Whether it waits for a line. The system tells so of some programs; the others seem to ask, and say no more. */
+async function waits({ output, program }: Session, isStill: boolean): Promise<boolean> {
+  const seems = program?.reader?.peek() !== 'debugger' && output.asks();
+  if (!seems && !isStill) return false;
+  return (seems && isStill) || ((await program?.isReading?.()) ?? false);
 }
 
 /** What one types on for so long, in ms, was still meant for the program. */
