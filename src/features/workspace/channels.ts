@@ -77,8 +77,6 @@ export interface CreateEntryRequest {
 
 export interface FolderOpenedEvent {
   readonly folderPath: string;
-  /** The folder was created just now, for a new project. */
-  readonly isNewProject: boolean;
   /** Somebody has opened it in another window. */
   readonly isElsewhere: boolean;
 }

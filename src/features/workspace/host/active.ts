@@ -11,8 +11,6 @@ import { isSamePath } from '../paths.ts';
 export interface WorkspaceChange {
   readonly from: string;
   readonly to: string;
-  /** The folder was created just now, for a new project. */
-  readonly isNewProject: boolean;
   /** The window where somebody has opened it. */
   readonly by?: PageWindow | undefined;
   /** That one has switched by itself and need not be told; what runs for its folder goes on. */
@@ -56,13 +54,10 @@ const opened = openNews<[WorkspaceChange]>();
 export const onWorkspaceChange = opened.on;
 
 /** Makes an existing folder the open one and tells every window. */
-export function openWorkspace(
-  path: string,
-  { isNewProject = false, by, isAdopted = false }: Partial<WorkspaceChange> = {},
-): void {
+export function openWorkspace(path: string, { by, isAdopted = false }: Partial<WorkspaceChange> = {}): void {
   if (!path) return;
   const from = folder;
   folder = resolve(path);
   place = realPath(folder);
-  opened.tell({ from, to: folder, isNewProject, by, isAdopted });
+  opened.tell({ from, to: folder, by, isAdopted });
 }

@@ -348,10 +348,9 @@ describe('opening folders', () => {
 
   it('tells every window but the one that has switched by itself', async () => {
     await desktopIDE.openWorkspace({ folderPath: home });
-    const opened = { folderPath: home, isNewProject: false };
     expect(told).toEqual([
-      [1, { ...opened, isElsewhere: false }],
-      [2, { ...opened, isElsewhere: true }],
+      [1, { folderPath: home, isElsewhere: false }],
+      [2, { folderPath: home, isElsewhere: true }],
     ]);
     told.length = 0;
     expect(await desktopIDE.setWorkspace({ folderPath: folder })).toMatchObject({
@@ -401,7 +400,6 @@ describe('opening folders', () => {
     expect(await create()).toMatchObject({ folderName: 'My-App' });
     expect(await create()).toMatchObject({ folderPath: join(home, 'new/projects/My-App-2') });
     expect(activeWorkspace()).toBe(join(home, 'new/projects/My-App-2'));
-    expect(told.at(-1)?.[1]).toMatchObject({ isNewProject: true });
     expect(readFileSync(join(activeWorkspace(), 'README.md'), 'utf8')).toMatch(
       /^# My-App-2\n\nCreated with [\s\S]*web page\n$/,
     );

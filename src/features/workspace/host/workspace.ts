@@ -27,12 +27,12 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
   const recent = openRecentWorkspaces(userData);
   askBeforeLeaving(bridge);
 
-  onWorkspaceChange(({ to, isNewProject, by, isAdopted }) => {
+  onWorkspaceChange(({ to, by, isAdopted }) => {
     recent.touch(to);
     for (const window of bridge.windows()) {
       if (isAdopted && window === by) continue;
       const isElsewhere = by !== undefined && window !== by;
-      bridge.push(window, workspaceChannels.onFolderOpened, { folderPath: to, isNewProject, isElsewhere });
+      bridge.push(window, workspaceChannels.onFolderOpened, { folderPath: to, isElsewhere });
     }
     bridge.pushToAll(workspaceChannels.onRecentWorkspacesUpdated, undefined);
   });
@@ -69,7 +69,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
         ? resolve(parentPath.trim())
         : join(documentsFolder(), 'QAV-Projects');
       const project = createProject(name ?? '', parent);
-      openWorkspace(project.folderPath, { isNewProject: true, by: window });
+      openWorkspace(project.folderPath, { by: window });
       void telemetry.track('workspace.new_project_created');
       return project;
     },
@@ -171,11 +171,7 @@ function registerWindows({ handle, push }: Bridge, shell: Shell): void {
       if (!window) throw new Refusal('Could not open a new window.');
       const folderPath = activeWorkspace();
       if (folderPath) {
-        push(window, workspaceChannels.onFolderOpened, {
-          folderPath,
-          isNewProject: false,
-          isElsewhere: false,
-        });
+        push(window, workspaceChannels.onFolderOpened, { folderPath, isElsewhere: false });
       }
       return {};
     },
