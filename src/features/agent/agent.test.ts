@@ -1,6 +1,6 @@
 /** What can become of a turn, from the prompt to the files, as a person sees it. */
 import { existsSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import {
   AFTER_COMMAND,
@@ -617,15 +617,21 @@ describe('a turn', () => {
   });
 
   test('tries again while the provider is busy, and still tells what it has done before', async () => {
-    platform.script(TURN, stream(...asksToRun('node --version')), stream(final('Now it worked.')));
+    app.home.write(
+      `${basename(project)}/count.js`,
+      'require("fs").writeFileSync("check.js", "let passed = " + 3);',
+    );
+    platform.script(TURN, stream(...asksToRun('node count.js')), stream(final('Now it worked.')));
     // whatever the ended stream still says
     platform.script(AFTER_COMMAND, stream({ type: 'error', message: 'Too many requests' }, { pause: 300 }));
     await ask('fix check.js');
     await button('OK').click();
     await says('Retrying (2/3)…');
     await says('Now it worked.');
-    await says('No direct edits · node --version ran');
+    await says('No direct edits · node count.js ran');
     await says('Sent with your prompt: check.js');
+    const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('let passed = 3'));
+    expect(sent, 'the file as the command has left it').toEqual([false, true]);
   });
 
   test('speaks of no further attempt once there is none', async () => {

@@ -16,10 +16,12 @@ const EVERYTHING = join(
 /** Says `lines` for each message that it reads, by its method. */
 const scripted = (answers: string): string => `
   let count = 0;
+  const heard = [];
   const say = (text) => process.stdout.write(text);
   const answer = (id, result) => say(JSON.stringify({ jsonrpc: '2.0', id, result }) + '\\n');
   require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
-    const { id, method, params } = JSON.parse(line);
+    const { id, method, params, result, error } = JSON.parse(line);
+    if (!method) return heard.push([id, result ?? error.code]);
     count += 1;
     (${answers})[method]?.(id, params);
   });`;
@@ -249,6 +251,7 @@ test('a server is heard through noise, pieces and requests of its own, and keeps
   const noisy = scripted(`{
     initialize(id) {
       say('starting…\\n\\n{"jsonrpc":"2.0","id":' + id + ',"method":"roots/list"}\\n');
+      say('{"jsonrpc":"2.0","id":"p","method":"ping"}\\n');
       const text = JSON.stringify({ jsonrpc: '2.0', id: String(id), result: {} });
       say(text.slice(0, 20));
       setTimeout(() => say(text.slice(20) + '\\n'), 50);
@@ -257,7 +260,7 @@ test('a server is heard through noise, pieces and requests of its own, and keeps
     'tools/call'(id, { name }) {
       if (name === 'fail') say(JSON.stringify({ id, error: { code: 7 } }) + '\\n');
       else if (name === 'big') answer(id, { content: [{ type: 'text', text: 'é'.repeat(3e6) }] });
-      else if (name === 'bare') answer(id, { content: [], n: count });
+      else if (name === 'bare') answer(id, { content: [], n: count, heard });
       else answer(id, { isError: name === 'bad', content: [{ type: 'text', text: 'id ' + id }] });
     },
   }`);
@@ -285,7 +288,10 @@ test('a server is heard through noise, pieces and requests of its own, and keeps
   expect(await call('say')).toMatchObject({ ok: true, is_error: false, content: 'id 3', error: '' });
   expect(await call('bad')).toMatchObject({ ok: false, is_error: true, content: 'id 4', error: 'id 4' });
   expect(await call('fail')).toMatchObject({ ok: false, content: '', error: '{"code":7}' });
-  expect(await call('bare')).toMatchObject({ ok: true, content: '{"content":[],"n":7}' });
+  expect(await call('bare')).toMatchObject({
+    ok: true,
+    content: '{"content":[],"n":7,"heard":[[1,-32601],["p",{}]]}',
+  });
   expect((await call('big')).content).toBe('é'.repeat(100_000));
   expect(await call('x', {}, 'off')).toMatchObject({ ok: false, error: 'MCP server disabled: off' });
   expect(await call('x', {}, 'toString')).toMatchObject({ error: 'Unknown MCP server: toString' });

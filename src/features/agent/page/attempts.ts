@@ -24,6 +24,12 @@ export function startStream(run: Run): void {
   if (run.request) desktopIDE.startAiAgentStream({ ...run.request, run: run.listen() });
 }
 
+/** Sends the files as they read by now: the run may have changed them, and somebody taken out what nobody was to see. */
+export async function askAnew(run: Run): Promise<void> {
+  run.request = await buildRequest(run);
+  if (run.isActive) startStream(run);
+}
+
 // ---- a busy provider
 
 /** False when the run has had its retries. */
@@ -35,7 +41,7 @@ export function retryWhenFree(run: Run): boolean {
   const timer = setTimeout(() => {
     run.log = withoutTalk(run.log);
     announceRetry(run, retry);
-    startStream(run);
+    void askAnew(run);
   }, retryDelayMs(retry));
   run.ended.addEventListener('abort', () => clearTimeout(timer));
   return true;
@@ -144,7 +150,6 @@ function holdRequest(run: Run, reason: HoldReason): void {
 /** What was held is done with, or given up. */
 export const letGo = (): void => void (held.value = null);
 
-/** Asks once more, with the files as they read by now: somebody may have taken out of them what nobody was to see. */
 export function retryHeld({ byPerson = false } = {}): void {
   const holding = held.peek();
   if (!holding || !hold.peek()?.canRetry) return;
@@ -157,8 +162,5 @@ export function retryHeld({ byPerson = false } = {}): void {
     run.note(text, 'loading', { kind: 'start' });
     run.announce(text);
   }
-  void buildRequest(run).then((request) => {
-    run.request = request;
-    if (run.isActive) startStream(run);
-  });
+  void askAnew(run);
 }

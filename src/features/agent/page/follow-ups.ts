@@ -18,10 +18,9 @@ import {
   preferredVerificationCommandsForPaths,
   preview,
 } from '../checks.ts';
-import { startStream } from './attempts.ts';
+import { askAnew } from './attempts.ts';
 import { newFaults } from './faults.ts';
 import { earlierTurnsAreDone } from './finish.ts';
-import { buildRequest } from './request.ts';
 import { currentRun, Run } from './run.ts';
 
 const MOST_FIXES = 2;
@@ -99,7 +98,6 @@ async function begin(
   addFollowUp(chat, title, run.turn);
   await earlierTurnsAreDone();
   shown = faults;
-  run.request = run.isActive ? await buildRequest(run) : null;
+  if (run.isActive) await askAnew(run);
   shown = [];
-  if (run.isActive) startStream(run);
 }

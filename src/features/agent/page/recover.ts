@@ -11,9 +11,8 @@ import { targetOf } from '../../context/page/targets.ts';
 import { isAboutOutput } from '../../prompt/subject.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
-import { startStream } from './attempts.ts';
+import { askAnew } from './attempts.ts';
 import { askedOf } from './changes.ts';
-import { contextFor } from './request.ts';
 import type { Run } from './run.ts';
 
 interface Search {
@@ -136,14 +135,7 @@ export function askWithMissingFiles(run: Run): boolean {
   if (!run.request || !run.missingFiles.size || run.retries.files) return false;
   run.retries.files += 1;
   run.note('Loading missing workspace files and retrying Agent…');
-  const { request } = run;
-  void contextFor(run)
-    .catch(() => request.context)
-    .then((context) => {
-      run.missingFiles.clear();
-      run.request = { ...request, context };
-      if (run.isActive) startStream(run);
-    });
+  void askAnew(run);
   return true;
 }
 

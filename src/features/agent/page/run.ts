@@ -126,7 +126,7 @@ export class Run {
   /** What it has waited for so far. */
   readonly toolsAsked = new Set<AgentTool>();
   /** Files that the agent would have liked to see, relative to the folder. */
-  readonly missingFiles = new Set<string>();
+  missingFiles = new Set<string>();
 
   /** When the agent said something last, in ms since the epoch. */
   heardAt = Date.now();
@@ -306,6 +306,7 @@ export class Run {
     run.folder = this.folder;
     run.branch = this.branch;
     run.given = this.given;
+    run.missingFiles = this.missingFiles;
     Object.assign(run.retries, this.retries);
     run.begin();
     return run;

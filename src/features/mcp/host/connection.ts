@@ -54,12 +54,19 @@ export function openConnection({ command, args, env, cwd }: ServerEntry, workspa
   }
 
   function answer(message: unknown): void {
+    if (!isJsonObject(message) || message.id == null) return;
     // Servers number requests of their own, from 1 like ours.
-    if (!isJsonObject(message) || 'method' in message || message.id == null) return;
+    if ('method' in message) return reply(message);
     const id = Number(message.id);
     const { error, result } = message;
     if (error == null) calls.answer(id, recordOf(result));
     else calls.fail(id, new Error(textOf(recordOf(error).message) || JSON.stringify(error)));
+  }
+
+  /** A server may ask whether anybody is there; nothing else is offered to it. */
+  function reply({ id, method }: JsonObject): void {
+    const error = { code: -32601, message: `Method not found: ${textOf(method)}` };
+    write(method === 'ping' ? { id, result: {} } : { id, error });
   }
 
   const write = (message: object) => program.write(`${JSON.stringify({ jsonrpc: '2.0', ...message })}\n`);
