@@ -21,11 +21,16 @@ const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
 
-/** What the person has in front of them now, by path. */
+/** What else than files may be in front: what a program says, under a name of its own, which is empty while it does not show. */
+const others: (() => string)[] = [];
+export const showInFront = (nameOf: () => string): void => void others.push(nameOf);
+
+/** What the person has in front of them now: files by path, the rest by name. */
 export function inFront(): Set<string> {
   const isCovered = openOne(documentViews.peek())?.file !== undefined;
   const shown = isCovered ? [shownIn.secondary.peek()] : shownDocuments.peek();
-  return new Set(shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : [])));
+  const paths = shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : []));
+  return new Set([...paths, ...others.flatMap((nameOf) => nameOf() || [])]);
 }
 
 /**

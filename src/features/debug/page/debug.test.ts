@@ -19,6 +19,7 @@ async function open(files: Record<string, string>) {
     run: await import('../../run/page/run.ts'),
     ...(await import('../../context/page/draft.ts')),
     ...(await import('../../context/redact.ts')),
+    ...(await import('../../context/page/sendable.ts')),
     ...(await import('../../workbench/page/commands.ts')),
     ...(await import('../../workbench/page/places.ts')),
     ...(await import('../../workbench/page/panel.ts')),
@@ -101,8 +102,8 @@ test('breakpoints of two windows stand beside each other, each at its line', asy
 });
 
 test('debugs the file in the editor as it stands there; what it no longer has disappears', async () => {
-  const page = await open({ 'a.py': 'old' });
-  const { debug, documents, folder, adoptFolder, startDraft, createAudit } = page;
+  const page = await open({ 'a.py': 'old', 'b.py': '' });
+  const { debug, documents, folder, adoptFolder, startDraft, createAudit, inFront } = page;
   page.addPanelTab({ id: 'debug', label: 'Debug Console', order: 1, view: () => null });
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
@@ -112,7 +113,7 @@ test('debugs the file in the editor as it stands there; what it no longer has di
       mode,
       images: [],
       wanted: [],
-      audit: createAudit(),
+      audit: createAudit(inFront()),
       signal,
       note() {},
       noteStep() {},
@@ -137,6 +138,12 @@ test('debugs the file in the editor as it stands there; what it no longer has di
     variables: [{ name: 'x', value: '1' }],
     watches: [{ name: 'x + 1', value: '2' }],
   });
+  const held = '"name":"x","value":"1"';
+  page.hidePanel();
+  expect(await toldToAgent(), 'where it stands').toContain(held);
+  await documents.openFileByPath(join(folder, 'b.py'));
+  expect(await toldToAgent(), 'at another file').not.toContain(held);
+  page.showPanel('debug');
   await debug.act('over');
   await expect.poll(() => debug.stop.value).toBeUndefined();
   debug.shown.output.type('yess\x7f\r');

@@ -3,8 +3,15 @@ import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
+import { showInFront } from '../../context/page/sendable.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { currentDocument, documentAt, type OpenDocument } from '../../editor/page/documents.ts';
+import { noteKeptBack } from '../../context/redact.ts';
+import {
+  currentDocument,
+  documentAt,
+  type OpenDocument,
+  shownDocuments,
+} from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
@@ -17,7 +24,7 @@ import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { isIn } from '../../workbench/page/focus.ts';
-import { showSection } from '../../workbench/page/layout.ts';
+import { showSection, sidebarSection, sidebarShown } from '../../workbench/page/layout.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
@@ -369,12 +376,22 @@ export function askAboutDebugging(): Promise<void> {
   });
 }
 
+const SHOWN = 'what the debugger shows';
+showInFront(() => {
+  const place = stop.peek()?.frames[0]?.path;
+  const isInText = shownDocuments.peek().some(({ path }) => place && isSamePath(path, place));
+  const isBeside = isActive.peek() && sidebarShown.peek() && sidebarSection.peek() === 'debug';
+  return isInText || isBeside || bottomPanel.peek() === shown.tab ? SHOWN : '';
+});
+
 addContextSource('debug session', async ({ run }) => {
   if (home && home !== folder.peek()) return undefined;
   const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
-  // What a program has said may be anybody's data: later it goes along only while it is on show.
-  const isOnShow = console_tail !== '' && bottomPanel.peek() === shown.tab;
-  if (run.mode !== 'debug' && !isActive.peek() && !isOnShow) return undefined;
+  const isOn = isActive.peek() || console_tail !== '';
+  // What a program holds and says may be anybody's data: it goes along where the person had it in front as they asked.
+  const isWanted = run.mode === 'debug' || (isOn && run.audit.shown.has(SHOWN));
+  if (!isWanted && isActive.peek()) noteKeptBack(run.audit, 'What the debugger shows', 'unasked');
+  if (!isWanted) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};
   const inFolder = (path: string) => relativePath(folder.peek(), path);
   // Before the first session it is what would be debugged.

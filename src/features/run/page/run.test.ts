@@ -259,14 +259,19 @@ test('what a failed program has said goes along with a prompt, as long as one ha
   });
   addPanelTab({ id: 'output', label: 'Output', order: 1, view: () => null });
   const steps: string[] = [];
-  const toldWith = async (prompt: string) => {
+  const { createAudit } = await import('../../context/redact.ts');
+  const { inFront } = await import('../../context/page/sendable.ts');
+  const toldWith = async (prompt: string, shown = inFront()) => {
     const { signal } = new AbortController();
-    const about = { signal, noteStep: (step: string) => void steps.push(step) };
+    const about = { signal, audit: createAudit(shown), noteStep: (step: string) => void steps.push(step) };
     return askSource('failed run', { prompt, order: prompt, run: about as never });
   };
   await documents.openFileByPath(join(folder, 'sum.sh'));
+  panel.showPanel('output');
+  const before = inFront();
   await run.runCurrentFileNow();
   await expect.poll(() => run.badge.value.label).toBe('Exited 1');
+  expect(await toldWith('A prompt that has waited since', before)).toEqual({});
   expect(await toldWith('There is an error again')).toEqual({
     fields: {
       failed_run: {

@@ -5,6 +5,7 @@ import { newest } from '../../../bridge/page/newest.ts';
 import { tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
+import { showInFront } from '../../context/page/sendable.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
@@ -299,10 +300,13 @@ export function askAboutRun(): Promise<void> {
   });
 }
 
+const nameOfOutput = () => `what run ${lastStart} says`;
+showInFront(() => (bottomPanel.peek() === 'output' && shownSession.peek() === run ? nameOfOutput() : ''));
+
 /** "There is an error again": whoever writes so has it in front. Later, what a program has said may be anybody's data. */
-addContextSource('failed run', async ({ prompt, run: { noteStep } }) => {
+addContextSource('failed run', async ({ prompt, run: { audit, noteStep } }) => {
   const { targetPath = '' } = lastRun ?? {};
-  const isOnShow = bottomPanel.peek() === 'output' && shownSession.peek() === run;
+  const isOnShow = audit.shown.has(nameOfOutput());
   const output_tail = tailOf(output.text(MOST_ASKED));
   if (badge.peek().tone !== 'danger' || !isOnShow || !isWithin(folder.peek(), targetPath)) return undefined;
   if (prompt.includes(output_tail)) return undefined;
