@@ -109,23 +109,13 @@ test('selected lines change once the answer is taken, and one undo brings them b
   await hasText(...CODE);
 });
 
-test('lines that are selected from their first letter on keep their indentation', async () => {
+test.each([
+  ['lines that are selected from their first letter on', ['Shift+ArrowDown', 'Shift+End']],
+  ['the line at whose start one has asked for it', []],
+])('a comment comes before %s, and moves none of them', async (_, selecting) => {
   await open('cart.rs');
-  await press('ArrowDown', 'Home', 'Shift+ArrowDown', 'Shift+End', 'Control+k');
+  await press('ArrowDown', 'Home', ...selecting, 'Control+k');
   await app.page.keyboard.type('in cents');
-  await press('Enter');
-  await says('Ready — Accept (Enter) or Esc');
-  await press('Enter');
-  await hasText(...CODE.toSpliced(1, 0, '  // in cents'));
-  await press('Control+z');
-  await hasText(...CODE);
-});
-
-test('new code at the start of a line stands before it', async () => {
-  platform.script(ASKED, json({ code: '// in cents' }));
-  await open('cart.rs');
-  await press('ArrowDown', 'Home', 'Control+k');
-  await app.page.keyboard.type('say what it counts');
   await press('Enter');
   await says('Ready — Accept (Enter) or Esc');
   await press('Enter');
