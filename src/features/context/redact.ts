@@ -51,9 +51,9 @@ export function whyBlocked(path: string): KeptBack | undefined {
   return isBlockedPath(path) ? 'not own' : undefined;
 }
 
-export function noteKeptBack(audit: RedactionAudit | undefined, path: string, why = whyBlocked(path)): void {
+export function noteKeptBack(audit: RedactionAudit, path: string, why = whyBlocked(path)): void {
   const name = normalizePath(path);
-  if (name && why) audit?.keptBack.set(name, why);
+  if (name && why) audit.keptBack.set(name, why);
 }
 
 export interface FileText {
@@ -66,7 +66,7 @@ type Json = Record<string, unknown>;
 /** The file as it may be sent; null when it may not. */
 function sanitizeFileRecord<F extends { path?: string; content?: string }>(
   file: F | null | undefined,
-  audit?: RedactionAudit,
+  audit: RedactionAudit,
 ): (F & FileText) | null {
   if (!isJsonObject(file)) return null;
   const path = typeof file.path === 'string' ? file.path.trim() : '';
@@ -94,7 +94,7 @@ const NOT_SCRUBBED: ReadonlySet<string> = new Set([
  * The last step before a request's context leaves: blocked files are taken out of every list, every text is
  * scrubbed, and files and images are held to their limits.
  */
-export function sanitizeContext<C extends object>(context: C, audit?: RedactionAudit): C {
+export function sanitizeContext<C extends object>(context: C, audit = createAudit()): C {
   const clean = scrubFields(context as Json, audit);
   const raw = context as Json;
 
@@ -116,7 +116,7 @@ export function sanitizeContext<C extends object>(context: C, audit?: RedactionA
   return clean as C;
 }
 
-function sendableFiles(files: readonly unknown[], audit?: RedactionAudit): FileText[] {
+function sendableFiles(files: readonly unknown[], audit: RedactionAudit): FileText[] {
   const byPath = new Map<string, FileText>();
   for (const entry of files) {
     const file = sanitizeFileRecord(entry as FileText, audit);
@@ -125,14 +125,14 @@ function sendableFiles(files: readonly unknown[], audit?: RedactionAudit): FileT
   return [...byPath.values()].slice(0, AI_MAX_CONTEXT_FILES);
 }
 
-function isBlockedAndNoted(path: unknown, audit?: RedactionAudit): boolean {
+function isBlockedAndNoted(path: unknown, audit: RedactionAudit): boolean {
   if (typeof path !== 'string' || !isBlockedPath(path)) return false;
   noteKeptBack(audit, path);
   return true;
 }
 
 /** `files` and `active_file` have rules of their own, and are counted there. */
-function scrubFields(context: Json, audit?: RedactionAudit): Json {
+function scrubFields(context: Json, audit: RedactionAudit): Json {
   const { files, active_file, ...rest } = context;
   const clean = scrubDeep(rest, audit) as Json;
   if (files !== undefined) clean.files = files;
@@ -140,7 +140,7 @@ function scrubFields(context: Json, audit?: RedactionAudit): Json {
   return clean;
 }
 
-function scrubDeep(value: unknown, audit?: RedactionAudit): unknown {
+function scrubDeep(value: unknown, audit: RedactionAudit): unknown {
   if (typeof value === 'string') return scrubText(value, audit);
   if (Array.isArray(value)) {
     return value

@@ -15,7 +15,7 @@ import {
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
-import { type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
+import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
@@ -40,14 +40,14 @@ export function inFront(): Set<string> {
 export async function textToSend(
   path: string,
   limit: number,
-  audit?: RedactionAudit,
+  audit = createAudit(inFront()),
   isAskedFor = false,
 ): Promise<string | undefined> {
-  if (audit?.ruledOut.has(path)) {
+  if (audit.ruledOut.has(path)) {
     noteKeptBack(audit, nameOf(path), 'unasked');
     return undefined;
   }
-  const shown = isAskedFor ? undefined : (audit?.shown ?? inFront());
+  const shown = isAskedFor ? undefined : audit.shown;
   const open = documentAt(path);
   const { why, text } = open
     ? { why: await whyNotSent(open, shown), text: open.read() }
@@ -56,10 +56,10 @@ export async function textToSend(
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
   if (why || text === undefined) return undefined;
   // One that the prompt names after all.
-  audit?.keptBack.delete(name);
+  audit.keptBack.delete(name);
   // Nobody takes a part for the whole: neither who reads it nor who writes it anew.
   if (text.length > limit) noteKeptBack(audit, name, 'long');
-  else audit?.sent.set(open?.path ?? path, text);
+  else audit.sent.set(open?.path ?? path, text);
   return text.slice(0, limit);
 }
 
