@@ -93,6 +93,18 @@ test('the agent reads of the tools, asks for one and gets its answer', async () 
   await expect(app.page.getByRole('img', { name: 'Image 1' }).count()).resolves.toBe(2);
 });
 
+test('a tool that fails the agent is not told as done', async () => {
+  platform.reset();
+  const call = { mcp_id: 'mcp_1', server: 'gone', tool: 'find', arguments: {} };
+  platform.script(TURN, stream({ type: 'mcp_request', ...call }, { type: 'awaiting_mcp', mcp_id: 'mcp_1' }));
+  platform.script(AFTER_TOOL, stream(final('I looked it up.')));
+  await ask('look it up');
+  await question('MCP tool permission').waitFor();
+  await button('OK').click();
+  await says('I looked it up.');
+  await says('MCP gone/find failed: Unknown MCP server: gone');
+});
+
 test('all that a tool is to get can be read, and nothing in it hides the rest', async () => {
   platform.reset();
   const request = {

@@ -45,7 +45,10 @@ test('the agent asks the device only what it may, with consent, and hears what i
       .map(({ body }) => (body as { context: { iot_serial_monitor?: object } }).context.iot_serial_monitor)
       .at(-1);
 
-  expect(await ask('why does my sensor read -127?')).toMatchObject({ ok: false, user_denied: true });
+  expect(await ask('why does my sensor read -127?'), 'nobody was asked').toMatchObject({
+    user_denied: false,
+    error: expect.stringContaining('not connected'),
+  });
   expect(log()).toBeUndefined();
 
   await button('Toggle Terminal Panel').click();

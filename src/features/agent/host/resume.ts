@@ -102,6 +102,9 @@ export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeReques
   answer: async (request, line) => ({ result: await answerMcp(request, line, mcp) }),
 });
 
+/** In characters: the agent gets it whole. */
+const LONGEST_REASON = 200;
+
 async function answerMcp(
   request: McpResumeRequest,
   line: Line,
@@ -113,16 +116,18 @@ async function answerMcp(
   if (!server || !tool) return notCalled('MCP server and tool are required.');
   const folder = activeWorkspace();
   if (!folder) return notCalled('No workspace folder is open in the IDE.');
-  line.tell(events, {
-    type: 'status',
-    status: 'loading',
-    kind: 'tool',
-    tool: 'call_mcp_tool',
-    message: `Running MCP ${server}/${tool}…`,
-  });
   const call = { server, tool, arguments: recordOf(request.arguments) };
   const { pictures, text: _, ...result } = await mcp.callTool(folder, call);
   if (line.cut.aborted) return notCalled('The user stopped the MCP tool.');
+  if (!result.ok) {
+    line.tell(events, {
+      type: 'status',
+      status: 'error',
+      kind: 'tool',
+      tool: 'call_mcp_tool',
+      message: `MCP ${server}/${tool} failed: ${result.error.slice(0, LONGEST_REASON)}`,
+    });
+  }
   if (pictures.length) line.tell(agentChannels.onAgentPictures, { pictures });
   return result;
 }

@@ -56,15 +56,15 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     });
   };
 
+  // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
   const danger = shellBlockReason(shown);
   if (danger) {
     run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool' });
     showStatus('Dangerous command blocked by Command Watchdog.');
-    return resume({ user_denied: true });
+    return resume({});
   }
 
   const step = { tool: 'run_terminal_command', command: shown, detail: shown };
-  // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
   const refusal = hasDesktop ? validateAgentTerminalCommand(command) : 'Only the desktop app runs commands.';
   if (refusal) {
     run.note(`${brief} did not run: ${refusal}`, 'error', { ...step, phase: 'failed' });

@@ -40,7 +40,7 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
       : 'Only the desktop app reaches devices.';
     run.note(problem, 'error', { kind: 'tool' });
     if (hasDesktop) showStatus('Connect IoT Monitor before the agent can send serial data.');
-    return resume({ user_denied: hasDesktop });
+    return resume({ blocked: true, error: problem });
   }
   const { tier, reason } = classifyAgentSerialCommand(data);
   if (tier === 'blocked') {
