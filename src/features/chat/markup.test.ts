@@ -91,7 +91,7 @@ describe('the markup of a reply', () => {
     ],
     [
       'a table, also while its last row is on its way',
-      '| a | `b|c` |\n|---|--:|\n| d',
+      '| a | `b|c` |\n|---|--:|\n| d \\| `e \\| f`',
       [
         {
           kind: 'table',
@@ -105,7 +105,10 @@ describe('the markup of a reply', () => {
               ],
             },
             { isRule: true, cells: [[bar('|---')], [bar('|--:|')]] },
-            { isRule: false, cells: [[bar('| '), 'd']] },
+            {
+              isRule: false,
+              cells: [[bar('| '), 'd ', bar('\\'), '| ', code('e ', bar('\\'), '| f')]],
+            },
           ],
         },
       ],

@@ -441,7 +441,7 @@ function tableOf({ text, at }: Lines, marks: Marks): Table {
     if (isRule && !aligns.length) aligns = cells.map(alignOf);
     const from = next + marks.lengthOf(blanks);
     next += marks.lengthOf(line);
-    const read = (cell: string): Inline[] => (isRule ? [drawn(cell)] : readCell(cell, marks));
+    const read = (cell: string): Inline[] => (isRule ? [drawn(cell)] : withoutEscapes(readCell(cell, marks)));
     return { at: from, isRule, cells: cells.map(read) };
   });
   return { kind: 'table', rows, aligns };
@@ -457,6 +457,14 @@ function readCell(cell: string, marks: Marks): Inline[] {
   const words = said.slice(0, -1).trimEnd();
   return [drawn(bar), ...readInline(words, marks), drawn(said.slice(words.length))];
 }
+
+/** The "\" before a bar only says that no cell ends there, in code too. */
+const withoutEscapes = (nodes: readonly Inline[]): Inline[] =>
+  nodes.flatMap((node): Inline[] => {
+    if (typeof node !== 'string')
+      return ['children' in node ? { ...node, children: withoutEscapes(node.children) } : node];
+    return node.split(/(\\)(?=\|)/).flatMap((part, at) => (at % 2 ? drawn(part) : part || []));
+  });
 
 function alignOf(rule: string): Align {
   const dashes = rule.replace(/[\s|]+/g, '');
