@@ -1,7 +1,7 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { AFTER_COMMAND, asksToRun, final, held, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
@@ -147,6 +147,36 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
   ]) {
     expect(isThere(path), path).toBe(false);
   }
+});
+
+test('what runs or is on show starts no new file before somebody has looked at it', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: false });
+  onTestFinished(() => changeSettings({ aiAutoApplyActions: true }));
+  const answer = (...paths: string[]) =>
+    platform.script(TURN, stream(final('Here it is.', ...paths.map((path) => create(path, 'export {};\n')))));
+
+  app.home.write(`${basename(project)}/test.js`, 'setInterval(() => {}, 1_000);\n');
+  const { form, runTask, task } = await import('../run/page/tasks.ts');
+  form.edit({ command: 'node test.js' });
+  await runTask();
+  answer('price.js', 'price.test.js');
+  await ask('add a small helper');
+  await says('2 files to review');
+  expect(isThere('price.test.js')).toBe(false);
+  await task.program.stop();
+
+  const preview = await import('../preview/page/preview.ts');
+  preview.isOpen.value = true;
+  preview.problem.value = undefined;
+  answer('menu.js');
+  await ask('add a style sheet');
+  await says('1 file to review');
+  expect(isThere('menu.js')).toBe(false);
+  preview.hide();
+  answer('cart.js', 'cart.test.js');
+  await ask('add another helper');
+  await expect.poll(() => isThere('cart.test.js')).toBe(true);
 });
 
 test('no answer spares its changes the review by what it says of them', async () => {

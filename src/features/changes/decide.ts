@@ -28,6 +28,8 @@ export interface Asked {
   readonly onlyChecks?: boolean;
   /** The person has gone to another branch since they asked. */
   readonly isOtherBranch?: boolean;
+  /** Whether what runs or is on show would start a new file at this place at once: it waits for a review like a change. */
+  readonly isTakenUp?: (place: string) => boolean;
   /** Whether only the person brings a change to this place, whatever the prompt allows. */
   readonly isForPerson?: (place: string) => boolean;
 }
@@ -57,19 +59,20 @@ interface Objection {
 }
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
-  const { gate, project, autoApply, made, isForPerson = () => false } = asked;
+  const { gate, project, autoApply, made, isTakenUp = () => false, isForPerson = () => false } = asked;
   const changes = withoutOvertaken(actions.filter(isAiFileMutationAction)).map((action): Change => {
     const place = project.placeOf(action.path);
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
   });
   const objections = objectionsTo(changes, asked);
   const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
+  const isStarted = changes.some(({ place, isNew }) => isNew && isTakenUp(place!));
   const doubt = doubtOfAll(replaced, asked);
   const isWritten =
     gate.mode === 'agent' &&
     !doubt &&
     !objections.some((one) => one?.isForAll) &&
-    (!replaced.length || autoApply);
+    ((!replaced.length && !isStarted) || autoApply);
 
   return changes.map(({ action, place }, at) => {
     const { why = '', isRefusal, isDoubt } = objections[at] ?? {};

@@ -7,6 +7,7 @@ import { onMoved, onRewritten, onSaved } from '../../editor/page/events.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
 import { folder, hasFolder } from '../../workspace/page/folder.ts';
+import { addTaker } from '../../workspace/page/taken-up.ts';
 import {
   focusAddress,
   followMoved,
@@ -18,13 +19,18 @@ import {
   openDevServer,
   openDevServerInBrowser,
   openOutside,
+  problem,
   refreshSoon,
   reloadCurrent,
   toggle,
   width,
 } from './preview.ts';
 
+/** What a page is made of, and may load at any time. */
+const PART = /\.(?:html?|svg|[cm]?[jt]sx?|vue|svelte|astro)$/i;
+
 export function installPreview(): void {
+  addTaker((path) => isOpen.peek() && !problem.peek() && PART.test(path));
   addCommands(
     {
       id: 'toggle-live-preview',
