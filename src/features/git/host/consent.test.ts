@@ -668,6 +668,13 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
     },
   ],
   [
+    'somebody enters "git log"',
+    (git, folder) => {
+      git('config', 'core.pager', 'touch "$HOME/mark"; cat');
+      return folder;
+    },
+  ],
+  [
     'the name of its branch is a command',
     (git, folder) => {
       git('symbolic-ref', 'HEAD', 'refs/heads/$(touch\u0024{IFS}mark)');

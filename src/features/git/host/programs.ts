@@ -36,6 +36,7 @@ const REACH = 'To reach other repositories';
 const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
+const SHOWING = 'To show what has changed';
 const BRANCH = 'Its branch is called like a command, which the prompts of some shells run';
 export const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
@@ -51,7 +52,9 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^core\.fsmonitor$/, MONITOR, NO_MONITOR],
   [/^filter\..*\.(?:clean|smudge|process)$/s, FILES],
   [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, FILES],
-  [/^(?:merge\..*\.driver|diff\.external|diff\..*\.(?:command|textconv))$/s, 'To merge and compare files'],
+  [/^merge\..*\.driver$/s, 'To merge and compare files'],
+  [/^(?:diff\.external|diff\..*\.(?:command|textconv))$/s, SHOWING],
+  [/^(?:core\.pager|pager\..*)$/s, SHOWING, /^(?:true|false|cat|delta|(?:less|more)(?: -[FRSXin]+)*)?$/],
   // Some take a file, which then stands in the commit.
   [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
   [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, SIGNING, /^gpg2?$/],
@@ -75,19 +78,22 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
   // These have git work also in repositories that no commit names yet.
   [/^(?:submodule|push)\.recurse(?:submodules)?$/, INSIDE, /^(?:false|no|off|0)$/i],
-  [/^(?:alias\..*|.*\.(?:\w*cmd|difffilter)|\w+tool\..*\.path)$/s, ENTERED],
-  // Whatever else git runs, or a later one may. Nobody pages here.
-  [/^(?!pager\.).*\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
+  [/^(?:alias\..*|.*\.(?:\w*cmd|difffilter|browser|httpd|smtpserver)|\w+tool\..*\.path)$/s, ENTERED],
+  [/\.editor$/, ENTERED, /^(?:vim?|nvim|nano|emacs|micro|code|subl|notepad)(?: --?w(?:ait)?)?$/],
+  // A mere "git push" takes along what these name: all branches, or what was stashed.
+  [/^remote\..*\.(?:push|mirror)$/s, ENTERED, /^(?:false|\+?HEAD(?::[^*]*)?)$/],
+  // Whatever else git runs, or a later one may.
+  [/\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
 ];
 
 /**
- * Of these a mere look in a shell starts or follows what there is. Only a partial clone fetches for it what is missing, and only who
- * wants to see signatures has them checked.
+ * Of these a mere look in a shell, also with `git log` or `git diff`, starts or follows what there is. Only a partial clone fetches for
+ * it what is missing, and only who wants to see signatures has them checked.
  */
 function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]): ReadonlySet<string> {
   const isNamed = (name: RegExp) => settings.some(({ key }) => name.test(key));
   return new Set([
-    ...[MONITOR, FILES, ELSEWHERE, BRANCH],
+    ...[MONITOR, FILES, SHOWING, ELSEWHERE, BRANCH],
     ...(isNamed(/^(?:extensions\.partialclone|remote\..*\.promisor)$/s) ? [SIGN_IN, REACH, WAY] : []),
     ...(isNamed(/^log\.showsignature$/) ? [SIGNING] : []),
     ...(hooks.some((path) => basename(path) === 'post-index-change') ? [HOOKS] : []),
