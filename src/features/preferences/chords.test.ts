@@ -53,6 +53,17 @@ test('a set of chords is refused for an empty one and for two that are the same'
   expect(validateShortcutConflicts({ save: 'Ctrl+S', search: 'Ctrl+Shift+F' })).toBe('');
 });
 
+test.each(['s', 'Shift+S', 'Strg+S', 'Meta + S', 'Enter'])(
+  '%s is refused: it could no longer be typed',
+  (chord) => {
+    expect(validateShortcutConflicts({ save: chord })).toBe(`Shortcut for save needs Ctrl or Alt: ${chord}`);
+  },
+);
+
+test.each(['Alt+S', 'cmd+s', 'Control+Enter', 'F2', 'Shift+F10'])('%s is taken', (chord) => {
+  expect(validateShortcutConflicts({ save: chord })).toBe('');
+});
+
 test('stored chords lie over the defaults, and damaged ones are left out', () => {
   const stored = { save: 'F2', quickOpen: '', terminal: 7, other: 'F3' };
   expect(readKeybindings(stored)).toEqual({ ...DEFAULT_KEYBINDINGS, save: 'F2', quickOpen: '' });

@@ -94,12 +94,16 @@ function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
   return key === token || event.code.toLowerCase() === token;
 }
 
+/** Any other chord is a letter that could no longer be typed: "Strg+S" would be the S alone. */
+const WRITES_NOTHING = /(?:^|\+)(?:(?:ctrl|alt)\+|f\d+$)/;
+
 /** The first thing wrong with a set of chords, in words for the user; empty when it is sound. */
 export function validateShortcutConflicts(chords: Readonly<Record<string, string>>): string {
   const taken = new Set<string>();
   for (const [name, chord] of Object.entries(chords)) {
     const normal = normalizeShortcut(chord);
     if (!normal) return `Shortcut for ${name} is empty`;
+    if (!WRITES_NOTHING.test(normal)) return `Shortcut for ${name} needs Ctrl or Alt: ${chord}`;
     if (taken.has(normal)) return `Shortcut conflict: ${chord}`;
     taken.add(normal);
   }
