@@ -137,7 +137,9 @@ async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument
       }));
     monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
   }
-  const { length } = diagnostics;
+  // Of a file that one has left meanwhile there is nothing to see.
+  const shown = asked.filter(({ document }) => shownDocuments.peek().includes(document));
+  const { length } = diagnostics.filter((each) => shown.some(({ path }) => path === each.path));
   if (length) showStatus(`Syntax check: ${counted(length, 'issue')} (see editor squiggles)`);
 }
 
