@@ -170,6 +170,12 @@ test('what the person leaves out stays in the plan, until they discard it', asyn
   await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });
 });
 
+test('the card of a plan says why a change of it cannot be made', async () => {
+  await plan('mend it', planned([{ type: 'apply_edit', file: 'cart.js', old_text: 'gone', new_text: 'x' }]));
+  await says('1 proposed file change');
+  expect(document.querySelector('.transcript')!.textContent).toContain('Could not find the specific code');
+});
+
 test('whoever closes the review closes no file behind it, and it tells files of one name apart', async () => {
   await app.page.getByRole('treeitem', { name: 'cart.js' }).click();
   const tab = app.page.getByRole('tab', { name: 'cart.js' });

@@ -79,12 +79,12 @@ export async function takePlan(plan: Plan, { isWaiting = false } = {}): Promise<
   batch(() => {
     plan.turn.proposal.value = {
       state: 'open',
-      files: files.map(({ filePath: path, basename: name, plus, minus }) => ({
+      files: files.map(({ filePath: path, basename: name, plus, minus, problem: note }) => ({
         path,
         name,
         plus,
         minus,
-        note: '',
+        note,
       })),
       actions: plan.actions,
     };
