@@ -22,7 +22,8 @@ test.each<[string, string, string[]]>([
     ['function add 1-2', 'function old 3-3'],
   ],
   ['a.js', 'function f(options = {}, more) {\n  work();\n}', ['function f 1-1']],
-  ['a.js', 'function f() { return /{/; }', ['file a.js 1-1']],
+  ['a.js', 'const f = (a) => {\n  return a.split(/[/{]/) / 2 + a.replace(/"/g, "");\n}', ['function f 1-3']],
+  ['a.jsx', 'function f() {\n  return <a b={1} /> / <b>{"}"}</b>;\n}', ['function f 1-3']],
   ['a.js', 'function f() { // }\n  return \'}\' + `}` + "\\"}"; /* } */\n}', ['function f 1-3']],
   ['a.jsx', 'save(a);\nif (b) {}\nfunction f() { g({}); }', ['function f 3-3']],
   [
@@ -67,6 +68,8 @@ test.each([
   ['a.js', 'f(){"\\'],
   ['a.js', '\n'],
   ['a.js', 'a('],
+  ['a.js', 'function f(){ =/['],
+  ['a.js', 'function f(){(/a   '],
   ['a.js', '\na( '],
   ['a.js', 'const a = ('],
   ['a.js', "function f(){'{"],

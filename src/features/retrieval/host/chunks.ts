@@ -215,13 +215,20 @@ function placesIn(text: string) {
   };
 }
 
+/**
+ * What is to be looked at on the way to a closing brace. A pattern goes as a whole: quotes and braces in it are none. It begins
+ * where a value does; any other "/" divides, or closes a tag.
+ */
+const SIGNS =
+  /["'`{}]|\/[/*]|\/(?<=(?:[(,=:[!&|?{+]|=>|\breturn)\s*\/)(?:\\.|\[(?:\\.|[^\]\\\n]){0,200}\]|[^/\\[\n]){1,1000}\//g;
+
 /** The closing brace for an opening one; -1 when the text ends first. What one search passes it remembers. */
 function blocksIn(text: string): (open: number) => number {
   const ends = new Map<number, number>();
   const endOfQuote = quotesIn(text);
   return (first) => {
     const open: number[] = [];
-    const sign = /["'`{}]|\/[/*]/g;
+    const sign = new RegExp(SIGNS);
     sign.lastIndex = first;
     while (!ends.has(first)) {
       const match = sign.exec(text);
@@ -231,7 +238,7 @@ function blocksIn(text: string): (open: number) => number {
       else if (known !== undefined) sign.lastIndex = known + 1;
       else if (match[0] === '{') open.push(at);
       else if (match[0] === '}') ends.set(open.pop()!, at);
-      else sign.lastIndex = endOfQuote(at, match[0]);
+      else if (match[0].length < 3) sign.lastIndex = endOfQuote(at, match[0]);
     }
     return ends.get(first)!;
   };
