@@ -80,6 +80,22 @@ test.each<[string, Partial<OutputQuestion>, string, string, string, string]>([
     'debug',
     'Diagnose this debug/run failure',
   ],
+  [
+    'a debug session that has ended well',
+    { kind: 'debug', exitCode: 0 },
+    'Ask QAV about this debug session · main.py (exit 0)',
+    'main.py ran',
+    'ask',
+    'Summarize this successful QAV IDE run only.',
+  ],
+  [
+    'one that has not paused',
+    { kind: 'debug', state: 'running' },
+    'Ask QAV about this debug session · main.py',
+    'main.py running',
+    'ask',
+    'the program is still running',
+  ],
 ])('%s', (_, change, title, name, mode, words) => {
   const question = { ...run, ...change };
   const subject = subjectOf(question);

@@ -48,10 +48,7 @@ export function buildAskQavPromptFromOutput(question: OutputQuestion): string {
 }
 
 function templateFor(question: OutputQuestion): string {
-  const { kind, state } = question;
-  if (hasFailed(question)) return TEMPLATES[`${kind} failed`];
-  if (kind === 'run' && (state === 'running' || state === 'stopped')) return TEMPLATES[`run ${state}`];
-  return TEMPLATES[`${kind} fine`];
+  return hasFailed(question) ? TEMPLATES[`${question.kind} failed`] : TEMPLATES[question.state];
 }
 
 const FORBIDDEN = `Strictly forbidden:
@@ -69,7 +66,7 @@ Please do ALL of the following:
 ${FORBIDDEN}`;
 
 const TEMPLATES = {
-  'debug fine': `[QAV_DEBUG_MODE]
+  paused: `[QAV_DEBUG_MODE]
 I paused a debug session in QAV IDE. Explain what is happening at this pause.
 
 Please do ALL of the following:
@@ -83,7 +80,7 @@ Strictly forbidden:
 - Unrelated topics such as auth, login, sellers or ecommerce
 - Scaffolding projects or rewriting unrelated files`,
 
-  'run fine': `[QAV_ASK_RUN_SUCCESS]
+  ended: `[QAV_ASK_RUN_SUCCESS]
 [ASK MODE — READ ONLY] Summarize this successful QAV IDE run only.
 Do not implement anything. Do not create or edit files.
 
@@ -97,10 +94,10 @@ Strictly forbidden in this reply:
 - Inventing new files, APIs or next-step feature work
 - Long tutorials or generic advice`,
 
-  'run running': `[ASK MODE — READ ONLY] Explain this QAV IDE run. It has not ended: the program is still running.
+  running: `[ASK MODE — READ ONLY] Explain this QAV IDE run. It has not ended: the program is still running.
 ${UNFINISHED}`,
 
-  'run stopped': `[ASK MODE — READ ONLY] Explain this QAV IDE run. It did not end by itself: I have stopped it.
+  stopped: `[ASK MODE — READ ONLY] Explain this QAV IDE run. It did not end by itself: I have stopped it.
 ${UNFINISHED}`,
 
   'debug failed': `[QAV_ASK_RUN_FAILURE]

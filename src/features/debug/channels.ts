@@ -44,6 +44,8 @@ export interface Stop {
   /** Those of the innermost function. */
   readonly variables: readonly Value[];
   readonly watches: readonly Value[];
+  /** It stands where it has failed: from there it only ends. */
+  readonly hasFailed?: boolean;
 }
 
 export type DebugEvent =

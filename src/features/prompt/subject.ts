@@ -63,6 +63,6 @@ export function orderOf(subject: Subject): string {
 /** The mode that suits it, whatever the composer's; undefined where that decides. */
 export function modeOf(subject: Subject | undefined): ComposerMode | undefined {
   if (!isAboutOutput(subject)) return undefined;
-  if (subject.kind === 'debug') return 'debug';
-  return subject.hasFailed ? 'agent' : 'ask';
+  if (subject.state === 'paused') return 'debug';
+  return !subject.hasFailed ? 'ask' : subject.kind === 'debug' ? 'debug' : 'agent';
 }

@@ -20,12 +20,12 @@ export async function askQavAboutOutput(question: OutputQuestion): Promise<void>
 }
 
 function whatHappens({ kind, state, hasFailed }: OutputSubject): string {
-  if (kind === 'debug') {
-    return hasFailed
+  if (hasFailed) {
+    return kind === 'debug'
       ? 'Ask QAV (Debug): diagnosing failure — Review & Apply for targeted fixes…'
-      : 'Ask QAV (Debug): explaining this pause with live session context…';
+      : 'Ask QAV: diagnosing failure (Agent can edit files)…';
   }
-  if (hasFailed) return 'Ask QAV: diagnosing failure (Agent can edit files)…';
+  if (state === 'paused') return 'Ask QAV (Debug): explaining this pause with live session context…';
   return state === 'ended'
     ? 'Ask QAV: summarizing success (Ask mode — no file edits)…'
     : 'Ask QAV: looking at this run (Ask mode — no file edits)…';

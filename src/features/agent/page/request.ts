@@ -190,14 +190,14 @@ const MOST_OF_TARGET = 20_000;
 /** A prompt about some output holds that output; all it needs besides is the program, and why it failed. */
 async function contextOfOutput(
   run: Run,
-  { kind, hasFailed, targetPath }: OutputSubject,
+  { state, hasFailed, targetPath }: OutputSubject,
   about: ContextRun,
 ): Promise<AiContextPayload> {
   const draft = startDraft(run.prompt, about, run.order);
   Object.assign(draft.context, minimalContext(run));
   const target = targetPath || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], { limit: MOST_OF_TARGET });
-  if (hasFailed || kind === 'debug') {
+  if (hasFailed || state === 'paused') {
     await draft.ask('debug session');
     draft.context.task_type = 'edit';
   }

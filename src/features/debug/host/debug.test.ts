@@ -41,7 +41,8 @@ async function open(files: Record<string, string>) {
   };
 }
 
-const short = ({ frames, variables, watches }: Stop, folder: string) => ({
+const short = ({ frames, variables, watches, hasFailed }: Stop, folder: string) => ({
+  hasFailed,
   stack: frames.map(({ name, path, line }) => `${name} ${path.replace(`${folder}/`, '')}:${line}`),
   callers: frames.slice(1).map((frame) => frame.variables?.map(({ name, value }) => `${name}=${value}`)),
   variables: variables.map(({ name, value }) => `${name}=${value}`),
@@ -249,6 +250,7 @@ half(1);`,
   expect(await next('cont')).toMatchObject({
     stack: ['half a.js:2', '(anonymous) a.js:4'],
     variables: ['one=1'],
+    hasFailed: true,
   });
   expect(output()).toContain('Uncaught Error: no 1');
   expect(await next('cont')).toMatchObject({ type: 'exit' });
@@ -302,6 +304,7 @@ print(Point(1))`,
   desktopIDE.debugInput({ line: '0' });
   expect(await next()).toMatchObject({
     stack: ['half a.py:3', '<module> a.py:5'],
+    hasFailed: true,
     variables: ["text='0'", 'value=0'],
     watches: [],
   });
@@ -448,6 +451,7 @@ end`,
   desktopIDE.debugInput({ line: 'typed' });
   expect(await next()).toMatchObject({
     stack: ['<main> a.rb:6'],
+    hasFailed: true,
     variables: ['sum=12', 'text="typed\\n"', 'half=nil'],
   });
   expect(await next('cont')).toEqual({ type: 'exit', code: 1 });

@@ -30,6 +30,9 @@ export type Session = ReturnType<typeof openSession>;
 
 const MOST_STEPS = 30;
 
+/** So they all say it before they stand where a program has failed. */
+const FAILURE = /\bUncaught |\[unrecovered-panic\]/;
+
 export function openSession({
   debug,
   howToInstall,
@@ -45,6 +48,7 @@ export function openSession({
   let hasTyped = false;
   /** Where the program was last paused. */
   let stands: Stop | undefined;
+  let hasFailed = false;
   /** Within functions, on the way of one step over. */
   let steps = 0;
   /** The last step; undefined while the program runs as it likes. */
@@ -84,7 +88,10 @@ export function openSession({
       exitCode = end.code;
       talk.tell(debug.quit);
     } else if (last && debug.isAtReturn?.(said)) resume(last === 'into' ? 'into' : 'over');
-    else if (hasTyped || debug.isStop(said)) looking = stopHere();
+    else if (hasTyped || debug.isStop(said)) {
+      hasFailed = FAILURE.test(said);
+      looking = stopHere();
+    }
   }
 
   async function stopHere(): Promise<void> {
@@ -142,7 +149,7 @@ export function openSession({
   }
 
   const tellOf = ({ frames, variables, watches }: Stop) =>
-    tell({ type: 'paused', stop: { frames, variables, watches } });
+    tell({ type: 'paused', stop: { frames, variables, watches, hasFailed } });
 
   async function look(): Promise<Look | undefined> {
     const { json, said } = await talk.ask(debug.look(followed.watches));

@@ -1,6 +1,7 @@
 /** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import type { OutputQuestion } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
 import { showInFront } from '../../context/page/sendable.ts';
@@ -52,6 +53,8 @@ export function takeCurrentFile(): boolean {
 
 // ---- the session
 
+/** How the last one ended. */
+let ending: Pick<OutputQuestion, 'state' | 'exitCode'> = { state: 'ended' };
 const IDLE: Badge = { tone: 'muted', label: 'Idle' };
 const badge = signal(IDLE);
 /** Where the program stands; undefined while it runs. */
@@ -130,6 +133,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   session.value = { runtime, targetPath };
   home = folder.peek();
   typed = '';
+  ending = { state: 'ended' };
   isOnItsWay = true;
   edited.value = new Map();
   stood.clear();
@@ -148,14 +152,15 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
 
 export async function stopDebugging(): Promise<void> {
   const answer = await desktopIDE.debugStop();
-  if (answer.ok) end('[debug stopped by user]', 'Debug session stopped');
+  if (answer.ok) end('[debug stopped by user]', 'Debug session stopped', { state: 'stopped' });
   else showStatus(answer.message || 'No active debug session');
 }
 
-function end(line: string, says: string): void {
+function end(line: string, says: string, how: typeof ending): void {
   // It was another window's.
   if (isActive.peek()) {
     isActive.value = false;
+    ending = how;
     setStop(undefined);
     output.end(`\n${line}`);
     badge.value = IDLE;
@@ -249,6 +254,7 @@ function hear(event: DebugEvent): Promise<void> | undefined {
       end(
         stopped ? '[debug stopped by user]' : code === null ? '[debug ended]' : `[debug exited: ${code}]`,
         'Debug session ended',
+        stopped ? { state: 'stopped' } : { state: 'ended', exitCode: code ?? undefined },
       );
       return undefined;
     }
@@ -287,7 +293,7 @@ function pauseAt(to: Stop): undefined {
   void showPause(to);
 }
 
-async function showPause({ frames: [top] }: Stop): Promise<void> {
+async function showPause({ frames: [top], hasFailed }: Stop): Promise<void> {
   const { path, line } = top!;
   if (!path) return showStatus('Paused while it waits: none of your code runs — Cont available');
   // Who asks a server something from a terminal looks for where it has stopped.
@@ -298,7 +304,8 @@ async function showPause({ frames: [top] }: Stop): Promise<void> {
       `${name} has changed since the program began: start it again to run it as it stands now`,
       8_000,
     );
-  } else if (isShown) showStatus(`${notInFront || 'Paused at breakpoint'} — Cont / Step available`);
+  } else if (hasFailed) showStatus(`${name} failed on line ${line} — Cont ends it`, 8_000);
+  else if (isShown) showStatus(`${notInFront || 'Paused at breakpoint'} — Cont / Step available`);
   else showStatus(`Paused in ${name} on line ${line} — Cont / Step available`, 8_000);
   notInFront = '';
 }
@@ -369,7 +376,7 @@ export function askAboutDebugging(): Promise<void> {
   const top = stop.peek()?.frames[0];
   return askQavAboutOutput({
     kind: 'debug',
-    state: top ? 'paused' : isActive.peek() ? 'running' : 'ended',
+    ...(isActive.peek() ? { state: top ? 'paused' : 'running' } : ending),
     output: output.text(MOST_ASKED),
     ...session.peek(),
     paused: top?.path ? { file: top.path, line: top.line } : undefined,

@@ -17,7 +17,7 @@ import {
   withoutCredentials,
 } from '../remote-url.ts';
 import { knowAsOwn } from './consent.ts';
-import { begin, reword } from './git.ts';
+import { begin, readAny, reword } from './git.ts';
 import { bringAllSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
 
@@ -55,6 +55,7 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
       if (user && password) tokens.forget(url);
       explain(error);
     });
+    await checkOutAny(folderPath);
     // One that cannot be had keeps nobody from the rest.
     await bringAllSubmodules(folderPath).catch((error: Error) => tell(error.message));
     await knowAsOwn(folderPath);
@@ -65,6 +66,14 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     if (isOpen) openWorkspace(folderPath, { by: window });
     return { folderPath, isOpen };
   });
+}
+
+/** Some servers name a first branch that nobody has pushed, as "master" beside "main": git leaves the folder empty then. */
+async function checkOutAny(folder: string): Promise<void> {
+  if (await readAny(['rev-parse', '--verify', 'HEAD'], { folder })) return;
+  const newest = ['for-each-ref', '--sort=-committerdate', '--count=1', '--format=%(refname:lstrip=3)'];
+  const branch = (await readAny([...newest, 'refs/remotes'], { folder })).trim();
+  if (branch) await begin(['switch', branch], { folder });
 }
 
 /** Git writes its counts over each other: each is a line of its own here. */

@@ -506,6 +506,19 @@ test('a clone opens its folder, unless the person has gone on to another', async
   });
 });
 
+test('a clone has its files also where the server names a branch that nobody has pushed', async () => {
+  const { ide, root, git } = await openRepository({ 'a.txt': 'one\n' });
+  git('init', '-q', '--bare', '--initial-branch=trunk', '../hub.git');
+  git('push', '-q', '../hub.git', 'HEAD:refs/heads/our/main');
+  const request = {
+    repoUrl: join(root, '../hub.git'),
+    targetParent: join(root, '..'),
+    destinationName: 'copy',
+  };
+  expect(await ide.cloneRepo(request)).toMatchObject({ ok: true });
+  expect(git('-C', '../copy', 'status', '-sb')).toBe('## our/main...origin/our/main\n');
+});
+
 test('submodules come with a clone, and follow a pull unless somebody has moved them', async () => {
   const { ide, root, git, write, home } = await openRepository({ 'a.txt': 'one\n' });
   home.write('.gitconfig', `${ADA}[protocol "file"]\n\tallow = always\n`);
