@@ -12,11 +12,18 @@ it.each<[string, string, [string, string][]]>([
   ['a label in a list', `- path = d/e.py\n${block('x\n')}`, [['d/e.py', 'x\n']]],
   ['its bare name', `Here it is.\n\n**src/f.py**:\n\n${block('x\n', 'py')}`, [['src/f.py', 'x\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
+  [
+    'a heading, with blocks of its own',
+    `### a.md\n${block(`# b\n${block('c\n', 'sh')}d\n`, 'md')}`,
+    [['a.md', '# b\n```sh\nc\n```\nd\n']],
+  ],
+  ['the fence, behind its language', block('x\n', 'js:src/c.js'), [['src/c.js', 'x\n']]],
 ])('finds a file named by %s', (_name, reply, files) => expect(found(reply)).toEqual(files));
 
 it.each([
   ['a language alone', block('x\n', 'py')],
   ['the project tree', `## Project tree src/\n${block('src/\n')}`],
+  ['lines that it quotes', block('x\n', '12:15:src/c.js')],
   ['a step', `### 1. Change main.py\n${block('x\n')}`],
   ['a heading over a list', '## notes.txt\n\n- Buy milk.\n'],
   ['an empty block', `## a.py\n${block(' \n')}`],

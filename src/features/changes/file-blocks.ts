@@ -1,24 +1,27 @@
 /** Finds whole files in a reply's Markdown: a fenced block whose name stands on its fence or right above it. */
 import type { FileActionRecord } from './actions.ts';
+import { fencedBlocks } from './fenced.ts';
 
 /** "### `src/app.py`", "File: src/app.py", "- path = src/app.py", "**src/app.py**:" */
 const NAME =
   /^\s*(?:#{1,6}\s|(?:[-*]\s+)?(?:file|filepath|path)\s*[:=-])?\s*(?:\d+[.)]\s+)?[*`]*([^\s`*#:]+)[*`]*:?[*`]*$/i;
-const PATH = /^\S*[^\s./]\.\w{1,8}$|\/[^/\s]+$/;
+const PATH = /^[^\s:]*(?:[^\s:./]\.\w{1,8}|\/[^/\s:]+)$/;
+/** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
+const LANGUAGE = /^[a-z][\w+#-]*:/i;
 
 /** One `create_file` a path: its first block with text. */
 export function extractAiCreateFileActionsFromResponse(reply: string): FileActionRecord[] {
   const found = new Map<string, FileActionRecord>();
-  // Every second part is a block; the last one only when its end is there.
-  const parts = reply.split('```');
-  for (let at = 1; at < parts.length - 1; at += 2) {
-    const end = parts[at]!.indexOf('\n');
-    const info = parts[at]!.slice(0, Math.max(end, 0)).trim();
-    const content = parts[at]!.slice(end + 1);
-    const above = parts[at - 1]!.trimEnd();
+  let done = 0;
+  for (const { start, from, close, end, isOpen } of fencedBlocks(reply)) {
+    const above = reply.slice(done, start).trimEnd();
+    done = end;
+    const [said = '', ...lines] = reply.slice(from, close).split('\n');
+    const info = said.trim().replace(LANGUAGE, '');
+    const content = lines.join('\n');
     const title = above.slice(above.lastIndexOf('\n') + 1).slice(0, LONGEST_TITLE);
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
-    if (end < 0 || !content.trim() || found.has(path) || !PATH.test(path)) continue;
+    if (isOpen || !content.trim() || found.has(path) || !PATH.test(path)) continue;
     found.set(path, { type: 'create_file', path, content });
   }
   return [...found.values()];

@@ -143,6 +143,20 @@ describe('the markup of a reply', () => {
       'a\n```js\n# b\n``',
       [paragraph('a'), { kind: 'code-block', language: 'js', code: '# b' }],
     ],
+    [
+      'a quoted Markdown file with its own blocks',
+      'a\n```md\n# b\n\n```sh\nc\n```\nd\n```\ne',
+      [
+        paragraph('a'),
+        { kind: 'code-block', language: 'md', code: '# b\n\n```sh\nc\n```\nd' },
+        paragraph('e'),
+      ],
+    ],
+    [
+      'blocks within more backticks',
+      '````md\n```\nc\n```\n````\ne',
+      [{ kind: 'code-block', language: 'md', code: '```\nc\n```' }, paragraph('e')],
+    ],
     ['an open code block within a line as text', 'a ```js\nb', [paragraph('a ```js\nb')]],
     ['no log markers', 'a [log: reading b]c', [paragraph('a c')]],
     [

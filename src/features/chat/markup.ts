@@ -10,6 +10,7 @@
  * show is no part of it: nobody would know what they paste into a shell.
  */
 import { finder } from '../../text.ts';
+import { fencedBlocks } from '../changes/fenced.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
 import { isAmong } from './progress.ts';
@@ -198,27 +199,23 @@ function takeEach(
 
 // ---- constructs, in the order in which they are taken
 
-const FENCE = '```';
 const MOST_INDENT = 40;
 
 function takeCodeBlocks(text: string, marks: Marks): string {
   const word = /[\w+-]*/y;
   const blanks = /(?:[^\S\n]*\n)*/y;
-  const fenceEnd = finder(text, FENCE);
-  return takeEach(text, FENCE, (from) => {
-    const start = from - FENCE.length;
+  const parts: string[] = [];
+  let done = 0;
+  for (const { start, from, close, end, isOpen } of fencedBlocks(text)) {
     const indent = /(?:^|\n)([^\S\n]*)$/.exec(text.slice(Math.max(0, start - MOST_INDENT), start))?.[1];
-    const close = fenceEnd(from);
-    const isOpen = close === Number.POSITIVE_INFINITY;
-    // One that begins a line is still on its way, or was cut off.
-    if (isOpen && indent === undefined) return null;
-    const end = isOpen ? text.length : close + FENCE.length;
     word.lastIndex = from;
     const language = word.exec(text)![0];
     blanks.lastIndex = from + language.length;
     const begin = blanks.lastIndex + blanks.exec(text)![0].length;
-    const shown = marks.original(text.slice(begin, isOpen ? end : close));
-    const code = (isOpen ? shown.replace(/\n[^\S\n]*`{1,2}$/, '') : shown).trimEnd();
+    const shown = marks.original(text.slice(begin, close));
+    // Those that close it may come one by one.
+    const isClosing = (ticks: string) => isOpen && ticks.length < from - start;
+    const code = shown.replace(/\n[^\S\n]*(`+)$/, (line, ticks) => (isClosing(ticks) ? '' : line)).trimEnd();
     const source = text.slice(start, end);
     const node: CodeBlock = {
       kind: 'code-block',
@@ -231,8 +228,10 @@ function takeCodeBlocks(text: string, marks: Marks): string {
       from: marks.original(text.slice(start, begin)).length,
       length: marks.lengthOf(source),
     };
-    return { mark: marks.takeBlock(node, source), end };
-  });
+    parts.push(text.slice(done, start), marks.takeBlock(node, source));
+    done = end;
+  }
+  return parts.join('') + text.slice(done);
 }
 
 /** The first section in which the model thinks aloud is not shown. */

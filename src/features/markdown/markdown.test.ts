@@ -52,6 +52,11 @@ test.each([
     '<p>a</p>\n<div class="md-code-block"><div class="md-code-head">js title</div>' +
       '<pre><code>  &lt;b&gt;\n\n# c</code></pre></div>',
   ],
+  [
+    '````md\n```\na\n```\n````\nb',
+    '<div class="md-code-block"><div class="md-code-head">md</div>' +
+      '<pre><code>```\na\n```</code></pre></div>\n<p>b</p>',
+  ],
 ])('lines: %j', (text, html) => {
   expect(renderMarkdownToHtml(text)).toBe(html);
 });

@@ -92,11 +92,12 @@ const endsParagraph = (lines: readonly string[], line: string, at: number): bool
 const isTable = (lines: readonly string[], at: number): boolean =>
   lines[at]!.includes('|') && TABLE_LINE.test(lines[at + 1]?.trim() ?? '');
 
-/** Without its closing line it goes on to the end. */
+/** Without its closing line it goes on to the end. Fewer backticks than those that open it are code. */
 function readCode(lines: readonly string[], at: number): Block {
+  const [, ticks = '', said = ''] = /^(`+)(.*)/.exec(lines[at]!.trim()) ?? [];
   let end = at + 1;
-  while (end < lines.length && lines[end]!.trim() !== FENCE) end++;
-  const language = escapeMarkup(lines[at]!.trim().slice(FENCE.length).trim()) || 'text';
+  while (end < lines.length && lines[end]!.trim() !== ticks) end++;
+  const language = escapeMarkup(said.trim()) || 'text';
   const code = escapeMarkup(lines.slice(at + 1, end).join('\n'));
   const html = `<div class="md-code-block"><div class="md-code-head">${language}</div><pre><code>${code}</code></pre></div>`;
   return { html, end: end + 1 };

@@ -1,0 +1,60 @@
+/** Finds the blocks between backticks in what somebody wrote as Markdown. */
+
+export interface FencedBlock {
+  /** Its first backtick. */
+  readonly start: number;
+  /** Behind the backticks that open it: its language, if it says one. */
+  readonly from: number;
+  /** The backticks that close it. */
+  readonly close: number;
+  readonly end: number;
+  /** It is still on its way, or was cut off. */
+  readonly isOpen: boolean;
+}
+
+interface Ticks {
+  readonly start: number;
+  readonly end: number;
+}
+
+/** From the first to the last; only that one may be open, and then it begins a line. */
+export function fencedBlocks(text: string): FencedBlock[] {
+  const all: Ticks[] = [...text.matchAll(/`{3,}/g)].map(({ index, 0: { length } }) => ({
+    start: index,
+    end: index + length,
+  }));
+  const found: FencedBlock[] = [];
+  for (let at = 0; at < all.length; at++) {
+    const { start, end: from } = all[at]!;
+    const last = closing(text, all, at);
+    const isOpen = last === all.length;
+    if (isOpen && !beginsLine(text, start)) continue;
+    const { start: close, end } = all[last] ?? { start: text.length, end: text.length };
+    found.push({ start, from, close, end, isOpen });
+    at = last;
+  }
+  return found;
+}
+
+const MARKDOWN = /(?:md|mdx|markdown)\b/iy;
+
+/** Fewer backticks are text of the block. What is quoted of a Markdown file has blocks of its own, which say their language. */
+function closing(text: string, all: readonly Ticks[], opening: number): number {
+  const { start, end } = all[opening]!;
+  MARKDOWN.lastIndex = end;
+  const mayHold = MARKDOWN.test(text);
+  let isWithin = false;
+  for (let at = opening + 1; at < all.length; at++) {
+    const ticks = all[at]!;
+    if (ticks.end - ticks.start < end - start) continue;
+    if (isWithin) isWithin = false;
+    else if (mayHold && /\w/.test(text[ticks.end] ?? '') && beginsLine(text, ticks.start)) isWithin = true;
+    else return at;
+  }
+  return all.length;
+}
+
+const MOST_INDENT = 40;
+
+const beginsLine = (text: string, at: number): boolean =>
+  /(?:^|\n)[^\S\n]*$/.test(text.slice(Math.max(0, at - MOST_INDENT), at));
