@@ -346,6 +346,23 @@ func main() {
   expect(output()).toContain('Hello Zoë');
 });
 
+test('go: stops where it fails, and says why', async ({ skip }) => {
+  needs(skip, 'go', 'version');
+  needs(skip, 'dlv', 'version');
+  const { start, next, output } = await open({
+    'a.go':
+      'package main\n\nfunc half(x int) int {\n\treturn 1 / x\n}\n\nfunc main() {\n\tprintln(half(0))\n}',
+  });
+  await start('go', 'a.go');
+  await next();
+  expect(await next('cont')).toMatchObject({
+    hasFailed: true,
+    stack: ['main.half a.go:4', 'main.main a.go:8'],
+  });
+  expect(output()).toContain('integer divide by zero');
+  expect(output()).not.toContain('func fatalpanic');
+});
+
 test('go: goes through a program of several files, and ends with its code', async ({ skip }) => {
   needs(skip, 'go', 'version');
   needs(skip, 'dlv', 'version');

@@ -60,6 +60,11 @@ export const delve: Debugger = {
   prompt: '(dlv) ',
   // It speaks only while the program stands.
   isStop: () => true,
+  // What a program has failed with, and not the source of what ends it.
+  findInner(output) {
+    const found = /^> \[unrecovered-panic\] (?:.*\n)+?(?= *\d+:)/m.exec(output);
+    return found ? found.index + found[0].length : -1;
+  },
   findEnd(output) {
     const found = /Process \d+ has exited with status (-?\d+)\n/.exec(output);
     return found ? { index: found.index, code: Number(found[1]) } : undefined;
