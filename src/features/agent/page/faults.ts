@@ -3,7 +3,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { sendable } from '../../context/page/sendable.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
-import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
+import { collectWorkspaceLintDiagnostics, isMarkedFromDisk } from '../../problems/page/marks.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Errand } from './run.ts';
@@ -13,12 +13,14 @@ const MOST_FILES = 24;
 /** What the editor marks in files, and what the languages' own programs say of them as they stand on disk. */
 async function faultsIn(changed: readonly string[]): Promise<LintDiagnostic[]> {
   const files = changed.slice(0, MOST_FILES);
-  const open = await sendable(files.flatMap((path) => documentAt(path) ?? []));
-  const marked = collectWorkspaceLintDiagnostics(open);
   // What the programs say quotes the file.
   const mayBeQuoted = await Promise.all(files.map((path) => desktopIDE.readForAgent({ path })));
   const paths = files.filter((_, at) => mayBeQuoted[at]!.ok).map((path) => relativePath(folder.peek(), path));
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths });
+  // Last: until the editor has looked at a changed file again, its earlier faults are still marked.
+  const byEditor = files.filter((path) => !isMarkedFromDisk(path));
+  const open = await sendable(byEditor.flatMap((path) => documentAt(path) ?? []));
+  const marked = collectWorkspaceLintDiagnostics(open);
   // A program names the first fault of a file alone. The editor has that one too, often on another line.
   const isMarked = ({ path }: LintDiagnostic) =>
     marked.some((mark) => mark.path === path && mark.severity === 'error');

@@ -105,9 +105,12 @@ function markTags(monaco: typeof Monaco, pages: readonly OpenDocument[]): void {
 /** Which of its texts was checked last. */
 const checked = new WeakMap<OpenDocument, number>();
 
-/** No language service of the editor knows these. They are checked as they stand in the file: once saved, and once a text. */
+/** No language service of the editor knows these: all that is marked there comes from a check of the file on disk. */
+export const isMarkedFromDisk = (path: string): boolean => /\.(py|php)$/i.test(path);
+
+/** Once saved, and once a text. */
 const isForDiskCheck = (document: OpenDocument): boolean =>
-  /\.(py|php)$/i.test(document.path) &&
+  isMarkedFromDisk(document.path) &&
   !document.isDirty &&
   isWithin(folder.value, document.path) &&
   checked.get(document) !== document.edits.value;
