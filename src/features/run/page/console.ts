@@ -105,7 +105,12 @@ const TO_START = /\x1b\[1?G/g;
 
 const plain = (output: string): string => stripAnsiSequences(output.replace(OTHER_SEQUENCES, ''));
 
-const textIn = (output: string): string => linesOnScreen(plain(output.replace(TO_START, '\r'))).join('\n');
+/** npm takes its last sign of progress away so. */
+const ERASE = /\x1b\[0?K/g;
+
+/** What is erased at the end of a line counts as written over, with nothing. */
+const textIn = (output: string): string =>
+  linesOnScreen(plain(output.replace(TO_START, '\r').replace(ERASE, '\0'))).join('\n');
 
 /** After an answer the line editor of many languages goes back to the start of a line that is free. */
 const AFTER_ANSWER = /\x1b\[\?2004l\r/g;

@@ -517,6 +517,14 @@ test('a task is a line for the shell, saved with its first start; it runs beside
   await run.stopRun();
 });
 
+test('what a program has erased is not read as what it said', async () => {
+  const { output } = (await open({})).run;
+  output.begin('[run]');
+  void output.write('2\r\n⠙\x1b[1G\x1b[0K');
+  output.end('\n[exited]');
+  expect(output.text()).toBe('[run]\n2\n\n[exited]\n');
+});
+
 test('knows a program that waits for an answer by its last line', async () => {
   const { output } = (await open({})).run;
   for (const [said, asks] of [
