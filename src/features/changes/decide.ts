@@ -272,11 +272,12 @@ export function isNewFile(action: FileActionRecord, { placeOf, exists }: Project
   return writesWhole(action) && place !== null && !exists(place);
 }
 
-/** New files that stand in the text of a reply. What is there already is only being talked about. */
+/** New files that stand in the text of a reply. What is there already, or only asked about, is being talked about. */
 export const filesInReply = (reply: string, { wish, project }: Asked): FileActionRecord[] =>
   extractAiCreateFileActionsFromResponse(reply).filter(({ path = '' }) => {
     const place = project.placeOf(path);
-    return !wish.isQuestion && place !== null && !project.exists(place) && !project.hasFile(path);
+    if (place === null || project.exists(place) || project.hasFile(path)) return false;
+    return !wish.isQuestion || wish.parts.some((part) => !part.isAsked && names(part, place, project));
   });
 
 /** A change that the agent has not proposed by itself: its words may only tell what a page or a README says. */

@@ -23,6 +23,7 @@ it.each<[string, string, [string, string][]]>([
 it.each([
   ['a language alone', block('x\n', 'py')],
   ['the project tree', `## Project tree src/\n${block('src/\n')}`],
+  ['changes shown with their signs', `### util.js\n${block('+x\n', 'diff')}`],
   ['lines that it quotes', block('x\n', '12:15:src/c.js')],
   ['a step', `### 1. Change main.py\n${block('x\n')}`],
   ['a heading over a list', '## notes.txt\n\n- Buy milk.\n'],

@@ -21,6 +21,8 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileActio
     const content = lines.join('\n');
     const title = above.slice(above.lastIndexOf('\n') + 1).slice(0, LONGEST_TITLE);
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
+    // What changes is shown there, with its signs.
+    if (/^(?:diff|patch)\b/i.test(said)) continue;
     if (isOpen || !content.trim() || found.has(path) || !PATH.test(path)) continue;
     found.set(path, { type: 'create_file', path, content });
   }
