@@ -574,6 +574,7 @@ test("a shell's prompt starts nothing in ordinary repositories, so that nobody i
   expect(await starts()).toBe(false);
   vi.unstubAllEnvs();
   git('config', '--remove-section', 'filter.x');
+  writeAt(join(root, 'copied/.git'), 'gitdir: ../../gone\n');
   expect(await starts()).toBe(false);
   hook('.husky/_/post-index-change');
   git('config', 'core.fsmonitor', 'false');
@@ -655,6 +656,27 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
       const monitor = 'fsmonitor = "touch \\"$HOME/mark\\"; false"';
       writeAt(join(folder, 'docs/config'), `[core]\n\tbare = false\n\tworktree = .\n\t${monitor}\n`);
       git('add', '.');
+      return folder;
+    },
+  ],
+  [
+    'the data of one further down has almost the name of a harmless one',
+    (_, folder) => {
+      const data = join(folder, '.git/app');
+      const inside = gitAt(join(folder, 'app'));
+      inside('init', '-q', '--separate-git-dir', `${data} `);
+      cpSync(`${data} `, data, { recursive: true });
+      inside('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
+      return folder;
+    },
+  ],
+  [
+    'the data of a harmless one lies beside that of one further down',
+    (_, folder) => {
+      const inside = gitAt(join(folder, 'app'));
+      inside('init', '-q');
+      cpSync(join(folder, 'app/.git'), join(folder, 'app'), { recursive: true });
+      inside('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
       return folder;
     },
   ],

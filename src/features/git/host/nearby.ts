@@ -2,6 +2,7 @@
 import { existsSync, lstatSync, readdirSync, readlinkSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { realPath } from '../../../real-path.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -75,18 +76,29 @@ export function entriesOf(folder: string): string[] {
 const PLAIN =
   /^\s*(?:\[(?:core|user|(?:remote|branch) "[^"]*")\]|(?:repositoryformatversion|filemode|bare|logallrefupdates|symlinks|ignorecase|precomposeunicode|url|fetch|remote|merge|name|email) = .*)?$/i;
 
+/** A place as git writes it into a file. Written otherwise it may lead git elsewhere than it reads here. */
+const PLAIN_PLACE = /^(?:gitdir: )?(?:\.\.\/)*(?:\.\.|(?!\s|.*\/\.\.)[^\r\n\uFFFD]*[^\s\uFFFD])\n?$/;
+const isPlain = (file: string): boolean => PLAIN_PLACE.test(textAt(file) ?? '..');
+
 /**
  * Whether a folder is a repository of which a look may start something: most are as git has made them, and to ask it of each of many
- * would take long. The data of one may also lie among ordinary files.
+ * would take long.
  */
 export function mayStartSomething(folder: string): boolean {
   const has = (name: string) => existsSync(join(folder, name));
-  const isBare = has('HEAD') && (has('objects') || has('commondir'));
-  if (!isBare && !has('.git')) return false;
-  const { place } = (!isBare && findWorkingTree(folder)) || { place: folder };
+  // The data of one may also lie among ordinary files, and beside another's.
+  const isData = has('HEAD') && (has('objects') || has('commondir'));
+  const places = [has('.git') && findWorkingTree(folder)?.place, isData && folder];
+  // That of a copied submodule has often gone: there git does nothing.
+  const mayName = (place: string) => existsSync(place) && namesSomething(realPath(place));
+  return !isPlain(join(folder, '.git')) || places.some((place) => place && mayName(place));
+}
+
+function namesSomething(place: string): boolean {
   const shared = sharedFolder(place);
   const lines = (textAt(join(shared, 'config')) ?? '').split('\n');
   return (
+    !isPlain(join(place, 'commondir')) ||
     !lines.every((line) => PLAIN.test(line)) ||
     existsSync(join(shared, 'hooks', 'post-index-change')) ||
     /[`$]/.test(textAt(join(place, 'HEAD')) ?? '') ||
