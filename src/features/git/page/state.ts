@@ -1,6 +1,7 @@
 /** The repository of the open folder, as the host last saw it. It follows the disk: a commit made in a terminal shows. */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import type { FilesChange } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { GitBranch, GitChangedFile, GitCommit, GitMergeStatus, GitRemote } from '../channels.ts';
@@ -30,7 +31,8 @@ export const repository: ReadonlySignal<Repository | undefined> = current;
 export const changedFiles = computed(() => current.value?.files ?? []);
 export const changeCount = computed(() => changedFiles.value.length);
 
-let running: Promise<void> | undefined;
+const inTurn = oneByOne();
+/** The look whose turn has not come: who asks for another gets this one. */
 let next: Promise<void> | undefined;
 
 /** Looks again at everything. */
@@ -41,13 +43,9 @@ export function refreshGitStatus(): Promise<void> {
 
 /** What is on show changes in one step. One look follows another, and the last begins after the last call. */
 function lookInTurn(): Promise<void> {
-  if (!running) {
-    running = look().finally(() => (running = undefined));
-    return running;
-  }
-  next ??= running.then(() => {
+  next ??= inTurn(() => {
     next = undefined;
-    return lookInTurn();
+    return look();
   });
   return next;
 }
