@@ -97,7 +97,7 @@ let lastRun = 0;
 export function createSession(sessionId: string, profile: string): Session {
   const isRunning = signal(false);
   let screen: Screen | undefined;
-  let wantsFocus = false;
+  /** Takes what is typed for it until it shows. */
   let releaseKeys: (() => HeldKeys) | undefined;
   let size = { cols: 80, rows: 24 };
   let run = 0;
@@ -200,16 +200,12 @@ export function createSession(sessionId: string, profile: string): Session {
     },
     focus() {
       screen?.focus();
-      wantsFocus = !session.hasFocus();
-      if (!wantsFocus) return;
+      if (session.hasFocus()) return;
       takeHeld();
       releaseKeys = holdKeys('Terminal', signForShell);
     },
     hasFocus: () => screen?.hasFocus() ?? false,
-    releaseKeyboard() {
-      wantsFocus = false;
-      takeHeld();
-    },
+    releaseKeyboard: () => void takeHeld(),
     beginUnseen() {
       takeHeld();
       if (run > 0 || !unsent.some(({ data }) => data.includes('\r'))) return;
@@ -224,8 +220,7 @@ export function createSession(sessionId: string, profile: string): Session {
       screen.fitInto(element);
       const held = takeHeld();
       if (run === 0) start();
-      if (wantsFocus && held?.isInUse) screen.focus();
-      wantsFocus = false;
+      if (held?.isInUse) screen.focus();
     },
     show(output) {
       // A prompt ends no line: what ran before it may be over.
