@@ -29,7 +29,8 @@ export function extractRememberFactFromPrompt(prompt: string): string {
     const fact = withoutRemember(told.trim().replace(QUOTED, '$2'))
       .replace(/\s+/g, ' ')
       .slice(0, QAV_MEMORY_TEXT_MAX);
-    if (fact.length >= SHORTEST) return fact;
+    // "Remember the old total? Where did it go?"
+    if (fact.length >= SHORTEST) return fact.endsWith('?') ? '' : fact;
   }
   return '';
 }
