@@ -2,8 +2,8 @@
  * What a file holds once an action is applied. The preview and the apply both ask here, so what the user
  * reviews is what is written.
  *
- * A search text must occur exactly once, character for character. New text takes the file's line breaks, and
- * what redaction had hidden from the agent is put back.
+ * A search text must occur exactly once, character for character but for the file's line breaks, which new text takes too.
+ * What redaction had hidden from the agent is put back.
  */
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
@@ -157,13 +157,12 @@ function replaceExactOnceInFile(
 
 /** Why the snippet cannot be replaced in the text; empty when it can. */
 export const explainSnippetReplaceFailure = (text: string, snippet: string): string =>
-  replaceExactOnceInFile(text, snippet, snippet).error ?? '';
+  replaceExactOnceInFile(text, withBreaksOf(text, snippet), snippet).error ?? '';
 
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
 function replaceOnce(text: string, search: string, replacement: string, original: string): string {
   const wanted = restoreRedacted(search, original);
-  // The break that a search text begins with is found as a whole, or half of it would stay behind.
-  const whole = wanted.startsWith('\n') && hasOnlyCrlf(text) ? `\r${wanted}` : wanted;
+  const whole = withBreaksOf(text, wanted);
   const around: Around = (part) => text.replace(whole, () => part);
   const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement, wanted, around));
   if (result.error !== undefined) throw new Error(result.error);
@@ -175,6 +174,10 @@ function newTextFor(file: string, text: string, replaced = '', around: Around = 
   const restored = restoreRedacted(text, file, replaced, around);
   return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
 }
+
+/** Agents write line feeds alone, whatever the file has. */
+const withBreaksOf = (file: string, search: string): string =>
+  hasOnlyCrlf(file) ? search.replace(/\r?\n/g, '\r\n') : search;
 
 const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
 
