@@ -172,6 +172,13 @@ const C_MAIN = /^[\w\s]*\bmain\s*\(/m;
 export async function packageFiles(path: string): Promise<string[]> {
   // Else it would build the folder's program in place of the file that was meant.
   if (extname(path) !== '.go') return [basename(path)];
+  // What it makes of any other package is no program either.
+  const [, name = 'main'] = /^\s*package\s+(\w+)/m.exec(readText(path)) ?? [];
+  if (name !== 'main') {
+    throw new Refusal(
+      `${basename(path)} is a part of package ${name}: only a file of package main can be run.`,
+    );
+  }
   const folder = dirname(path);
   for (let at = folder; ; at = dirname(at)) {
     if (existsSync(join(at, 'go.mod'))) return ['.'];
