@@ -477,6 +477,33 @@ end`,
   expect(output()).not.toMatch(/KUV|KuvIde|eval|warn/);
 });
 
+test('php: within a method its own object is there', async ({ skip }) => {
+  needs(skip, 'phpdbg', '--version');
+  const { start, next, at } = await open({
+    'a.php': `<?php
+class Cart {
+    private $items = [5, 7];
+    private static $rate = 2;
+    function total($extra) {
+        return array_sum($this->items) + $extra;
+    }
+    static function rate() {
+        return self::$rate;
+    }
+}
+echo (new Cart())->total(1);
+echo Cart::rate();`,
+  });
+  const watches = ['count($this->items)', 'self::$rate'];
+  await start('php', 'a.php', { breakpoints: [at('a.php', 6), at('a.php', 9)], watches });
+  await next();
+  expect(await next('cont')).toMatchObject({
+    variables: [expect.stringMatching(/^\$this=Cart Object .*7/), '$extra=1'],
+    watches: ['count($this->items)=2', 'self::$rate=2'],
+  });
+  expect(await next('cont')).toMatchObject({ variables: [], watches: [expect.anything(), 'self::$rate=2'] });
+});
+
 test('php: stops, steps and ends with the code of the program', async ({ skip }) => {
   needs(skip, 'phpdbg', '--version');
   const { start, next, at, output, desktopIDE } = await open({

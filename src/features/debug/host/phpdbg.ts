@@ -45,7 +45,7 @@ export const phpdbg: Debugger = {
       'KUV_IDE_BREAKPOINTS',
       breakpoints.map(({ filePath, line }) => [filePath, line]),
     ),
-  look: (watches) => call('KUV_IDE_LOOK', watches, ', get_defined_vars(), debug_backtrace(0)'),
+  look: (watches) => call('KUV_IDE_LOOK', watches, ', get_defined_vars(), debug_backtrace(1)'),
   noise: /^\[(?:Pending b|B)reakpoint #\d+ (?:added|at) .*\]\n/gm,
   get env() {
     return { KUV_IDE_BREAKPOINTS: codeOf('breakpoints'), KUV_IDE_LOOK: codeOf('look') };
