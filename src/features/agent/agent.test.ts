@@ -301,13 +301,14 @@ describe('a turn', () => {
       stream(
         shell,
         { ...shell, status: 'success', phase: 'finished', exit_code: 0 },
-        { type: 'status', kind: 'narrate', message: 'All tests passed.' },
+        { type: 'status', kind: 'narrate', message: 'All `tests` **passed**.' },
         ...asksToRun('node check.js'),
       ),
     );
     platform.script(AFTER_COMMAND, stream(final('All tests passed. Only check.js was left out.')));
     await ask('run the tests of check.js');
     await says('The coding agent wants to run this');
+    await says(/^All tests passed\.$/);
     await isSilentOn(/npm run unit/);
     await button('Cancel').click();
     await says('All tests passed. Only check.js was left out.');

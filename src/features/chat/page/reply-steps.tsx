@@ -2,7 +2,7 @@
 import { ChevronRight } from 'lucide-preact';
 import { counted } from '../../../text.ts';
 import { Plain } from '../../../ui/whole-text.tsx';
-import type { ReplyTree } from '../markup.ts';
+import { inOneLine, type ReplyTree } from '../markup.ts';
 import { narrativeParts } from '../narrative.ts';
 
 /** What the agent did, one plain line for each thing; folded once it is done and all went well. */
@@ -52,7 +52,9 @@ interface RunLineProps {
 function RunLine({ text, printed, isAtWork }: RunLineProps) {
   const known = OUTCOMES[text[0]!] ?? 'done';
   const outcome = isAtWork && /done|said/.test(known) ? 'open' : known;
-  const told = text.replace(/^[✓✗–“]\s*/, '');
+  const line = text.replace(/^[✓✗–“]\s*/, '');
+  // Only the agent's own words have its marks for code and the like.
+  const told = (known === 'said' && inOneLine(line)) || line;
   if (!printed)
     return (
       <li data-outcome={outcome}>
