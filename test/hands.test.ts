@@ -451,6 +451,7 @@ test('a press on a line number selects the line; left of it a breakpoint is set,
 
   await press('Control+\\');
   const right = app.page.locator('#editorAreaSecondary');
+  await right.locator('.line-numbers').first().waitFor();
   const number = (await right.locator('.line-numbers').first().boundingBox())!;
   await app.page.mouse.click(number.x - 6, number.y + 6);
   // Both halves show the file.

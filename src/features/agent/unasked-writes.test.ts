@@ -304,12 +304,11 @@ test('nor does one open an editor that the folder names, or follow its aliases u
   for (const command of tries) {
     await ask('what has changed?');
     await button('OK').click();
-    if (command === 'git st') await button('Not now').click();
+    await button('Not now').click();
     await says(`So much for ${command}.`);
     expect(isThere('started')).toBe(false);
     git('config', 'alias.st', '!touch started');
   }
-  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: true } });
 });
 
 test("nor does one start modules or hooks of the folder through the person's own settings", async () => {

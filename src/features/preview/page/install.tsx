@@ -26,11 +26,11 @@ import {
   width,
 } from './preview.ts';
 
-/** What a page is made of, and may load at any time. */
-const PART = /\.(?:html?|svg|[cm]?[jt]sx?|vue|svelte|astro)$/i;
+/** The page on show, or its server, may load such a file as soon as it is there. Other pages wait until somebody goes to them. */
+const SCRIPT = /\.(?:[cm]?[jt]sx?|vue|svelte)$/i;
 
 export function installPreview(): void {
-  addTaker((path) => isOpen.peek() && !problem.peek() && PART.test(path));
+  addTaker((path) => isOpen.peek() && !problem.peek() && SCRIPT.test(path));
   addCommands(
     {
       id: 'toggle-live-preview',
