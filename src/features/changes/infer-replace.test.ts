@@ -24,4 +24,5 @@ it.each([
   "change 'Hello' to 'Hi' and make it bold",
   'set the copyright year to 2026',
   'rename foo to bar',
+  'change total to 1',
 ])('all else is left to the agent: %s', (prompt) => expect(edited(prompt)).toBeNull());

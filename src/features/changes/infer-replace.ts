@@ -12,6 +12,8 @@ export function replacementIn(prompt: string, source: string, file: string): Fil
   const found = REPLACEMENT.exec(prompt.trim()) ?? [];
   const [before, after] = [found.slice(1, 6), found.slice(6)].map((texts) => texts.find(Boolean));
   if (!before || !after || !file) return null;
+  // "Change total to 1" speaks of its value.
+  if (found[5] && /^\d/.test(after) && !/^\d/.test(before)) return null;
   // A single word is no part of a longer one.
   const text = new RegExp(
     found[5] ? `(?<![\\w-])${before}(?![\\w-])` : before.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'),
