@@ -44,9 +44,9 @@ const ROWS: readonly PaletteRow[] = [
 export const titleOf = ({ group, label }: PaletteRow): string => `${group}: ${label}`;
 
 /**
- * The rows that hold what was typed in their group or label. Where there are none, those of the menus do, and those of
- * `others`: nobody remembers what stands where. `nameOf` gives a command's own label, and nothing for one that cannot
- * run.
+ * The rows that hold what was typed in their group or label, also those of the menus and of `others`: nobody remembers what
+ * stands where. Enter runs the first one, so that is the one whose name comes closest. `nameOf` gives a command's own label,
+ * and nothing for one that cannot run.
  */
 export function filterPalette(
   query: string,
@@ -55,10 +55,8 @@ export function filterPalette(
 ): PaletteRow[] {
   const canRun = ({ command }: PaletteRow) => nameOf(command) !== undefined;
   const wanted = query.trim().toLowerCase();
-  const found = ROWS.filter(({ group, label }) => `${group} ${label}`.toLowerCase().includes(wanted)).filter(
-    canRun,
-  );
-  if (found.length) return found;
+  const rows = ROWS.filter(canRun);
+  if (!wanted) return rows;
   const inMenus = COMMAND_ROWS.map(
     ({ id, menu, label = nameOf(id) ?? '', hint, argument }): PaletteRow => ({
       group: menu,
@@ -69,13 +67,24 @@ export function filterPalette(
     }),
   ).filter(canRun);
   const words = wanted.split(/\s+/);
-  const all = [...inMenus, ...others].filter(({ group, label }) =>
-    words.every((word) => holds(`${group} ${label}`.toLowerCase(), word)),
-  );
+  const all = [...rows, ...others, ...inMenus]
+    .filter(({ group, label }) => words.every((word) => holds(`${group} ${label}`.toLowerCase(), word)))
+    .sort((a, b) => distance(a.label, wanted) - distance(b.label, wanted));
   // Some are in two menus.
-  return all.filter(({ label }, at) => all.findIndex((row) => row.label === label) === at);
+  return all.filter(({ label }, at) => all.findIndex((row) => plain(row.label) === plain(label)) === at);
 }
 
 /** "Side Bar" is a sidebar for many, but "Suggestions Show" holds no "ssh". */
 const holds = (text: string, word: string): boolean =>
   text.includes(word) || text.split(' ').some((_, at, words) => words.slice(at).join('').startsWith(word));
+
+/** Dots say that a question follows. */
+const plain = (label: string): string => label.toLowerCase().replace(/(?:\.{3}|…)$/, '');
+
+/** "Delete Line" is nearer to "delete line" than "Delete Duplicate Lines", and "Remove Line Comment" holds no "move line". */
+function distance(label: string, wanted: string): number {
+  const name = plain(label);
+  if (name === wanted) return 0;
+  if (name.startsWith(wanted)) return 1;
+  return name.includes(` ${wanted}`) ? 2 : 3;
+}
