@@ -324,6 +324,17 @@ test('once the last file has closed no key but a letter goes where one was befor
   await expect.poll(() => prompt().inputValue()).toBe('half a questions?');
   expect(platform.requests(TURN).length).toBe(earlier);
   await prompt().fill('');
+  // In a shell it would run.
+  await press('Control+`');
+  await app.page.locator('.xterm-helper-textarea:focus').waitFor();
+  await openFile('other.txt');
+  await press('Control+w');
+  await app.page.locator('.empty-state:focus').waitFor();
+  await type('exit');
+  await press('Enter');
+  expect(await app.page.locator('.empty-state:focus').count()).toBe(1);
+  await press('Control+`');
+  await press('Control+`');
 });
 
 test('the Edit menu cuts and pastes where the keyboard is', async () => {

@@ -7,7 +7,7 @@ import { beforeFolderChange } from '../../workspace/page/folder.ts';
 
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .panes';
 /** These come and go over the rest: one answers them and goes on where one was. */
-const ABOVE = 'dialog, [popover], option, .early-keys, .review';
+const ABOVE = 'dialog, [popover], option, .early-keys, .review, .shadow-root-host';
 /** Where one types or moves in each part: in the text, if there is one. */
 const HOMES = [
   '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)',
@@ -84,6 +84,9 @@ export const SAID = '.output:not(:has(.output-input:not([readonly]))) .xterm-hel
 /** No letter is of use there. */
 const WITHOUT_TEXT = `${SAID}, .empty-state`;
 
+/** Where the keyboard goes on once it leaves the part in which it is. */
+const placeBefore = () => trail.slice(0, -1).findLast(({ part }) => !part || part.checkVisibility());
+
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {
   isPressing = false;
@@ -91,6 +94,8 @@ function type(event: KeyboardEvent): void {
   const { key, ctrlKey, metaKey, altKey } = event;
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
+  // What was meant for a text that has just closed would run there.
+  if (document.activeElement?.matches('.empty-state') && placeBefore()?.element.matches('.xterm *')) return;
   if (goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
   else if (document.activeElement?.matches('.assistant button, .assistant summary')) leaveButton();
   else settle();
