@@ -10,6 +10,7 @@ import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
 import { currentDocument, documents, type OpenDocument } from '../../editor/page/documents.ts';
 import { openPicked } from '../../editor/page/go-to.ts';
 import { fileMark } from '../../git/page/marks.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import { isIn } from '../../workbench/page/focus.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
@@ -243,9 +244,15 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
     void opening.then(() => currentTarget.dispatchEvent(new KeyboardEvent('keydown', event)));
     return;
   }
-  if (/^(?:Arrow|Page|Home|End)/.test(event.key)) typed.isLost = false;
-  // Whoever types a text here believes to be in a file: these keys are for that, and open or delete none.
-  if (typed.isLost && /^(?:Enter|Delete)$/.test(event.key)) return event.preventDefault();
+  const isMove = /^(?:Arrow|Page|Home|End)/.test(event.key);
+  if (isMove) typed.isLost = false;
+  // The next letter begins another name.
+  if (isMove || isCommand) typed.at = Number.NEGATIVE_INFINITY;
+  // Whoever types a text here believes to be in a file: these keys are for that, and open, move or delete none.
+  if (typed.isLost && (isCommand || /^(?:Enter|Delete|F2)$/.test(event.key))) {
+    showStatus(`No name begins with "${typed.text}"`);
+    return event.preventDefault();
+  }
   const row = rows.current.peek();
   if (isCommand) {
     if (!row) return;

@@ -51,6 +51,23 @@ test('who has renamed a folder goes on with it, not with the file in front that 
   close();
 });
 
+test('letters after another key begin another name, and where none begins so no key moves a file', async () => {
+  const { page, openProject, close } = await openWorkbench();
+  await openProject('kit', { 'api.ts': '', 'hooks/a.ts': '', 'utils/b.ts': '' });
+  const tree = page.getByRole('tree');
+  const type = async (...keys: string[]) => {
+    for (const key of keys) await tree.press(key);
+  };
+  const name = page.getByLabel('Enter a new name.');
+  await page.getByText('api.ts').first().waitFor();
+  await type(...'api', 'Home', ...'ut', 'F2');
+  expect(await name.inputValue()).toBe('utils');
+  await button('Cancel').click();
+  await type('Home', ...'zz', 'F2');
+  await says('No name begins with "zz"');
+  close();
+});
+
 test('who gives new names to many files is at the next one before the host is done', async () => {
   const { page, bridge, openProject, close } = await openWorkbench();
   const folder = await openProject('pages', { 'a.md': '', 'b.md': '' });
