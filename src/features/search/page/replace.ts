@@ -10,7 +10,7 @@ import {
   reloadOpenEditorsAfterAiDiskChange,
   unsavedUnder,
 } from '../../editor/page/documents.ts';
-import { rewritten } from '../../editor/page/events.ts';
+import { onSaved, rewritten } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
@@ -224,6 +224,12 @@ function names(paths: readonly string[]): string {
 
 export function followProgress(): void {
   desktopIDE.onReplaceProgress((progress) => takeProgress(progress));
+  // What was left for its unsaved text would be replaced now, and nobody has looked at that.
+  onSaved(() => {
+    if (!previewed.peek() || isReplacing) return;
+    previewed.value = undefined;
+    void previewReplace();
+  });
   effect(() => {
     previewed.value = undefined;
     lastPoint.value = undefined;

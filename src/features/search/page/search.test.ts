@@ -15,6 +15,7 @@ const load = async () => ({
   ...(await import('./replace.ts')),
   ...(await import('./restore-points.ts')),
   ...(await import('../../editor/page/documents.ts')),
+  ...(await import('../../editor/page/saving.ts')),
   ...(await import('../../workspace/page/folder.ts')),
   ...(await import('../../status/page/status.ts')),
 });
@@ -70,6 +71,20 @@ test('what was typed and not saved is found as it stands, and no replacement tou
   await replace('foo', 'new');
   expect([read('a.txt'), read('b.txt'), document.read()]).toEqual(['foo\nbar\n', 'new\n', 'one\ntwo foo\n']);
   expect(page.statusText.peek()).toBe('Replaced 1 matches in 1 files. Left as they are: a.txt');
+});
+
+test('what a preview has left unsaved is not replaced unseen once it is saved: it shows first', async () => {
+  const document = (await page.openFileByPath(at('a.txt')))!;
+  document.replace('food\n');
+  page.searchText.value = 'foo';
+  page.replaceText.value = 'food';
+  await page.previewReplace();
+  const shown = () => page.results.peek()?.files.map(({ path }) => path.slice(-5));
+  expect(shown()).toEqual(['b.txt']);
+  await page.saveDocument(document);
+  await page.applyReplace();
+  expect([read('a.txt'), read('b.txt')]).toEqual(['food\n', 'foo\n']);
+  await vi.waitFor(() => expect([shown(), page.canApply.peek()]).toEqual([['a.txt', 'b.txt'], true]));
 });
 
 test('open files show what a replacement made of them, and what Undo brings back', async () => {
