@@ -155,6 +155,13 @@ it('quick open lists the files used last first, by their paths', () => {
   ]);
 });
 
+it('quick open lists the script that one works in before the style sheet of its name', () => {
+  const files = flattenFileTree(treeOf('modal/Modal.css', 'modal/Modal.tsx', 'ModalTexts.ts'));
+  const recent = ['/ModalTexts.ts', '/modal/Modal.tsx'].map((path) => ROOT + path);
+  const found = getQuickOpenCandidates(files, { root: ROOT, query: 'modal', recent });
+  expect(found.map(({ name }) => name)).toEqual(['Modal.tsx', 'Modal.css', 'ModalTexts.ts']);
+});
+
 it('quick open names what people wrote before what was built of it, also where a package of theirs is named "cache"', () => {
   const files = flattenFileTree(
     treeOf(

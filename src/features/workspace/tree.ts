@@ -43,7 +43,7 @@ export interface FileSearch {
   readonly root: string;
   /** Part of a name or path, in any letter case. */
   readonly query: string;
-  /** Paths of files opened lately, newest first; they lead while there is no query. */
+  /** Paths of files opened lately, newest first; they lead while there is no query, and among those that it fits alike. */
   readonly recent?: readonly string[];
 }
 
@@ -79,10 +79,14 @@ export function getQuickOpenCandidates(
   const isWhole = (index: number) => names[index] === wanted;
   const isWholeButEnding = (index: number) => names[index]!.replace(/\.[^.]*$/, '') === wanted;
   const words = wanted.split(/\s+/);
+  const uses = new Map(recent.map((path, at) => [path, at]));
+  const lastUse = (index: number) => uses.get(files[index]!.fullPath) ?? recent.length;
   // Whoever names "cart" means what they wrote, whatever has been built of it.
   for (const { all, nearest } of [written, built]) {
     // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
-    const begun = nearest.filter((index) => names[index]!.startsWith(wanted));
+    const begun = nearest
+      .filter((index) => names[index]!.startsWith(wanted))
+      .sort((a, b) => lastUse(a) - lastUse(b));
     for (const index of [...begun.filter(isWhole), ...begun.filter(isWholeButEnding), ...begun]) {
       if (!take(index)) break;
     }

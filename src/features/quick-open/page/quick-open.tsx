@@ -141,9 +141,16 @@ function QuickOpen({ choose }: { choose: (chosen: Choice) => void }) {
   );
 }
 
+const MOST_CHIPS = 8;
+
 const Recent = ({ onChoose }: { onChoose: (path: string) => void }) => (
   <div class="picker-recent">
     <History size={15} strokeWidth={1.75} aria-hidden="true" />
-    <HistoryChips label="Recent files" values={recentFiles.value} nameOf={basename} onChoose={onChoose} />
+    <HistoryChips
+      label="Recent files"
+      values={recentFiles.value.slice(0, MOST_CHIPS)}
+      nameOf={basename}
+      onChoose={onChoose}
+    />
   </div>
 );

@@ -5,16 +5,13 @@ import { onMoved, onOpened } from '../../editor/page/events.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin, movedPath } from '../../workspace/paths.ts';
 
-const SHOWN = 8;
 /** Enough for work in several folders by turns. */
 const KEPT = 64;
 
 const opened = openStoredList('kuv_ide_quick_open_recent', isText);
 
 /** Paths in the open folder, the newest first. */
-export const recentFiles = computed(() =>
-  opened.now.value.filter((path) => isWithin(folder.value, path)).slice(0, SHOWN),
-);
+export const recentFiles = computed(() => opened.now.value.filter((path) => isWithin(folder.value, path)));
 
 export function followOpenedFiles(): void {
   onOpened(({ path, isUntitled }) => {
