@@ -65,7 +65,7 @@ export function installImports(): void {
         // Of a folder that comes with all that is in it nothing else tells.
         const reading = readImports(model, { isAnew: true, isEnough: isFound });
         return sayMeanwhile(askedIn(model, position), 'Looking for the definition…', reading).then(() =>
-          found.map(placeOf),
+          found.length ? found.map(placeOf) : fileNamedAt(monaco, model, position),
         );
       },
     });
@@ -115,6 +115,16 @@ interface WordLinks extends Monaco.editor.IEditorContribution {
 const filesByName = computed(
   () => new Map(workspaceFiles.value.map(({ fullPath }) => [relativePath(folder.value, fullPath), fullPath])),
 );
+
+/** The service knows scripts alone, but they load style sheets and pictures, too. */
+function fileNamedAt({ Uri }: typeof Monaco, model: Model, { lineNumber, column }: Monaco.IPosition) {
+  const paths = model.getLineContent(lineNumber).matchAll(/(?<=(["'`]))\.{1,2}\/[^"'`]+(?=\1)/g);
+  const here = [...paths].find(({ 0: path, index }) => index < column && column <= index + path.length + 1);
+  const address = here && Uri.joinPath(model.uri, '..', here[0]);
+  const file = address && filesByName.peek().get(relativePath(folder.peek(), address.fsPath));
+  const range = { startLineNumber: 1, startColumn: 1, endLineNumber: 1, endColumn: 1 };
+  return file ? [{ uri: Uri.file(file), range }] : [];
+}
 
 /** One alone has no others to import it. */
 const packageFiles = computed(() => {
