@@ -28,12 +28,18 @@ export const followRenames = (): void =>
   // In a style sheet a name begins with the sign of its kind.
   void onNameChanged((old, editor) => void tellOf(old.replace(/^[.#]/, ''), editor));
 
+/** Of a file, as scripts load it. */
+const PATH = /(["'`])\.{1,2}\/[^"'`]*\1/g;
+
 async function tellOf(old: string, editor: CodeEditor): Promise<void> {
   const model = editor.getModel()!;
   const version = model.getVersionId();
   if (!folder.peek() || model.getLanguageId() === 'html') return;
   if (await askAboutScript('isWithinFunction', model, editor.getPosition()!)) return;
-  const named = await filesWith(old, documentOf(model)?.path);
+  // The path of a file that is called like what stands in it is as right as before.
+  const isMeant = (_path: string, line: string) =>
+    linesWith(line.replace(PATH, ''), old, { isName: true, most: 1 }).length > 0;
+  const named = await filesWith(old, documentOf(model)?.path, { isMeant });
   if (named.files.length && editor.getModel() === model && model.getVersionId() === version)
     show(old, named, editor);
 }
