@@ -18,6 +18,13 @@ const BEFORE_VALUE = /(?:[=(,?&|+[]|\breturn)\s*$/;
 /** Of what stands before the cursor: to look through a line of megabytes would keep the page for good. */
 const MOST_BEFORE = 200;
 
+/** What begins something in JavaScript does so in TypeScript, too. */
+function startersOf(id: string) {
+  const own = PACKS.get(id)!;
+  const others = id === 'typescript' ? PACKS.get('javascript')! : [];
+  return [...own, ...others.filter((other) => !own.some(({ prefix }) => prefix === other.prefix))];
+}
+
 export function registerOffers({ languages, Range }: typeof Monaco): void {
   const { Snippet, Property } = languages.CompletionItemKind;
   const { InsertAsSnippet } = languages.CompletionItemInsertTextRule;
@@ -53,7 +60,7 @@ export function registerOffers({ languages, Range }: typeof Monaco): void {
     if (isTag ? !WITH_TAGS.includes(id) : OF_SENTENCES.includes(id) && typed && before.trim()) return [];
     if (/^(java|type)script$/.test(id) && BEFORE_VALUE.test(before)) return [];
     const wanted = typed.slice(isTag ? 1 : 0).toLowerCase();
-    return PACKS.get(id)!
+    return startersOf(id)
       .filter(({ prefix }) => prefix.toLowerCase().startsWith(wanted))
       .slice(0, MOST_SNIPPETS)
       .map(({ prefix, label, detail, body }) => ({
