@@ -247,11 +247,20 @@ function movesText(terminal: Terminal, event: KeyboardEvent): boolean {
   return true;
 }
 
-/** Ctrl and "/", with which shells undo and others go to a line: the component has only "_" for it. */
+/**
+ * What Ctrl and a key say to a program, where the component has another sign for it: with "/" shells undo, and with Backspace a
+ * word goes, as in every text.
+ */
+const SIGNS: ReadonlyMap<string, string> = new Map([
+  ['/', '\x1f'],
+  ['Backspace', '\x17'],
+]);
+
 function takesBack(terminal: Terminal, event: KeyboardEvent): boolean {
-  if (event.key !== '/' || !event.ctrlKey || event.altKey || event.metaKey) return false;
+  const sign = SIGNS.get(event.key);
+  if (!sign || !event.ctrlKey || event.altKey || event.metaKey) return false;
   event.preventDefault();
-  if (event.type === 'keydown') terminal.input('\x1f');
+  if (event.type === 'keydown') terminal.input(sign);
   return true;
 }
 
