@@ -639,7 +639,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     const guests = `[${Array(60).fill('{ "name": "Ada" }').join(',\n')}]`;
     const texts = { 'guests.json': guests, 'diary.md': '', '.gitignore': 'own.ts\n' };
     await start(
-      { 'a.ts': '', 'own.ts': '', '.env': '', ...texts },
+      { 'a.ts': '', 'b.ts': '', 'own.ts': '', '.env': '', ...texts },
       { env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada' } },
     );
     gitAt(join(app.home.folder, 'shop'))('init', '-q');
@@ -695,6 +695,23 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     suggest('friends');
     await keyboard.press('Control+Alt+.');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['friends']);
+
+    // Whoever goes on to their notes has typed nothing there, and what another program writes nobody has.
+    const before = platform.requests(generate).length;
+    await open('a.ts');
+    await click('#editorAreaSecondary');
+    await keyboard.press('Control+End');
+    await keyboard.type(';');
+    await open('diary.md');
+    await click('#editorAreaSecondary');
+    await app.page.waitForTimeout(1500);
+    await open('b.ts');
+    await click('#editorAreaSecondary');
+    app.home.write('shop/b.ts', 'const seats = 2;');
+    await expect.poll(() => line('#editorAreaSecondary')).toBe('const seats = 2;');
+    await app.page.waitForTimeout(1500);
+    const since = platform.requests(generate).slice(before);
+    expect(JSON.stringify(since.map(({ body }) => body))).not.toMatch(/Today I met|seats/);
 
     // Whoever tells git to leave a file out means what they type from now on, too.
     await open('a.ts');

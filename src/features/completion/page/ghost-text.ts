@@ -48,12 +48,20 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
       clearTimeout(pause);
-      const document = documentOf(editor.getModel());
+      const model = editor.getModel();
+      const document = documentOf(model);
       // Of notes and lists nothing leaves before the person asks, and nothing at all before they have signed in.
       if (!document || !isCode(document.name) || !account.peek().authenticated) return;
-      pause = setTimeout(async () => {
-        if ((await goesUnasked(document)) && editor.hasTextFocus()) void runAgentNextSuggest(editor);
-      }, PAUSE_MS);
+      // In the file where they have gone meanwhile they have typed nothing.
+      const isHere = () => editor.hasTextFocus() && editor.getModel() === model;
+      const ask = async () => {
+        if (isHere() && (await goesUnasked(document)) && isHere()) void runAgentNextSuggest(editor);
+      };
+      queueMicrotask(() => {
+        clearTimeout(pause);
+        // What another program has written into the file is saved by now, and nobody has typed it.
+        if (document.isDirty) pause = setTimeout(ask, PAUSE_MS);
+      });
     });
   }
 }
