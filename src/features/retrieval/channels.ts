@@ -62,6 +62,9 @@ export const retrievalChannels = {
   >('ide:rag-search', 'or empty'),
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
-  /** Their texts, as far as they fit. Secrets in them are still to be taken out. */
-  buildComposerBundle: request<{ prompt?: string }, CodebaseBundle>('ide:build-composer-bundle', 'or empty'),
+  /** Their texts, as far as they fit. Secrets in them are still to be taken out. `at` is the file in front. */
+  buildComposerBundle: request<{ prompt?: string; at?: string }, CodebaseBundle>(
+    'ide:build-composer-bundle',
+    'or empty',
+  ),
 };

@@ -30,8 +30,8 @@ export function nearest<T>(places: readonly T[], at: string, pathOf: (place: T) 
 
 /**
  * Those of a folder's files that a text names: by their whole name and by as many of their folders as stand there. Where several
- * fit, the one that lies at just that place is meant, else the one nearest to the file `at` which somebody works, or none. A name
- * without an ending, as of a note called "todo", is a word like any other.
+ * fit a path, the one that lies at just that place is meant; of a mere name it is the one nearest to the file `at` which somebody
+ * works. Where neither tells, none is. A name without an ending, as of a note called "todo", is a word like any other.
  */
 export function filesNamedIn(
   said: string,
@@ -56,16 +56,18 @@ export function filesNamedIn(
     return [...found].flatMap((folders) => {
       const end = folders + name;
       const exact = those.filter(({ place }) => place === end);
+      // Of a folder "Shop 2" only the last word may have been found.
+      const others = those.filter(
+        ({ place }) => place.endsWith(end) && /[/ ]$/.test(place.slice(0, -end.length)),
+      );
+      // Each customer's folder may have its "notes.md", and so may the one around them.
+      if (!folders) return nearest([...exact, ...others], at, ({ path }) => path) ?? exact;
       if (exact.length) return exact;
       const behindWords = those.filter(
         ({ place }) => end.endsWith(place) && SENTENCE.test(end.slice(0, -place.length)),
       );
       if (behindWords.length) return behindWords;
-      // Of a folder "Shop 2" only the last word may have been found.
-      const meant = those.filter(
-        ({ place }) => place.endsWith(end) && /[/ ]$/.test(place.slice(0, -end.length)),
-      );
-      return nearest(meant, at, ({ path }) => path) ?? [];
+      return nearest(others, at, ({ path }) => path) ?? [];
     });
   });
   return new Set(named.map(({ path }) => path));

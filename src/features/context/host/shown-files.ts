@@ -9,8 +9,8 @@ import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
 /** Those that go unasked, or are named in what somebody has `said`; without what git is told to leave out. */
-export const collectShownFiles = async (folder: string, said = ''): Promise<readonly string[]> =>
-  withoutLeftOut(folder, goingAlong((await collectFilesForSearch(folder)).paths, said));
+export const collectShownFiles = async (folder: string, said = '', at = ''): Promise<readonly string[]> =>
+  withoutLeftOut(folder, goingAlong((await collectFilesForSearch(folder)).paths, said, at));
 
 export async function withoutLeftOut(folder: string, paths: readonly string[]): Promise<readonly string[]> {
   const repositoryOf = repositoriesIn(folder);

@@ -193,6 +193,15 @@ test('of projects side by side a name means what lies in the one that somebody w
   ]);
 });
 
+test('a mere name means the file in front, not that of the same name in the folder around all customers', async () => {
+  await openFolder({ 'notes.md': 'Who pays late', 'acme/notes.md': 'Acme', 'tools/a.js': 'a()' });
+  const textsFor = async (prompt: string) => (await pathsFor(prompt)).filter((path) => !path.endsWith('.js'));
+  await documents.openFileByPath(at('acme/notes.md'));
+  expect(await textsFor('Make notes.md shorter')).toEqual(['acme/notes.md']);
+  await documents.openFileByPath(at('tools/a.js'));
+  expect(await textsFor('Make notes.md shorter')).toEqual(['notes.md']);
+});
+
 test('what a person pastes names no file in their place', async () => {
   const fault = "Traceback (most recent call last):\nKeyError in patients.csv, line 3: 'name'";
   await openFolder({ 'patients.csv': 'Hilde;dementia', 'sort.py': 'sort()' });

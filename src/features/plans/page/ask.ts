@@ -16,6 +16,7 @@ import { openComposer, promptText, running } from '../../composer/page/composer.
 import { wantedIn } from '../../composer/page/pasted.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { readWish } from '../../prompt/wish.ts';
@@ -75,7 +76,8 @@ async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortS
   const isFree = freeFromNow();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
-  const bundle = await desktopIDE.buildComposerBundle({ prompt: wantedIn(message) }, signal);
+  const at = currentDocument.peek()?.path ?? '';
+  const bundle = await desktopIDE.buildComposerBundle({ prompt: wantedIn(message), at }, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
   const audit = createAudit();
   const text = scrubText(bundle.text, audit);

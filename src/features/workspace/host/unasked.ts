@@ -89,10 +89,10 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
   };
 }
 
-/** Those of the files that go unasked, or because `said` names them. */
-export function goingAlong(paths: readonly string[], said = ''): readonly string[] {
+/** Those of the files that go unasked, or because `said` names them while somebody works `at` one. */
+export function goingAlong(paths: readonly string[], said = '', at = ''): readonly string[] {
   if (sendsAllTexts()) return paths;
-  const named = filesNamedIn(said, activeWorkspace(), paths);
+  const named = filesNamedIn(said, activeWorkspace(), paths, at);
   const isOfProgram = programsIn();
   return paths.filter((path) => isOfProgram(path) || named.has(path));
 }
