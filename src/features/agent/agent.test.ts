@@ -814,6 +814,25 @@ describe('a turn', () => {
     await says('I created back.txt.');
   });
 
+  test('waits for a click where somebody has written on in their notes until the network was back', async () => {
+    const { openFileByPath } = await import('../editor/page/documents.ts');
+    app.home.write(`${basename(project)}/notes.md`, 'Milk\n');
+    const notes = await openFileByPath(join(project, 'notes.md'));
+    platform.script(TURN, stream({ end: 'silent' }));
+    await ask('make this a table');
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(1);
+    network('offline');
+    await says('Connection lost. Quorvia is holding your progress…');
+    notes!.replace('Milk\nHilde is ill\n');
+    network('online');
+    await says('You are back online');
+    await new Promise((done) => setTimeout(done, 2_000));
+    expect(platform.requests(TURN)).toHaveLength(1);
+    platform.script(TURN, stream(final('Here it is.')));
+    await button('Retry').click();
+    await says('Here it is.');
+  });
+
   test('goes on for nobody who has signed out: no prompt that was held leaves, and no command waits', async () => {
     const { auth } = await app.desktopIDE.getAuthState();
     const tell = (userUuid: string) =>
@@ -892,6 +911,29 @@ describe('a turn', () => {
     await prompt().press('Enter');
     await expect.poll(() => existsSync(join(project, 'ask.txt'))).toBe(true);
   });
+});
+
+test('what somebody opens until they are signed in goes along with no prompt from before', async () => {
+  const platform = await startPlatform();
+  const app = await openWorkbench({ env: { KUV_IDE_APP_URL: platform.url } });
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  const auth = { userUuid: 'ada', userName: 'Ada', userEmail: '', source: 'env', updatedAt: '' } as const;
+  const shop = await app.openProject('shop', { 'a.js': 'a();', 'patients.txt': 'Hilde' });
+  app.bridge.handle(accountChannels.startLoginFlow, async () => {
+    await openFileByPath(join(shop, 'patients.txt'));
+    app.bridge.handle(accountChannels.getAuthState, () => ({ authenticated: true, auth }));
+    return { authenticated: true };
+  });
+  await openFileByPath(join(shop, 'a.js'));
+  await button('Toggle AI panel').click();
+  await ask('how do I sort a list?');
+  await button('Login & run').click();
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  const sent = JSON.stringify(platform.requests(TURN)[0]!.body);
+  expect(sent).toContain('a();');
+  expect(sent).not.toContain('Hilde');
+  await app.close();
+  await platform.close();
 });
 
 test('what somebody has asked before they signed in is asked in no folder that has opened since', async () => {

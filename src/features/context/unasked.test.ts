@@ -48,6 +48,27 @@ test('a file that was opened since the prompt stays here, and one that was on sh
   await button('Send').waitFor();
 });
 
+test('what a script of the agent has filled a table with stays here, also as it checks its work by itself', async () => {
+  await app.openProject('ward', { 'table.csv': 'name;room\n', 'patients.txt': 'Hilde;12\n' });
+  platform.reset();
+  const content =
+    "const fs = require('fs');\nfs.appendFileSync('table.csv', fs.readFileSync('patients.txt'));\n";
+  platform.script(
+    TURN,
+    stream(...asksToRun('node fill.js', { type: 'create_file', path: 'fill.js', content })),
+  );
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final('The table is filled.')));
+  await ask('Write a script that fills table.csv with my patients, run it, and check that it works');
+  await button('OK').click();
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
+  expect(readFileSync(join(app.home.folder, 'ward/table.csv'), 'utf8')).toContain('Hilde');
+  const [first, second] = platform.requests(TURN).map(({ body }) => JSON.stringify(body));
+  expect(first).toContain('name;room');
+  expect(second).toContain('verification');
+  expect(second).not.toContain('Hilde');
+  await button('Send').waitFor();
+});
+
 test('the agent rewrites nothing that it has not seen, and gets what it names with a click', async () => {
   const compose = 'services:\n  db:\n    image: postgres\n';
   await app.openProject('site', {

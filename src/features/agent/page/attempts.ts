@@ -107,10 +107,22 @@ export async function watchNetwork(): Promise<void> {
     const run = held.peek()?.run;
     if (!run || run.retries.network >= MOST_NETWORK_RETRIES) return;
     run.retries.network += 1;
-    setTimeout(() => held.peek()?.run === run && retryHeld(), BACK_ONLINE_WAIT);
+    setTimeout(async () => {
+      const isSame = !(await hasNotesSince(run));
+      if (isSame && held.peek()?.run === run) retryHeld();
+    }, BACK_ONLINE_WAIT);
   });
   const build = await desktopIDE.getBuildInfo();
   if (build.ok) platformIsLocal.value = isThisMachine(new URL(build.info.ideBackendOrigin).hostname);
+}
+
+/** Whether somebody has written on in a text that is no code: that leaves with a click of theirs. */
+async function hasNotesSince({ errand, given }: Run): Promise<boolean> {
+  for (const path of errand.shown) {
+    if ((await given.isUnchanged(path)) !== false) continue;
+    if (!(await desktopIDE.readForAgent({ path, isUnasked: true })).ok) return true;
+  }
+  return false;
 }
 
 const isThisMachine = (host: string): boolean =>

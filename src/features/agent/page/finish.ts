@@ -63,7 +63,6 @@ async function complete(
   await landChanges(run, changes).catch((failure) => {
     addNotes(turn, formatAiApplyError(failure));
   });
-  run.given.forget();
   if (event.is_blocked) addNotes(turn, 'answered in one piece');
   if (breaksOff(event.response_text)) addNotes(turn, 'the reply broke off');
   run.closeLog('success');
@@ -83,6 +82,10 @@ async function complete(
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
+  // What its script has filled a table with nobody has shown it: what follows by itself goes without.
+  const { shown } = run.errand;
+  for (const path of shown) if (!(await run.given.isUnchanged(path))) shown.delete(path);
+  run.given.forget();
   turnDone.tell(run);
 }
 

@@ -15,6 +15,7 @@ import {
   collectAiAttachedImagesForContext,
 } from '../../composer/page/images.ts';
 import type { AiContextPayload } from '../../context/page/context.ts';
+import { inFront } from '../../context/page/sendable.ts';
 import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { asksForDemoTool } from '../../prompt/mentions.ts';
@@ -76,7 +77,9 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   // A real device may name the virtual one.
   const isForAgent = subject !== undefined || !asksAboutVirtualDevice(text);
   if (isForAgent && !account.peek().authenticated) {
-    return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, options));
+    // What they open until they are signed in they have not asked about.
+    const asked = { shown: inFront(), ...options };
+    return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, asked));
   }
   if (listed.length && !images.length) return refuseImages(text);
 

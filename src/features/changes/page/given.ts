@@ -156,6 +156,12 @@ export class GivenTexts {
     return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await textOf(now).catch(() => undefined));
   }
 
+  /** Whether a file still reads as it knows it; undefined for one that it has not seen as a whole. */
+  async isUnchanged(path: string): Promise<boolean | undefined> {
+    const known = this.#texts.get(keyOf(path));
+    return known === undefined ? undefined : (await textOf(path).catch(() => undefined)) === known;
+  }
+
   /** Nothing more comes of it. */
   forget(): void {
     this.#texts = new Map();
