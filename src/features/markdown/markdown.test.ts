@@ -12,6 +12,9 @@ test.each([
   ['`<b>` & "c"', `<p>${code('&lt;b&gt;')} &amp; &quot;c&quot;</p>`],
   ['**a** *b* __c__ _d_', '<p><strong>a</strong> <em>b</em> <strong>c</strong> <em>d</em></p>'],
   ['a_b_c', '<p>a<em>b</em>c</p>'],
+  ['5 * 3 * 2, x**2 + y**2', '<p>5 * 3 * 2, x**2 + y**2</p>'],
+  ['Leser*innen und *alle* Hörer*innen', '<p>Leser*innen und <em>alle</em> Hörer*innen</p>'],
+  ['un**sicht**bar? un**sichtbar**!', '<p>un**sicht**bar? un<strong>sichtbar</strong>!</p>'],
   ['[a_b_](x_y_z?a=1&b=2)', `<p>${link('x_y_z?a=1&amp;b=2', 'a<em>b</em>')}</p>`],
   ['**[`a*`](b)**', `<p><strong>${link('b', code('a*'))}</strong></p>`],
   [
@@ -30,6 +33,10 @@ test.each([
   [' \n ', '<p class="md-empty">Nothing to preview</p>'],
   ['# a\r\nb\r\nc\n\n####### d', '<h1>a</h1>\n<p>b c</p>\n<p>####### d</p>'],
   ['- a\n  - [x] b\n1. c\n2. d', '<ul><li>a</li><li>[x] b</li></ul>\n<ol><li>c</li><li>d</li></ol>'],
+  [
+    '12. November\n\n3. c\n3. d',
+    '<ol start="12"><li>November</li></ol>\n<ol start="3"><li>c</li><li>d</li></ol>',
+  ],
   ['- - -\n\n---', '<ul><li>- -</li></ul>\n<hr>'],
   [
     '---\ntitle: a\n---\nb',

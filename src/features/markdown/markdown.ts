@@ -53,7 +53,9 @@ function readBlock(lines: readonly string[], at: number, depth: number): Block {
   const list = (tag: 'ul' | 'ol', mark: RegExp) => {
     const { taken, end } = take((next) => mark.test(next));
     const items = taken.map((item) => `<li>${renderInline(item.replace(mark, ''))}</li>`);
-    return { html: `<${tag}>${items.join('')}</${tag}>`, end };
+    // "12. November" is a date.
+    const first = Number.parseInt(taken[0]!, 10);
+    return { html: `<${tag}${first > 1 ? ` start="${first}"` : ''}>${items.join('')}</${tag}>`, end };
   };
 
   if (!line) return { html: '', end: at + 1 };
@@ -146,10 +148,18 @@ function renderInline(text: string): string {
   return withIts('html', emphasise(rest));
 }
 
+/** Other stars are signs of the text: "5 * 3 * 2", "x**2 + y**2", "Leser*innen und Hörer*innen". */
+const between = (stars: string): RegExp => {
+  const marked = `${stars}(?!\\s)([^*]+)(?<!\\s)${stars}`;
+  return new RegExp(`(?<![\\p{L}\\p{N}])${marked}|${marked}(?![\\p{L}\\p{N}])`, 'gu');
+};
+const STRONG = between('\\*\\*');
+const EMPHASIS = between('(?<!\\*)\\*(?!\\*)');
+
 const emphasise = (text: string): string =>
   text
-    .replace(/\*\*([^*]+)\*\*/g, '<strong>$1</strong>')
-    .replace(/\*([^*]+)\*/g, '<em>$1</em>')
+    .replace(STRONG, '<strong>$1$2</strong>')
+    .replace(EMPHASIS, '<em>$1$2</em>')
     .replace(/__([^_]+)__/g, '<strong>$1</strong>')
     .replace(/_([^_]+)_/g, '<em>$1</em>');
 
