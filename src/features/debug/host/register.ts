@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { realPath } from '../../../real-path.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
+import { argumentsOf } from '../../run/arguments.ts';
 import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
 import { findRuntime } from '../../run/runtimes.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
@@ -44,9 +45,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     if (!target) throw new Refusal('Debug target path is required');
     requireWorkspacePath(target);
     if (!existsSync(target)) throw new Refusal('Target file not found');
-    const args = String(request?.args ?? '')
-      .split(/\s+/)
-      .filter(Boolean);
+    const args = argumentsOf(String(request?.args ?? ''));
     const debug = DEBUGGER_OF[known.id];
     // Debuggers know a file by where its links lead.
     const launch = await debug.launch(realPath(target), args);

@@ -13,6 +13,7 @@ import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isWithin } from '../../workspace/paths.ts';
+import { argumentsOf } from '../arguments.ts';
 import { type RunTarget, runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
 import { activated, bringing, findAlong } from './along.ts';
@@ -47,9 +48,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return startRun(window, async (signal) => {
       const id = String(request?.runtime ?? '').toLowerCase();
       const path = targetOf(request);
-      const args = String(request?.args ?? '')
-        .split(/\s+/)
-        .filter(Boolean);
+      const args = argumentsOf(String(request?.args ?? ''));
       if (!path) throw new Refusal('Target path is required');
       requireWorkspacePath(path);
       if (!targetAt(path)) throw new Refusal('Target file not found');
