@@ -11,6 +11,8 @@ test.each([
   ['السعر: 12', 'السعر: \u200e12.50', 'السعر: \u200e12'],
   ['שָׁלוֹם', 'אמר שלום', 'שלום'],
   ['\u0651', 'شغّل', '\u0651'],
+  ['Träger', 'alle Tra\u0308ger', 'Tra\u0308ger'],
+  ['Tra\u0308ger', 'alle Träger', 'Träger'],
   ['cafe', 'café', undefined],
   ['a.b', 'acb', undefined],
 ])('"%s" in "%s"', (words, text, found) => {

@@ -20,13 +20,18 @@ const ALIKE = [/[ \u00a0\u202f\u2009]/, /[iıİ]/i, /[اأإآ]/, /[يى]/, /[ه
 const MARKS = '[\\p{M}\\u0640\\u200c-\\u200f\\u202a-\\u202e\\u2066-\\u2069]*';
 const WITH_MARKS = /[\p{scx=Arab}\p{scx=Hebr}]/u;
 
+/** What was copied from a PDF or comes from a Mac may have an "ü" of two characters. */
+function inAnyForm(sign: string): string {
+  const parts = sign.normalize('NFD');
+  return parts === sign ? escapePattern(sign) : `(?:${sign}|${parts})`;
+}
+
 /** Finds words as people search for them: in any letter case, whichever blanks and marks stand in the text. */
-export function patternFor(words: string): RegExp {
+export function patternFor(typed: string): RegExp {
+  const words = typed.normalize('NFC');
   const mayHaveMarks = WITH_MARKS.test(words);
   const bare = (mayHaveMarks && words.replace(new RegExp(MARKS, 'gu'), '')) || words;
-  const signs = [...bare].map(
-    (sign) => ALIKE.find((alike) => alike.test(sign))?.source ?? escapePattern(sign),
-  );
+  const signs = [...bare].map((sign) => ALIKE.find((alike) => alike.test(sign))?.source ?? inAnyForm(sign));
   return new RegExp(signs.join(mayHaveMarks ? MARKS : ''), 'iu');
 }
 
