@@ -24,7 +24,7 @@ import {
   recoverRestorePoints,
   removeRestorePoint,
 } from './restore-points.ts';
-import { results, searchText, showResults, unsavedDocuments } from './search.ts';
+import { results, SEARCHING, searchText, showResults, unsavedDocuments } from './search.ts';
 
 export const replaceText = signal('');
 export const restoreLabel = signal('');
@@ -59,6 +59,7 @@ export async function previewReplace(): Promise<void> {
   if (!folder.peek()) return showStatus('Open a folder first');
   if (!query) return showStatus('Enter search text first');
   const root = folder.peek();
+  showStatus(SEARCHING, 0);
   const answer = await ask(query, await unsavedUnder(root)).catch(() => ({ ok: false }) as const);
   if (!answer || folder.peek() !== root) return;
   if (!answer.ok) return showStatus('Preview failed');

@@ -14,7 +14,7 @@ import {
   results,
   type Results as Shown,
   searchEvenLong,
-  showAllLines,
+  showMoreLines,
 } from './search.ts';
 
 export function Results() {
@@ -91,8 +91,8 @@ function File({ file: { path, matches, lines, isWhole }, start, shown }: FilePro
         <Line key={line.lineNumber} path={path} line={line} place={start + index} shown={shown} />
       ))}
       {hasMore && (
-        <button type="button" class="search-more" onClick={() => showAllLines(path)}>
-          Show all lines
+        <button type="button" class="search-more" onClick={() => showMoreLines(path)}>
+          Show more lines
         </button>
       )}
     </div>

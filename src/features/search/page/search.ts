@@ -78,7 +78,7 @@ const ask = newest((signal, query: string, search: number, evenLong: boolean) =>
 /** Number of the newest search: what an older one still finds is dropped. */
 let newestSearch = 0;
 
-const SEARCHING = 'Searching...';
+export const SEARCHING = 'Searching...';
 
 /** Searches for what stands in the field; nothing there ends a search that is under way. */
 export const runProjectSearchInWorkspace = (): Promise<void> => search(false);
@@ -148,13 +148,18 @@ export function clearProjectSearchState(): void {
   showStatus('Searches cleared');
 }
 
-/** A preview begins with a few lines of each file; this shows the others of one. */
-export async function showAllLines(path: string): Promise<void> {
+/** So many more lines of a file show at once: a table may have a million, and each is drawn. */
+const MORE = 1_000;
+
+/** A preview begins with a few lines of each file; this shows the next ones of one. */
+export async function showMoreLines(path: string): Promise<void> {
   const before = results.peek();
   const text = await textOf(path);
   if (!before || results.peek() !== before || text === undefined) return;
-  const lines = linesWith(text, before.query, { isExact: true, most: Number.POSITIVE_INFINITY });
-  const files = before.files.map((file) => (file.path === path ? { ...file, lines, isWhole: true } : file));
+  const most = MORE + before.files.find((file) => file.path === path)!.lines.length;
+  const lines = linesWith(text, before.query, { isExact: true, most });
+  const isWhole = lines.length < most;
+  const files = before.files.map((file) => (file.path === path ? { ...file, lines, isWhole } : file));
   results.value = { ...before, files };
 }
 
