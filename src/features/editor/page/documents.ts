@@ -107,7 +107,7 @@ export const takeDraftsWith = (given: Drafts): void => {
 };
 
 /** In ms. A long file keeps people waiting, who would click again. */
-const SLOW = 300;
+export const SLOW = 300;
 
 /** Shows a file, in the primary pane unless told otherwise, in the tab it has or in a new one, with what was typed into it last. */
 export async function openFileByPath(path: string, pane?: Pane): Promise<OpenDocument | undefined> {

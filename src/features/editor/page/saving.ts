@@ -8,7 +8,7 @@ import { dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName } from '../file-text.ts';
 import { mergeTexts } from '../merge.ts';
 import type { FileOnDisk, OpenDocument } from './document.ts';
-import { documentAt, documents, documentsUnder, drop, openWritten, readFromDisk } from './documents.ts';
+import { documentAt, documents, documentsUnder, drop, openWritten, readFromDisk, SLOW } from './documents.ts';
 import { discarded, saved, savedAs } from './events.ts';
 
 const underWay = new Map<OpenDocument, Promise<boolean>>();
@@ -61,7 +61,10 @@ export const showOthers = (document: OpenDocument): Promise<boolean> =>
 
 export async function saveAndTell(document: OpenDocument): Promise<void> {
   merged.delete(document);
-  if (await saveDocument(document)) {
+  const saying = setTimeout(() => !document.isUntitled && showStatus(`Saving ${document.name}...`, 0), SLOW);
+  const isSaved = await saveDocument(document);
+  clearTimeout(saying);
+  if (isSaved) {
     if (merged.has(document)) showStatus('Saved, with what others have changed in the file', 8_000);
     else if (document.isBeforeDisk)
       showStatus('Saved as it was before something else changed the file. Redo brings that back.', 8_000);
