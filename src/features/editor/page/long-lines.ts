@@ -3,6 +3,8 @@
  * is selected: of some megabytes that takes up to a minute. The colours of their brackets would keep the page for a second.
  */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { showReason } from '../../status/page/status.ts';
+import { endsSoon } from '../slow-pattern.ts';
 
 type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
@@ -57,9 +59,52 @@ export function keepLongTexts({ editor: { getModel } }: typeof Monaco, editor: C
 
 const isLong = (model: Monaco.editor.ITextModel | null) => (model?.getValueLength() ?? 0) >= LONG_TEXT;
 
-function hasLongLine(model: Monaco.editor.ITextModel | null): boolean {
-  if (!model || model.getValueLength() < LONG_LINE) return false;
+const hasLongLine = (model: Monaco.editor.ITextModel | null): boolean =>
+  model !== null && !longLines(model).next().done;
+
+function* longLines(model: Monaco.editor.ITextModel): Generator<number> {
+  if (model.getValueLength() < LONG_LINE) return;
   for (let line = model.getLineCount(); line > 0; line--)
-    if (model.getLineLength(line) >= LONG_LINE) return true;
-  return false;
+    if (model.getLineLength(line) >= LONG_LINE) yield line;
+}
+
+type Search = (
+  pattern: string,
+  where: unknown,
+  isPattern: boolean,
+  isExact: boolean,
+  ...more: unknown[]
+) => unknown;
+
+/** Searches in this text find nothing, and say why, rather than hold the window for good. */
+export function boundSearches(model: Monaco.editor.ITextModel): void {
+  let latest = '';
+  let isBounded = true;
+  const look = (text: string, isExact: boolean): boolean => {
+    let pattern: RegExp;
+    try {
+      pattern = new RegExp(text, isExact ? 'gu' : 'giu');
+    } catch {
+      return true;
+    }
+    for (const line of longLines(model)) {
+      if (endsSoon(pattern, model.getLineContent(line))) continue;
+      showReason(`Line ${line} is too long for this pattern: it would take minutes or hours.`);
+      return false;
+    }
+    return true;
+  };
+  const searches = model as unknown as Record<string, Search>;
+  for (const name of ['findMatches', 'findNextMatch', 'findPreviousMatch']) {
+    const find = searches[name]!.bind(model);
+    searches[name] = (text, where, isPattern, isExact, ...more) => {
+      const search = `${model.getVersionId()} ${isExact} ${text}`;
+      if (isPattern && search !== latest) {
+        isBounded = look(text, isExact);
+        latest = search;
+      }
+      if (!isPattern || isBounded) return find(text, where, isPattern, isExact, ...more);
+      return name === 'findMatches' ? [] : null;
+    };
+  }
 }
