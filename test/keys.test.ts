@@ -37,6 +37,8 @@ describe.skipIf(!program)('in the real window', () => {
       'shop/cart.js': use,
       'shop/lib/bill.js': `${use}const sum = 1;\n`,
       'shop/other.js': 'const totals = 1;\n',
+      'shop/page.js': "import './page.css';\n",
+      'shop/page.css': 'p {}\n',
       'shop/tax.js': 'export const rate = 0.2;\n',
       'shop/invoice.js': "import { rate } from './tax.js';\nrate;\n",
     };
@@ -68,6 +70,40 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(() => inEditor().textContent()).toMatch(/function.ztotal/);
     press('ctrl+z', 'ctrl+w', 'ctrl+w');
     await expect.poll(async () => (await tabs()).join()).not.toMatch(/price|cart/);
+  });
+
+  test('F12 on the path of a style sheet leads there', async () => {
+    await open('page.js');
+    press('ctrl+Home', 'End', 'Left', 'Left', 'Left', 'F12');
+    await expect.poll(async () => (await tabs()).join()).toContain('page.css');
+    press('ctrl+w', 'ctrl+w');
+    await expect.poll(async () => (await tabs()).join()).not.toContain('page');
+  });
+
+  test("the mouse's own buttons lead back and on, also from a line of the file, and one types on", async () => {
+    await open('price.js');
+    press('ctrl+Home', 'ctrl+g', '3', 'Return');
+    const line = () => app.page.locator('#editorArea .active-line-number').first().textContent();
+    await expect.poll(line).toBe('3');
+    press('alt+Left');
+    await expect.poll(line).toBe('1');
+    await open('b.txt');
+    const clickIn = async (button: number) => {
+      const { x, y } = (await inEditor().boundingBox())!;
+      const [left, top] = await app.page.evaluate(() => [screenX, screenY + outerHeight - innerHeight]);
+      act('mousemove', `${left! + x + 200}`, `${top! + y + 10}`, 'click', `${button}`);
+    };
+    press('ctrl+p');
+    act('type', 'price.js');
+    press('Return');
+    await expect.poll(() => inEditor().textContent()).toContain('export');
+    await clickIn(8);
+    await expect.poll(() => inEditor().textContent()).toContain('beta');
+    press('ctrl+End', 'shift+Escape');
+    act('type', 'back');
+    await expect.poll(() => inEditor().textContent()).toContain('back');
+    press('ctrl+z', 'ctrl+s');
+    expect(await pages()).toEqual(['workbench.localhost']);
   });
 
   test('a definition that is only looked at takes no letters, and Enter goes there', async () => {

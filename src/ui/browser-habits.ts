@@ -45,7 +45,8 @@ export function stopBrowserHabits(): void {
   on('mousedown', (event) =>
     event.button === 2
       ? isIn(event, WITH_MENU)
-      : !isIn(event, BUTTON) &&
+      : event.button < 2 &&
+        !isIn(event, BUTTON) &&
         (!document.activeElement?.matches(WRITING) ||
           isIn(event, PRESSED) ||
           getComputedStyle(event.target as Element).userSelect !== 'none'),

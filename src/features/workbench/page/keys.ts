@@ -78,7 +78,14 @@ export function installKeys(): void {
   );
   window.addEventListener('keydown', (event) => {
     if (event.defaultPrevented || runChord(event, false)) return;
-    const isChord = event.ctrlKey || event.metaKey || event.altKey || /^F\d+$/.test(event.key);
+    // With Shift, Escape opens the engine's task manager.
+    const isOwnKey = /^F\d+$/.test(event.key) || (event.shiftKey && event.key === 'Escape');
+    const isChord = event.ctrlKey || event.metaKey || event.altKey || isOwnKey;
     if (isChord && !isForBrowser(event)) event.preventDefault();
+  });
+  // The mouse has two buttons of its own for what Alt and the arrows do.
+  window.addEventListener('mouseup', ({ button, target }) => {
+    const isInText = target instanceof Element && target.closest('.panes') !== null;
+    if (button > 2 && isInText) void runCommand(button === 3 ? 'go-back' : 'go-forward');
   });
 }
