@@ -50,6 +50,7 @@ describe('the new text of a file', () => {
     ],
     ['a\r\nb\r\n', { old_text: 'b', new_text: 'x\ny' }, 'a\r\nx\r\ny\r\n'],
     ['a\r\nb\r\nc', { old_text: 'a\nb', new_text: 'x\ny' }, 'x\r\ny\r\nc'],
+    ['a\r\nb\r\nc\nd', { old_text: 'a\nb\nc', new_text: 'x' }, 'x\nd'],
     ['a\r\nb\r\n', { old_text: '\nb', new_text: '\nx' }, 'a\r\nx\r\n'],
     ['a\r\nb\nc', { edits: [{ range: { start_line: 3, end_line: 3 }, to: 'x\r\ny' }] }, 'a\r\nb\nx\ny'],
     ['a\r\nb', { full_file: true, content: 'x\ny\n' }, 'x\r\ny\r\n'],
@@ -88,6 +89,7 @@ describe('the new text of a file', () => {
       'Could not find the specific code block to replace. Please',
     ],
     ['is there twice', 'abab', { old_text: 'ab' }, 'Ambiguous: that snippet appears more than once.'],
+    ['is there with other breaks', 'a\r\nb\na\nb', { old_text: 'a\nb' }, 'Ambiguous: that snippet'],
     [
       'names lines past the end',
       'x\n'.repeat(49),

@@ -5,6 +5,7 @@
  * A search text must occur exactly once, character for character but for the file's line breaks, which new text takes too.
  * What redaction had hidden from the agent is put back.
  */
+import { escapePattern } from '../../text.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
 import { type FileActionRange, type FileActionRecord, writesWhole } from './actions.ts';
@@ -142,6 +143,10 @@ function replaceLines(
   return around(replacementFor(text.slice(from, to), around));
 }
 
+/** Wherever the search text stands: agents write line feeds alone, whatever breaks the file has. */
+const placeOf = (search: string, flags = ''): RegExp =>
+  new RegExp(escapePattern(search).replace(/\r?\n/g, '\\r?\\n'), flags);
+
 /** Replaces the one place where the search text stands, or says why it cannot. */
 function replaceExactOnceInFile(
   text: string,
@@ -149,22 +154,21 @@ function replaceExactOnceInFile(
   replacement: string,
 ): { text: string; error?: undefined } | { error: string; text?: undefined } {
   if (!search) return { error: NO_SEARCH_TEXT };
-  const at = text.indexOf(search);
-  if (at < 0) return { error: NOT_FOUND };
-  if (text.includes(search, at + search.length)) return { error: AMBIGUOUS };
-  return { text: text.slice(0, at) + replacement + text.slice(at + search.length) };
+  const places = placeOf(search, 'g');
+  if (!places.test(text)) return { error: NOT_FOUND };
+  if (places.test(text)) return { error: AMBIGUOUS };
+  return { text: text.replace(places, () => replacement) };
 }
 
 /** Why the snippet cannot be replaced in the text; empty when it can. */
 export const explainSnippetReplaceFailure = (text: string, snippet: string): string =>
-  replaceExactOnceInFile(text, withBreaksOf(text, snippet), snippet).error ?? '';
+  replaceExactOnceInFile(text, snippet, snippet).error ?? '';
 
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
 function replaceOnce(text: string, search: string, replacement: string, original: string): string {
   const wanted = restoreRedacted(search, original);
-  const whole = withBreaksOf(text, wanted);
-  const around: Around = (part) => text.replace(whole, () => part);
-  const result = replaceExactOnceInFile(text, whole, newTextFor(original, replacement, wanted, around));
+  const around: Around = (part) => text.replace(placeOf(wanted), () => part);
+  const result = replaceExactOnceInFile(text, wanted, newTextFor(original, replacement, wanted, around));
   if (result.error !== undefined) throw new Error(result.error);
   return result.text;
 }
@@ -174,10 +178,6 @@ function newTextFor(file: string, text: string, replaced = '', around: Around = 
   const restored = restoreRedacted(text, file, replaced, around);
   return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
 }
-
-/** Agents write line feeds alone, whatever the file has. */
-const withBreaksOf = (file: string, search: string): string =>
-  hasOnlyCrlf(file) ? search.replace(/\r?\n/g, '\r\n') : search;
 
 const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
 
