@@ -34,6 +34,21 @@ describe('actions from outside', () => {
   });
 });
 
+test.each([
+  ['a.js', '```js\nlet a = `x`;\n\nb();\n```\n', 'let a = `x`;\n\nb();\n'],
+  ['a.py', '\n```\r\na = 1\r\n```', 'a = 1\r\n'],
+  ['Makefile', '```makefile\nall:\n```', 'all:\n'],
+  ...['docs/a.MD', 'a.mdx', 'notes.txt', 'README'].map((path) => [path, '```js\na\n```', '```js\na\n```']),
+  ...['```js\na', '```js\na\n```\nb\n```js\nc\n```', '/*\n```\na\n```\n*/'].map((text) => [
+    'a.js',
+    text,
+    text,
+  ]),
+])('the text of a file stands without the backticks around it: %s, %j', (path, content, read) => {
+  for (const type of ['create_file', 'write_full_file'])
+    expect(readActions([{ type, path, content }])).toEqual([{ type, path, content: read }]);
+});
+
 test('several new files are an action each, without those that have no path', () => {
   const files = [{ file: ' a.txt ', content: 'x', meta: { source: 'row' } }, { content: 'x' }];
   expect(readActions([{ type: 'create_multiple_files', files, meta: { source: 'parent' } }])).toEqual([

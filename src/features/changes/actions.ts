@@ -149,12 +149,23 @@ export const isActionType = (type: unknown): boolean =>
 
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
-  readKeptActions(json).map((action) => {
+  readKeptActions(json).map((sent) => {
+    const action = withoutFence(sent);
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
     const { inferred, doubt, base, moved, ...meta } = action.meta;
     return { ...action, meta };
   });
+
+/** These may consist of a block between backticks. */
+const MARKDOWN = /(?:\.(?:md[cx]?|markdown|[qr]md|adoc|txt)|\breadme)$/i;
+const FENCED = /^\s*```[^`\n]*\n((?:(?!```)[^\n]*\n)*)```\s*$/;
+
+/** Agents may put the text of a whole file between backticks, as if it stood in a reply. */
+function withoutFence(action: FileActionRecord): FileActionRecord {
+  const content = MARKDOWN.test(action.path) ? undefined : FENCED.exec(action.content ?? '')?.[1];
+  return content === undefined ? action : { ...action, content };
+}
 
 /**
  * Actions as a workbench has kept them, also an earlier version. Never fails: what is no object is dropped, and a field of
