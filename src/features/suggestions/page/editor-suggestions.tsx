@@ -50,7 +50,7 @@ export function EditorSuggestions() {
         </ul>
       ) : (
         <Empty title="No favorite suggestions yet">
-          <p>Pin suggestions from AI tab or disable "Favorites only" to view all.</p>
+          <p>Disable "Favorites only" to view all, and pin those that you like.</p>
         </Empty>
       )}
     </section>
