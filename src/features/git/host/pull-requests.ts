@@ -1,6 +1,7 @@
 /** Asks GitHub or Bitbucket Cloud for a pull request of a branch that has been pushed. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { type JsonObject, parseJson, recordOf } from '../../../json.ts';
+import { isProbablyHtml } from '../../platform/failures.ts';
 import { fetchFollowing } from '../../platform/host/client.ts';
 import { gitChannels } from '../channels.ts';
 import { type GitProvider, PROVIDERS, parseGitHostingRemote } from '../remote-url.ts';
@@ -76,7 +77,9 @@ export function registerPullRequests(bridge: Bridge, tokens: Tokens, version: st
     );
     const answer = recordOf(json);
     if (status < 200 || status > 299 || !json) {
-      throw new Refusal(reasonOf(answer) || text || `${name} API failed (${status})`);
+      // A page for browsers, of a service that is down or a proxy, is no reason to read.
+      const said = reasonOf(answer) || (isProbablyHtml(text) ? '' : text);
+      throw new Refusal(said || `${name} API failed (${status})`);
     }
     const links = recordOf(answer.links);
     const url = answer.html_url || recordOf(links.html).href || recordOf(links.self).href || answer.url;
