@@ -1,4 +1,5 @@
 /** The machine's serial ports. The library for them loads when they are first asked for. */
+import { oneByOne } from '../../../in-turn.ts';
 import type { SerialPortInfo } from '../channels.ts';
 import type { Line, LineEvents } from './line.ts';
 
@@ -53,8 +54,10 @@ export async function openPort(
       const done = (error: Error | null | undefined) => (error ? reject(error) : resolve());
       port.write(bytes, (error) => (error ? reject(error) : port.drain(done)));
     });
+  // Each wait for a device takes one of the few threads that also read and save files.
+  const inTurn = oneByOne();
   return {
-    write: (bytes) => Promise.race([write(bytes), gone]),
+    write: (bytes) => Promise.race([inTurn(() => write(bytes)), gone]),
     close: () => new Promise((resolve) => port.close(() => resolve())),
   };
 }

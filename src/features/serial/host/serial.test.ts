@@ -1,10 +1,12 @@
 import { spawn, spawnSync } from 'node:child_process';
+import { EventEmitter } from 'node:events';
 import { existsSync, readFileSync, readlinkSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { type IotStatusEvent, VIRTUAL_DEVICE } from '../channels.ts';
+import { openPort } from './ports.ts';
 
 async function openPage(host: Awaited<ReturnType<typeof openHost>>) {
   const { desktopIDE, close } = await host.openWindow(async () => ({}));
@@ -105,6 +107,23 @@ test('says why there is no connection', async () => {
   expect(await connect('/nowhere', 9600)).toMatchObject({ ok: false, issue: 'unknown' });
   expect(await ide.iotWrite({ text: 'AT' })).toMatchObject({ message: 'IoT Monitor is not connected.' });
   expect((await ide.iotListPorts()).ports?.[0]?.path).toBe(VIRTUAL_DEVICE);
+});
+
+test('a device that takes nothing is waited for once, however much is sent', async () => {
+  const drains: (() => void)[] = [];
+  class Port extends EventEmitter {
+    open = (done: () => void) => done();
+    write = (_: Buffer, done: () => void) => done();
+    drain = (done: () => void) => void drains.push(done);
+  }
+  const silent = { onData() {}, onEnd() {} };
+  const line = await openPort(Port as never, { path: 'x', baudRate: 9600 }, silent);
+  const sent = [1, 2, 3].map(() => line.write(Buffer.from('AT\n')));
+  for (const [at, write] of sent.entries()) {
+    await expect.poll(() => drains.length).toBe(at + 1);
+    drains[at]!();
+    await write;
+  }
 });
 
 const hasPairs = spawnSync('socat', ['-V']).status === 0;
