@@ -712,3 +712,21 @@ test('a command reads the same in the steps of a reply as in its question', asyn
     .waitFor();
   expect([...document.querySelectorAll('.reply')].at(-1)!.textContent).not.toContain('\u202E');
 });
+
+test('an answer that counts from above the folder begins no second copy in it', async () => {
+  const name = basename(project);
+  const path = `${name}/src/title.js`;
+  app.home.write(path, 'title("Shop");\n');
+  const edit = { type: 'apply_edit', path, original_snippet: 'Shop', new_snippet: 'Store' };
+  platform.script(
+    TURN,
+    stream(final('Renamed.', edit)),
+    stream(final('Anew.', create(path, 'title("Inn");\n'))),
+  );
+  await ask('call it a store');
+  await expect.poll(() => read('src/title.js')).toBe('title("Store");\n');
+  await says('Changed 1 file');
+  await ask('call it an inn');
+  await says('1 file to review');
+  expect(isThere(name)).toBe(false);
+});

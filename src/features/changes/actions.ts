@@ -55,6 +55,8 @@ export interface FileActionMeta {
   readonly base?: string | undefined;
   /** There was no such file yet. */
   readonly isNew?: boolean;
+  /** A new file in a folder of the open one's own name, where this one stands without it: the agent may mean that. */
+  readonly twin?: string;
   /** It would take lines away that the agent has not seen. */
   readonly isBlind?: boolean;
   /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */

@@ -10,8 +10,10 @@ import { onEdited, onMoved } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { movedPath, relativePath } from '../../workspace/paths.ts';
 import { type FileActionRecord, writesWhole } from '../actions.ts';
+import { asMeant } from '../meant.ts';
 import { linesOf, newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
@@ -104,7 +106,7 @@ export class GivenTexts {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
-    for (const sent of actions) {
+    for (const sent of await inFolder(actions)) {
       const path = placeOf(sent);
       const seen = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
       const isSeen = texts.has(path) || this.#texts.has(keyOf(path)) || !this.#isTold;
@@ -166,6 +168,14 @@ export class GivenTexts {
   forget(): void {
     this.#texts = new Map();
   }
+}
+
+async function inFolder(actions: readonly FileActionRecord[]): Promise<readonly FileActionRecord[]> {
+  const root = folder.peek();
+  if (!root || !actions.length) return actions;
+  await refreshTree();
+  const files = workspaceFiles.peek().map(({ fullPath }) => relativePath(root, fullPath));
+  return asMeant(actions, root, files);
 }
 
 const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest';
+import { asMeant } from './meant.ts';
+
+const FILES = ['src/app.js', 'cart.py'];
+const edit = (path: string) => ({ type: 'apply_edit', path });
+const whole = (path: string) => ({ type: 'create_file', path });
+
+it.each([
+  ['the folder as the root', [edit('/src/app.js'), whole('/src/new.js')], ['src/app.js', 'src/new.js']],
+  ['a whole text there', [whole('/shop/src/app.js')], ['src/app.js']],
+  ['from above the folder', [edit('shop/src/app.js'), whole('shop/new.js')], ['src/app.js', 'new.js']],
+  ['a place elsewhere', [edit('/etc/profile')], ['/etc/profile']],
+  ['the whole path', [edit('/w/shop/src/app.js')], ['/w/shop/src/app.js']],
+  ['a new package', [whole('shop/cart.py'), edit('shop/cart.py')], ['shop/cart.py', 'shop/cart.py']],
+  ['a move into it', [whole('shop/cart.py'), edit('cart.py')], ['shop/cart.py', 'cart.py']],
+])('%s', (_, actions, paths) =>
+  expect(asMeant(actions, '/w/shop', FILES).map(({ path }) => path)).toEqual(paths),
+);
+
+it('keeps to a folder of the same name inside', () => {
+  const actions = [edit('shop/cart.py')];
+  expect(asMeant(actions, '/w/shop', [...FILES, 'shop/urls.py'])).toEqual(actions);
+});
