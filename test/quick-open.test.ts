@@ -213,7 +213,7 @@ test('one picker takes the place of the other, and Escape leads back', async () 
   await press('Enter', 'Control+Shift+P');
   await expect.poll(() => app.page.getByRole('dialog').count()).toBe(1);
   await type('settings');
-  await expect.poll(rows).toHaveLength(1);
+  await expect.poll(async () => (await rows())[0]).toContain('Open Settings');
   await press('Enter');
   await app.page.getByRole('dialog', { name: 'Settings' }).waitFor();
   await press('Escape');
