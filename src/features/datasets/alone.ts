@@ -28,15 +28,63 @@ interface Column extends Form {
   readonly labels: ReadonlySet<string>;
 }
 
+/** Those that tell something: 1,200 has two. */
+export const digitsOf = (value: number): string => `${value}`.replace(/^[-0.]+|0+$|\D/g, '');
+
 /** Takes the rows one after the other, and finds such columns by their figures. */
 export function openAlone(columns: readonly Column[]) {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
   const witnesses = [openPrices(columns, amounts), openBalances(amounts)];
+  const results = openResults(columns, amounts);
   return {
-    follow(values: Values): void {
-      for (const witness of witnesses) witness.follow(values);
+    /** `isOwn`: no row of totals. */
+    follow(values: Values, isOwn: boolean): void {
+      results.follow(values, isOwn);
+      for (const witness of isOwn ? witnesses : []) witness.follow(values);
     },
-    found: () => witnesses.flatMap((witness) => witness.found()),
+    found: () => [...results.found(), ...witnesses.flatMap((witness) => witness.found())],
+  };
+}
+
+/** No statement is longer. */
+const MOST_STATED = 200;
+
+/** A profit is what sales leave of the costs above it: whoever adds up such a statement counts everything twice. */
+function openResults(columns: readonly Column[], amounts: readonly number[]) {
+  const above: Values[] = [];
+  let results = 0;
+
+  /** What the row is the sum or the rest of, in each column alike. */
+  function isResult(values: Values): boolean {
+    const given = amounts.filter((at) => values[at] !== undefined);
+    // A few digits agree by chance.
+    if (given.map((at) => digitsOf(values[at]!)).join('').length < 5) return false;
+    const fits = (result: (at: number) => number) =>
+      // Each figure may be rounded.
+      given.every((at) => Math.abs(result(at) - values[at]!) < 1.5 * 10 ** -columns[at]!.decimals);
+    const between = columns.map(() => 0);
+    const last = above.at(-1);
+    for (const row of above.toReversed()) {
+      const first = (at: number) => row[at] ?? 0;
+      const isFound =
+        row !== last &&
+        (fits((at) => first(at) + between[at]!) ||
+          fits((at) => first(at) - between[at]!) ||
+          fits((at) => first(at) - (last![at] ?? 0)));
+      if (isFound) return true;
+      for (const at of given) between[at]! += first(at);
+    }
+    return false;
+  }
+
+  return {
+    follow(values: Values, isOwn: boolean): void {
+      if (above.length > MOST_STATED || !amounts.some((at) => values[at] !== undefined)) return;
+      if (isOwn && isResult(values)) results++;
+      above.push(values);
+    },
+    // In a long list two are chance.
+    found: () => (results > 1 && results * 12 >= above.length ? amounts : []),
   };
 }
 

@@ -104,7 +104,9 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
 
   function row(cells: Cells): void {
     const values = columns.map((column, at) => column.read(cells[at] ?? ''));
-    if (!totals.isOwn(cells, values)) {
+    const isOwn = totals.isOwn(cells, values);
+    alone.follow(values, isOwn);
+    if (!isOwn) {
       if (totals.closing()?.below.length === 0) closed = sumUp();
       return;
     }
@@ -114,7 +116,6 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     for (const { at, groups, isMerged } of groupings) {
       addTo(groups, isMerged ? labelAbove : labelIn(cells[at]), values);
     }
-    alone.follow(values);
   }
 
   function end(): Summary {

@@ -1,5 +1,5 @@
 /** Which rows are a table's own: others add them up, and counted once more they would double each sum. */
-import { AVERAGE, type Values } from './alone.ts';
+import { AVERAGE, digitsOf, type Values } from './alone.ts';
 import { type Form, isDate, isEmpty, readFigure, remembered, written } from './notation.ts';
 
 const TOTAL =
@@ -74,7 +74,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
     const isProven =
       rowCount > 2 &&
       given.every(({ at, value }) => columns[at]!.isAbove(value)) &&
-      given.map(({ value }) => `${value}`.replace(/^[-0.]+|0+$|\D/g, '')).join('').length > 4;
+      given.map(({ value }) => digitsOf(value)).join('').length > 4;
     const isSparse = isResult || isProven || (texts.length < leastTexts && rowCount > 1);
     if (!name && !isSparse) return false;
     // Without a word for it, one row alone is no sum.
