@@ -70,7 +70,8 @@ export function recordReader(given: string, listener: TableListener) {
   };
 }
 
-const DELIMITERS = ['\t', ';', ',', '|'];
+/** What stands in amounts, too, comes last. */
+const DELIMITERS = ['\t', ';', '|', ','];
 /** Some spreadsheets say it in a line of its own, above the headings. */
 const NAMED_DELIMITER = /^\uFEFF?sep=(.)[\r\n]*$/i;
 /** With its quotes: at the beginning of a cell alone they are such. */
@@ -221,6 +222,15 @@ function tableFinder(listener: TableListener) {
   /** Whether a table begins with them, as its first row tells. */
   const begins = (wanted: Cells, row: Cells) => row.some((cell, at) => wanted[at] && isFigure(cell));
 
+  /** A statement has one heading, above its figures, and may begin with a row that has none: ",Total" and "Income,". */
+  function beginBelowOne(row: Cells): void {
+    const lines = rowCount ? [] : [headings!, ...held];
+    const at = lines.findLastIndex((line) => isTitle(line) && !line[0] && begins(line, row));
+    if (at < 0) return;
+    begin(lines[at]!, lines.slice(0, at));
+    held = lines.slice(at + 1);
+  }
+
   function take(cells: Cells): void {
     decideBelow(cells);
     const filled = filledIn(cells);
@@ -237,6 +247,7 @@ function tableFinder(listener: TableListener) {
       begin(cells, [headings, ...held]);
     } else if (isRepeated(cells, headings)) letGo();
     else {
+      beginBelowOne(cells);
       const last = held.at(-1);
       if (last && !isTitle(last)) {
         if (begins(last, cells)) begin(last, held.slice(0, -1));
