@@ -119,14 +119,14 @@ export interface Time {
 }
 
 const TIME =
-  /^([-−])?(\d{1,5})(?::(?=\d\d)|\s?h\s?)([0-5]?\d)(?::([0-5]\d)(?:[.,]\d+)?)?\s*(?:([ap])\.?m\.?|(uhr)|(h|hrs?|std\.?|m|min)\.?)?$/i;
+  /^([-−+])?(\d{1,5})(?::(?=\d\d)|\s?h\s?)([0-5]?\d)(?::([0-5]\d)(?:[.,]\d+)?)?\s*(?:([ap])\.?m\.?|(uhr)|(h|hrs?|std\.?|m|min)\.?)?$/i;
 
 export const readTime = remembered((cell): Time | undefined => {
-  const [, minus, hours, minutes, seconds, half, clock, unit] = TIME.exec(cell) ?? [];
+  const [, sign, hours, minutes, seconds, half, clock, unit] = TIME.exec(cell) ?? [];
   if (!hours) return undefined;
   const value = (Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds ?? 0);
-  const tells = half || clock ? 'clock' : unit || minus || value >= DAY ? 'duration' : undefined;
-  return { seconds: minus ? 0 - value : value, hasSeconds: seconds !== undefined, tells };
+  const tells = half || clock ? 'clock' : unit || sign || value >= DAY ? 'duration' : undefined;
+  return { seconds: sign && sign !== '+' ? 0 - value : value, hasSeconds: seconds !== undefined, tells };
 });
 
 export const HOUR = 3600;
