@@ -17,7 +17,6 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
   const { rowCount, columns, groupings, notes } = summary!;
   const plain = (value: number | null, at: number) =>
     value === null || columns[at]!.kind === 'duration' ? written(value ?? 0, columns[at]!) : String(value);
-  const summed = columns.findIndex(({ isSummed }) => isSummed);
 
   const lines = expected
     .trim()
@@ -34,6 +33,9 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
       }
       if (line.startsWith('by ')) {
         const groups = groupings.find((one) => one.column === column)?.groups ?? [];
+        const summed = columns.findIndex(
+          ({ isSummed }, at) => isSummed && groups.some(({ sums }) => sums[at] !== null),
+        );
         return `by ${column}: ${groups.map(({ label, sums }) => `${label} ${plain(sums[summed]!, summed)}`).join(', ')}`;
       }
       const at = columns.findIndex((one) => one.name === column);

@@ -139,13 +139,20 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     const hasSums = ended.some(({ isSummed }) => isSummed);
     const pair = money < 0 && sides && hasSums && !isSigned ? survey.cells[sides.at] : undefined;
     const apart = pair && !isTogether(pair) ? sides!.at : money;
-    const together =
-      apart < 0 ? ended : ended.map((one) => (one.kind === 'amount' ? { ...one, sum: null } : one));
+    const tellerOf = openTellers(survey.cells, kinds, apart);
+    const isAlone = (at: number) =>
+      ended[at]!.kind === 'amount' &&
+      (survey.cells[tellerOf(at)]?.labels.size ?? 0) > 1 &&
+      // A total of both sides shows that they belong together.
+      (apart === money || !totals.sums.has(at));
+    const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null } : one));
     const byLabel = groupings.map(({ at, groups }) => {
       const all = [...groups];
       // What is no sum can only be told where each label has one row.
       const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
-      const isTold = (at === apart ? ended : together).map(({ sum }) => isByRow || sum !== null);
+      const isTold = ended.map(
+        ({ sum }, place) => isByRow || (sum !== null && (!isAlone(place) || at === tellerOf(place))),
+      );
       return {
         column: columns[at]!.name,
         groups: all.map(([label, group]) => ({
@@ -211,6 +218,17 @@ const hasSides = (cells: ColumnCells) =>
   cells.labels.size === 2 &&
   (areDebitAndCredit(cells) || [...cells.labels].sort().join('/') === cells.name.split('/').sort().join('/'));
 const both = ({ labels }: ColumnCells) => `${[...labels].join(' and ')} together`;
+
+/** Which column tells the currency or the side of an amount: the one right after it, or else the same for all. */
+function openTellers(columns: readonly ColumnCells[], kinds: readonly Kind[], common: number) {
+  const known = columns[common];
+  const isTeller = ({ labels }: ColumnCells) =>
+    labels.size > 0 &&
+    [...labels].every((label) => (hasCurrencies(known!) ? isCode(label) : known!.labels.has(label)));
+  const tellers = columns.map((column) => known !== undefined && isTeller(column));
+  const isBefore = tellers[kinds.indexOf('amount') - 1];
+  return (at: number): number => (!isBefore && tellers[at + 1] ? at + 1 : common);
+}
 
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */
 function labelColumns(

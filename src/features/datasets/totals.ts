@@ -53,6 +53,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   /** What they say that is not the sum; above the rows that is known at the end alone. */
   const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
   const averages = new Set<number>();
+  const sums = new Set<number>();
   let closing: Closing | undefined;
 
   /** A total may be rounded to fewer decimals than what it adds up. */
@@ -101,6 +102,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
         ? { values, texts, fullRow: Math.max(leastTexts, texts.length + 1), below: [] }
         : undefined;
     }
+    for (const one of given) if (one.value && !others.includes(one)) sums.add(one.at);
     for (const { at, value } of others) {
       // Beside sums, what lies among its rows is their average.
       if (hasSum && columns[at]!.isWithin(value)) averages.add(at);
@@ -135,8 +137,9 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
       return true;
     },
     closing: () => closing,
-    /** Columns whose total is the average. */
+    /** Columns whose total is the average, and those where it is the sum. */
     averages,
+    sums,
     notes(isSummed: (at: number) => boolean): string[] {
       const wrong = stated.flatMap(({ name, at, value, cell, sum }) => {
         const column = columns[at]!;
