@@ -1,5 +1,14 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { AFTER_COMMAND, asksToRun, final, held, stream, TURN } from '../../../dev/platform/answers.ts';
@@ -729,4 +738,32 @@ test('an answer that counts from above the folder begins no second copy in it', 
   await ask('call it an inn');
   await says('1 file to review');
   expect(isThere(name)).toBe(false);
+});
+
+test('a file that the agent renames stays whole, and neither half of a renaming comes about alone', async () => {
+  const text = 'a line\n'.repeat(600);
+  app.home.write(`${basename(project)}/src/start.sh`, text);
+  chmodSync(join(project, 'src/start.sh'), 0o755);
+  writeFileSync(join(project, 'logo.png'), Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0, 0xff));
+  app.home.write('key', 'secret');
+  symlinkSync(join(app.home.folder, 'key'), join(project, 'link'));
+  const rename = (path: string, new_path: string) => ({ type: 'rename_file', path, new_path });
+
+  platform.script(TURN, stream(final('Renamed.', rename('src/start.sh', 'src/run.sh'))));
+  await ask('rename start.sh to run.sh');
+  await expect.poll(() => isThere('src/start.sh')).toBe(false);
+  expect(read('src/run.sh')).toBe(text);
+  expect(statSync(join(project, 'src/run.sh')).mode & 0o777).toBe(0o755);
+  await button('Undo').click();
+  await expect.poll(() => isThere('src/run.sh')).toBe(false);
+  expect(read('src/start.sh')).toBe(text);
+
+  const moves = { 'src/start.sh': '../start.sh', '.env': 'env.txt', 'logo.png': 'a.png', link: 'text' };
+  const others = Object.entries(moves).map(([from, to]) => rename(from, to));
+  platform.script(TURN, stream(final('Tidy now.', ...others)));
+  await ask('tidy up the names');
+  await says(/start\.sh, text, link left alone: it lies outside the folder/);
+  await says(/logo\.png/);
+  expect(Object.keys(moves).every(isThere)).toBe(true);
+  expect(Object.values(moves).some(isThere)).toBe(false);
 });

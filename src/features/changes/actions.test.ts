@@ -83,3 +83,16 @@ test.each([
 ])('knows a range of lines: %j', (range, read) =>
   expect(readActions([{ type: 'apply_edit', edits: [{ range }] }])[0]!.edits?.[0]?.range).toEqual(read),
 );
+
+test.each([
+  [{ path: 'src/a.js', new_path: 'b.js' }, 'b.js'],
+  [{ path: 'src/a.js', new_name: 'b.js' }, 'src/b.js'],
+  [{ old_name: 'src/a.js', new_name: 'lib/b.js' }, 'lib/b.js'],
+  [{ path: 'b.js', old_path: 'src/a.js' }, 'b.js'],
+  [{ type: 'move_file', source: 'src/a.js', destination: 'lib/' }, 'lib/a.js'],
+  [{ from: 'src/a.js', to: 'b.js' }, 'b.js'],
+])('a renaming is read however it is put: %j', (fields, to) =>
+  expect(readActions([{ type: 'rename_file', ...fields }])).toEqual([
+    { type: 'rename_file', path: 'src/a.js', to },
+  ]),
+);

@@ -3,6 +3,7 @@
  * services name the same thing in many ways: nobody but this file meets more than one.
  */
 import { isJsonObject } from '../../json.ts';
+import { basename } from '../workspace/paths.ts';
 
 /** What an action of each type does; any other type is passed along and has no effect on files. */
 export type FileActionType =
@@ -10,6 +11,8 @@ export type FileActionType =
   | 'write_full_file'
   | 'apply_edit'
   | 'delete_file'
+  /** Becomes a new file at `to`, and the deletion of the old one, once the text of that is known. */
+  | 'rename_file'
   /** A sign that the run proposed changes; never applied. */
   | 'show_diff'
   /** Prose of the reply, in `text`. */
@@ -26,6 +29,8 @@ export interface FileActionRecord {
   readonly edits?: readonly FileActionEdit[];
   /** An `apply_edit` that puts `content` in the place of all that the file holds. */
   readonly full_file?: true;
+  /** Of a `rename_file`; empty when it names none. */
+  readonly to?: string;
   readonly text?: string;
   readonly meta?: FileActionMeta;
 }
@@ -59,6 +64,8 @@ export interface FileActionMeta {
   readonly twin?: string;
   /** It would take lines away that the agent has not seen. */
   readonly isBlind?: boolean;
+  /** Stands at the new file and at the deletion of the old one: neither goes without the other. */
+  readonly renaming?: { readonly from: string; readonly to: string };
   /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */
   readonly moved?: string;
   /** Counted from 1, when an `apply_edit` was split into one action an edit. */
@@ -122,6 +129,7 @@ const MUTATIONS: ReadonlySet<string> = new Set<FileActionType>([
   'apply_edit',
   'write_full_file',
   'delete_file',
+  'rename_file',
 ]);
 
 /** Whether applying the action would change something on disk. */
@@ -130,6 +138,10 @@ export const isAiFileMutationAction = ({ type }: FileActionRecord): boolean => M
 /** Whether the action makes a file and leaves it empty. That never replaces what is there. */
 export const isEmptyFile = ({ type, content = '' }: FileActionRecord): boolean =>
   type === 'create_file' && !content.trim();
+
+/** Whether these are the two halves of one renaming. */
+export const isSameRenaming = (a: FileActionRecord, b: FileActionRecord): boolean =>
+  a !== b && !!a.meta?.renaming && JSON.stringify(a.meta.renaming) === JSON.stringify(b.meta?.renaming);
 
 const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.nojekyll)$/;
 
@@ -143,11 +155,12 @@ type Json = Readonly<Record<string, unknown>>;
 type Texts = Readonly<Record<string, string>>;
 
 const EDITS = /^(?:apply_edit|propose_edit|edit_file)$/;
+const RENAMINGS = /^(?:rename|move)(?:_file)?$/;
 const OTHERS = /^(?:create_file|write_full_file|delete_file|create_multiple_files|show_diff|chat)$/;
 
 /** Whether JSON with this type is an action. */
 export const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && (EDITS.test(type) || OTHERS.test(type));
+  typeof type === 'string' && [EDITS, RENAMINGS, OTHERS].some((types) => types.test(type));
 
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
@@ -155,7 +168,7 @@ export const readActions = (json: unknown): FileActionRecord[] =>
     const action = withoutFence(sent);
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
-    const { inferred, doubt, base, moved, ...meta } = action.meta;
+    const { inferred, doubt, base, renaming, moved, ...meta } = action.meta;
     return { ...action, meta };
   });
 
@@ -224,6 +237,7 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
     ...(isJsonObject(raw.meta) && { meta: raw.meta }),
   };
   if (type === 'create_multiple_files') return newFilesIn(raw);
+  if (RENAMINGS.test(type)) return { ...action, type: 'rename_file', ...renamingIn(texts) };
   if (!isEdit) return action;
   const edits = editsIn(raw, type === 'apply_edit' ? texts : coerced(texts));
   if (edits.length) return { ...action, edits };
@@ -231,6 +245,15 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   const isWhole = raw.full_file === true || texts.replacement_mode?.toLowerCase() === 'full_file';
   const whole = firstNonEmpty(texts, 'modified', 'new_content', 'content', 'after');
   return isWhole && whole ? { ...action, full_file: true, content: whole } : action;
+}
+
+function renamingIn(texts: Texts): { path: string; to: string } {
+  const told = (...names: readonly string[]) => firstNonEmpty(texts, ...names).trim();
+  const path = told('old_path', 'old_name', 'from', 'source', 'source_path', 'path', 'file');
+  const to = told('new_path', 'to', 'destination', 'destination_path', 'target', 'new_name', 'path');
+  const isBeside = to === told('new_name') && !/[\\/]/.test(to);
+  if (isBeside) return { path, to: path.replace(/[^\\/]*$/, () => to) };
+  return { path, to: /[\\/]$/.test(to) ? to + basename(path) : to };
 }
 
 function newFilesIn({ files, meta }: Json): FileActionRecord[] {

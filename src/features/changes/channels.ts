@@ -12,6 +12,8 @@ export interface AgentChange {
   readonly base?: string;
   /** The file's new text; without one it is deleted, whatever it holds. */
   readonly content?: string | undefined;
+  /** The file whose place a new one takes: who may run that may run this one. */
+  readonly like?: string | undefined;
 }
 
 export interface AgentChangeResult {

@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
-import { type FileActionRecord, isAiFileMutationAction, writesWhole } from './actions.ts';
+import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { linesOf, newTextIfItFits } from './new-text.ts';
@@ -64,7 +64,16 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const place = project.placeOf(action.path);
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
   });
-  const objections = objectionsTo(changes, asked);
+  /** What speaks against one half of a renaming does against both. */
+  const halvesOf = (at: number) =>
+    changes.flatMap(({ action }, other) =>
+      other === at || isSameRenaming(action, changes[at]!.action) ? other : [],
+    );
+  const own = objectionsTo(changes, asked);
+  const objections = changes.map((_, at) => {
+    const all = halvesOf(at).map((half) => own[half]);
+    return all.find((one) => one?.isRefusal) ?? all.find((one) => one?.isDoubt) ?? all.find(Boolean);
+  });
   const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
   const isStarted = changes.some(({ place, isNew }) => isNew && isTakenUp(place!));
   const doubt = doubtOfAll(replaced, asked);
@@ -78,7 +87,8 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     const { why = '', isRefusal, isDoubt } = objections[at] ?? {};
     if (isRefusal || place === null) return { action, outcome: 'refused', why };
     const marked = isDoubt ? { ...action, meta: { ...action.meta, doubt: why } } : action;
-    if (isWritten && !why && !isForPerson(place)) return { action: marked, outcome: 'written', why };
+    const isLeft = halvesOf(at).some((half) => isForPerson(changes[half]!.place!));
+    if (isWritten && !why && !isLeft) return { action: marked, outcome: 'written', why };
     // Who reviews every change needs no reason for it.
     return { action: marked, outcome: 'offered', why: why || (autoApply ? doubt : '') };
   });
@@ -226,8 +236,9 @@ function whyRefused(
   if (place === null) return action.path ? OUTSIDE : 'it names no file';
   const { files, owner } = project.targetOf(place);
   if (owner) return `it is ${owner}'s own data`;
-  // A link may lead there. To delete it leaves that alone.
-  if (action.type !== 'delete_file' && files.some((file) => project.placeOf(file) === null)) return OUTSIDE;
+  // A link may lead there. To delete it leaves that alone, but a renaming would bring its text here.
+  const isReached = action.type !== 'delete_file' || action.meta?.renaming;
+  if (isReached && files.some((file) => project.placeOf(file) === null)) return OUTSIDE;
   // It would be read as another one wherever it is named.
   return hasUnseen(place) && !project.exists(place) ? 'nobody can see all of its name' : '';
 }

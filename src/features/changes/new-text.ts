@@ -43,6 +43,8 @@ export function newTextOf(current: string, action: FileActionRecord): string {
       return newTextFor(current, action.content ?? '', action.meta?.moved);
     case 'apply_edit':
       return editedText(current, action);
+    case 'rename_file':
+      throw new Error('The agent names no other place for it.');
     default:
       return current;
   }

@@ -236,7 +236,7 @@ async function writeChanges(
 ): Promise<Outcome> {
   // To the person, files that the agent has just made stay as new as they were, whatever it does to them next.
   for (const action of actions) {
-    if (!isNewFile(action, project)) continue;
+    if (!isNewFile(action, project) || action.meta?.renaming) continue;
     run.errand.made.add(project.placeOf(action.path)!);
     run.errand.shown.add(resolveActionFilePath(action.path, folder.peek()));
   }

@@ -2,7 +2,7 @@
  * Changes files in the agent's name, and takes whole batches back. Looking at a file, keeping it and replacing it
  * is one uninterrupted step, so nothing that is written in between is lost.
  */
-import { rmSync } from 'node:fs';
+import { chmodSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
@@ -124,7 +124,7 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
 }
 
 function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResult {
-  const { batch, turn, path, base, content } = change;
+  const { batch, turn, path, base, content, like } = change;
   if (content === undefined) return deleteEntry(store, change);
   // a text goes where a link leads
   const target = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
@@ -140,6 +140,7 @@ function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResul
   );
   attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
+  if (like && !there) chmodSync(target, statSync(requireAgentEntry(like)).mode);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }

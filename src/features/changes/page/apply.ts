@@ -31,6 +31,7 @@ import {
   type FileActionRecord,
   isAiFileMutationAction,
   isEmptyFile,
+  isSameRenaming,
   type NotDone,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines, firstChangedLine } from '../aligned-diff.ts';
@@ -121,6 +122,8 @@ async function applyBatch(
     }
     try {
       if (folder.peek() !== root) throw new Error(FOLDER_GONE);
+      const half = notDone.find((other) => isSameRenaming(action, other.action));
+      if (half) throw new Error(half.why);
       if (isEmptyFile(action) && (await readNow(path)).content !== undefined) {
         notDone.push({ action, how: 'needless', why: `${action.path} exists already and stays as it is.` });
         continue;
@@ -130,8 +133,13 @@ async function applyBatch(
         if (doubt && !agreed?.has(action)) throw new Error(doubt);
         return text;
       };
-      const change = action.type === 'delete_file' ? deleteEntry : changeFile;
-      remember(changes, await change(path, textAfter, batch));
+      const { renaming } = action.meta ?? {};
+      const like = renaming && resolveActionFilePath(renaming.from, root);
+      const change =
+        action.type === 'delete_file'
+          ? deleteEntry(path, textAfter, batch)
+          : changeFile(path, textAfter, batch, like);
+      remember(changes, await change);
     } catch (failure) {
       const why = formatAiApplyError(failure);
       notDone.push({ action, how: isOfSince(why) ? 'doubted' : 'failed', why });

@@ -11,7 +11,7 @@ import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
-import { movedPath, relativePath } from '../../workspace/paths.ts';
+import { isSamePath, movedPath, relativePath } from '../../workspace/paths.ts';
 import { type FileActionRecord, writesWhole } from '../actions.ts';
 import { asMeant } from '../meant.ts';
 import { linesOf, newTextIfItFits } from '../new-text.ts';
@@ -94,6 +94,7 @@ export class GivenTexts {
   follow(written: readonly FileActionRecord[]): void {
     const texts = new Map<string, string>();
     for (const action of written) {
+      if (action.meta?.renaming) continue;
       const text = newTextIfItFits(action.meta?.base ?? '', action);
       if (text !== undefined) texts.set(keyOf(placeOf(action)), text);
     }
@@ -106,8 +107,18 @@ export class GivenTexts {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
-    for (const sent of await inFolder(actions)) {
+    const take = async (sent: FileActionRecord): Promise<void> => {
       const path = placeOf(sent);
+      if (isRenaming(sent)) {
+        // What somebody has typed since the prompt goes along.
+        const content = texts.has(path) ? texts.get(path) : await this.#textNow(path);
+        if (content !== undefined) {
+          texts.set(path, content);
+          const meta = { ...sent.meta, renaming: { from: sent.path, to: sent.to } };
+          await take({ type: 'create_file', path: sent.to, content, meta });
+          return take({ type: 'delete_file', path: sent.path, meta });
+        }
+      }
       const seen = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
       const isSeen = texts.has(path) || this.#texts.has(keyOf(path)) || !this.#isTold;
       const isWhole = writesWhole(sent) || sent.full_file === true;
@@ -123,7 +134,8 @@ export class GivenTexts {
       rooted.push(underNewName({ ...action, meta }));
       if (!bases.has(path)) bases.set(path, text);
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
-    }
+    };
+    for (const sent of await inFolder(actions)) await take(sent);
     // "Move the key to .env": the agent has never seen it.
     const isForKeys = (action: FileActionRecord) =>
       action.content?.includes('[REDACTED') && isSecretFile(action.path);
@@ -154,9 +166,11 @@ export class GivenTexts {
 
   async #textOf(path: string): Promise<string | undefined> {
     const key = keyOf(path);
-    const now = placeNow(path, this.#renamedBefore);
-    return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await textOf(now).catch(() => undefined));
+    return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await this.#textNow(path));
   }
+
+  #textNow = (path: string): Promise<string | undefined> =>
+    textOf(placeNow(path, this.#renamedBefore)).catch(() => undefined);
 
   /** Whether a file still reads as it knows it; undefined for one that it has not seen as a whole. */
   async isUnchanged(path: string): Promise<boolean | undefined> {
@@ -177,5 +191,9 @@ async function inFolder(actions: readonly FileActionRecord[]): Promise<readonly 
   const files = workspaceFiles.peek().map(({ fullPath }) => relativePath(root, fullPath));
   return asMeant(actions, root, files);
 }
+
+/** Where the system does not tell letter case apart, "a.js" and "A.js" are one file, which has to stay. */
+const isRenaming = (action: FileActionRecord): action is FileActionRecord & { readonly to: string } =>
+  !!action.to && !isSamePath(placeOf(action), placeOf({ ...action, path: action.to }));
 
 const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());

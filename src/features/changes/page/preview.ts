@@ -35,6 +35,7 @@ const KINDS: Partial<Record<string, string>> = {
   write_full_file: 'Full rewrite',
   apply_edit: 'Edit',
   delete_file: 'Delete',
+  rename_file: 'Rename',
 };
 
 /** One entry for each action that changes a file, in their order. */
@@ -71,6 +72,7 @@ export async function buildAiActionsPreview(
 
 function tagsOf({ meta }: FileActionRecord): string[] {
   const tags = meta?.inferred ? ['[inferred from prompt]'] : [];
+  if (meta?.renaming) tags.push(`${meta.renaming.from} → ${meta.renaming.to}`);
   if (meta?.hunk_total) tags.push(`[hunk ${meta.hunk_index}/${meta.hunk_total}]`);
   return tags;
 }

@@ -70,11 +70,15 @@ export interface Batch {
 /** How often a change starts again because the file was changed meanwhile. */
 const MOST_ATTEMPTS = 5;
 
-/** Gives a file the text that is made of its present one, what is typed and not yet saved included. */
+/**
+ * Gives a file the text that is made of its present one, what is typed and not yet saved included. A new one may take the place
+ * of another file, `like` that.
+ */
 export async function changeFile(
   asked: string,
   next: (before: Content) => string,
   batch: Batch,
+  like?: string,
 ): Promise<FileChange> {
   // What then comes to a question, or to nothing, saves nothing either.
   const typed = await unsavedTextAt(asked);
@@ -82,7 +86,7 @@ export async function changeFile(
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await saveUnsaved(asked);
     const now = await readNow(asked);
-    const change = await withoutSaving(now.path, () => changeUnderHands(now, next(now.content), batch));
+    const change = await withoutSaving(now.path, () => changeUnderHands(now, next(now.content), batch, like));
     if (change) return change;
   }
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
@@ -153,8 +157,9 @@ async function changeUnderHands(
   { path, content: before, hash: base }: FileNow,
   after: string,
   batch: Batch,
+  like: string | undefined,
 ): Promise<FileChange | undefined> {
-  const change = { batch: batch.id, turn: batch.turn, path, base, content: after };
+  const change = { batch: batch.id, turn: batch.turn, path, base, content: after, like };
   const answer = await desktopIDE.changeByAgent(change);
   if (!answer.ok && answer.changed) return undefined;
   if (!answer.ok) throw new Error(answer.message || 'Unable to write file');
