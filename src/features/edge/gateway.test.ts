@@ -96,7 +96,14 @@ const sendJson =
 test.each([
   [null, 'watch::', 1],
   [{ safety: { hazards: ['spill', 'no guard'] } }, 'watch::spill|no guard', 1],
-  [{ safety: { status: 'Hazard', hazards: 'spill' } }, 'Hazard::', 2],
+  [{ safety: { status: 'Hazard', hazards: 'spill' } }, 'Hazard::spill', 2],
+  [
+    { safety: { status: 'hazard', hazards: [{ what: 'spill', at: [1, 2], risk: 'high' }, null] } },
+    'hazard::spill · high',
+    2,
+  ],
+  [{ safety: 'hazard' }, 'hazard::', 2],
+  [{ safety: 'fine' }, 'watch::', 1],
   [{ safety: { status: 'compliant', hazards: [] } }, 'compliant::', 0],
 ] as const)('the gateway and the workbench agree on how safe %j is', (result, fingerprint, rank) => {
   const own = pack('./edge-camera-watch.js');
@@ -389,7 +396,7 @@ test('one camera is never looked at twice at once, and who asks meanwhile gets a
       most = Math.max(most, ++now);
       setTimeout(() => {
         now--;
-        response.end('{"ok":true}');
+        response.end('{"ok":true,"result":{}}');
       }, 100);
     },
   });
@@ -524,7 +531,7 @@ test('a camera that follows motion lets a still scene pass', async () => {
   });
   const { get, post } = await startGateway(folder);
   const row = async () => (await get('/api/cameras')).cameras[0];
-  await expect.poll(row).toMatchObject({ lastMotionScore: 1, lastSafety: null, running: false });
+  await expect.poll(row).toMatchObject({ lastMotionScore: 1, lastSafety: 'watch', running: false });
   await post('/api/cameras/gate/tick');
   expect(await row()).toMatchObject({ tickCount: 2, motionSkips: 1, lastMotionScore: 0 });
   picture = Buffer.concat([Buffer.alloc(100), PICTURE.subarray(100)]);

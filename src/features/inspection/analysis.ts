@@ -2,7 +2,7 @@
  * What the platform's model says of a picture. Models write these records: a field may be missing or be something
  * else than it should. They are kept and handed on as they came, and read with `readAnalysis`.
  */
-import { type JsonObject, recordOf, wordsOf } from '../../json.ts';
+import { isJsonObject, type JsonObject, recordOf, wordsOf } from '../../json.ts';
 
 /** The fields that somebody reads; a record may hold more. */
 export interface RoboticsErAnalysis extends JsonObject {
@@ -93,11 +93,28 @@ export function readAnalysis(record: RoboticsErAnalysis): Findings {
   };
 }
 
-/** Without a status a scene is to be watched. */
+/**
+ * Without a status a scene is to be watched. Some models say the status alone, and a hazard as a record of its own. Edge
+ * gateways read it the same way.
+ */
 export function readSafety(safety: unknown): { status: string; hazards: readonly string[] } {
-  const { status, hazards } = recordOf(safety);
-  return { status: wordsOf(status) || 'watch', hazards: Array.isArray(hazards) ? hazards.map(String) : [] };
+  const { status, hazards } = isJsonObject(safety) ? safety : { status: VERDICT.exec(wordsOf(safety))?.[0] };
+  const list = Array.isArray(hazards) ? hazards : [hazards];
+  return { status: wordsOf(status) || 'watch', hazards: list.map(hazardOf).filter(Boolean) };
 }
+
+const VERDICT = /^(compliant|watch|hazard)$/i;
+
+const hazardOf = (given: unknown): string =>
+  isJsonObject(given) ? Object.values(given).filter(isText).join(' · ') : wordsOf(given);
+
+const isText = (value: unknown) => typeof value === 'string';
+
+/** A record whose safety the projects made of it can show, too. */
+export const withReadableSafety = (record: JsonObject): JsonObject =>
+  'safety' in record
+    ? { ...record, safety: { ...recordOf(record.safety), ...readSafety(record.safety) } }
+    : record;
 
 /** Two results with the same fingerprint tell an operator the same about safety. */
 export function resultFingerprint(result: RoboticsErAnalysis | null): string {

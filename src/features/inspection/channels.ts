@@ -34,14 +34,14 @@ interface ModelAnswer {
 }
 
 export const inspectionChannels = {
-  roboticsErAnalyze: request<
-    RoboticsErAnalyzeRequest,
-    ModelAnswer & { readonly result: RoboticsErAnalysis | null }
-  >('ide:dadazere-zi-analyze', 'or empty'),
-  roboticsErTaskPlan: request<
-    RoboticsErTaskPlanRequest,
-    ModelAnswer & { readonly plan: RoboticsErTaskPlan | null }
-  >('ide:dadazere-zi-task-plan', 'or empty'),
+  roboticsErAnalyze: request<RoboticsErAnalyzeRequest, ModelAnswer & { readonly result: RoboticsErAnalysis }>(
+    'ide:dadazere-zi-analyze',
+    'or empty',
+  ),
+  roboticsErTaskPlan: request<RoboticsErTaskPlanRequest, ModelAnswer & { readonly plan: RoboticsErTaskPlan }>(
+    'ide:dadazere-zi-task-plan',
+    'or empty',
+  ),
   /** Its `widgets` are a list of `label` and `value`. */
   roboticsErKpiDashboard: request<void, { readonly dashboard: JsonObject | null }>(
     'ide:dadazere-zi-kpi-dashboard',

@@ -150,12 +150,31 @@ test('a plan needs a goal, and takes what was found along', async () => {
   ]);
 });
 
-test('what the platform refuses is told in its words; a record that is missing is none', async () => {
+test('what the platform refuses is told in its words', async () => {
   const ask = () => page.desktopIDE.roboticsErAnalyze(picture());
-  platform.script(ANALYZE, json({ success: false, error: 'No credit left' }), json({ ok: false }), json({}));
+  platform.script(ANALYZE, json({ success: false, error: 'No credit left' }), json({ ok: false }));
   expect(await ask()).toMatchObject({ ok: false, message: 'No credit left' });
   expect(await ask()).toMatchObject({ ok: false, message: 'Analyze failed.' });
-  expect(await ask()).toMatchObject({ ok: true, result: null, model: '', key_source: 'platform' });
+});
+
+test('an answer without a record has looked at nothing, and safety is told in one form', async () => {
+  const { roboticsErAnalyze, roboticsErTaskPlan } = page.desktopIDE;
+  for (const empty of [{}, { ok: true, result: null }, { result: 'fine' }]) {
+    platform.script(ANALYZE, json(empty));
+    expect(await roboticsErAnalyze(picture())).toMatchObject({
+      ok: false,
+      message: 'The platform has answered without a result. Analyze again.',
+    });
+  }
+  platform.script(PLAN, json({ ok: true }));
+  expect(await roboticsErTaskPlan({ goal: 'Inspect' })).toMatchObject({ ok: false });
+
+  platform.script(ANALYZE, json({ result: { safety: { status: 'hazard', hazards: 'Oil', score: 3 } } }));
+  expect(await roboticsErAnalyze(picture())).toMatchObject({
+    result: { safety: { status: 'hazard', hazards: ['Oil'], score: 3 } },
+    model: '',
+    key_source: 'platform',
+  });
 });
 
 test.each([

@@ -83,8 +83,8 @@ async function takeCameraResult(result, { cameraId, escalated, forwardOnHazard }
   await tryToKeep(RESULT_FILE, result);
   takeResult(result);
   telemetry.cameraTicks++;
-  const status = result.safety?.status || 'watch';
-  const isHazard = String(status).toLowerCase() === 'hazard';
+  const { status } = result.safety;
+  const isHazard = status.toLowerCase() === 'hazard';
   if (!readConfig(ROOT).plantWebhookUrl || !(escalated || (forwardOnHazard && isHazard))) return;
   const { ok } = await forwardToPlant(result);
   telemetry[ok ? 'cameraForwardOk' : 'cameraForwardFail']++;

@@ -8,6 +8,7 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { type Reports, reportTimeout } from '../../telemetry/host/reports.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
+import { withReadableSafety } from '../analysis.ts';
 import { inspectionChannels, type RoboticsErAnalyzeRequest, type SentFrame } from '../channels.ts';
 import { MAX_FRAME_LENGTH, MAX_FRAMES, MIN_FRAME_LENGTH, MIN_GOAL_LENGTH } from '../limits.ts';
 import { cutPlantName } from '../words.ts';
@@ -25,6 +26,7 @@ export function registerInspection(host: InspectionHost): void {
   const { bridge, config, platform, telemetry } = host;
   const ownKey = async () => (await host.secrets.get('robotics.er.gemini_api_key')).trim();
 
+  /** Gives its record, and what comes with it. An answer without one has not looked at anything. */
   async function askModel(url: string, question: JsonObject, key: string, words: Words, signal: AbortSignal) {
     const body = { ...question, ...(key && { gemini_api_key: key }) };
     // Who refuses a key likes to repeat it.
@@ -37,12 +39,14 @@ export function registerInspection(host: InspectionHost): void {
     if (answer.ok === false || answer.success === false) {
       throw new Refusal(wordsOf(answer.message) || wordsOf(answer.error) || words.refused);
     }
+    const record = answer[words.record];
+    if (!isJsonObject(record)) throw new Refusal(words.empty);
     const about = {
       model: wordsOf(answer.model),
       raw_text: wordsOf(answer.raw_text),
       key_source: wordsOf(answer.key_source) || (key ? 'user' : 'platform'),
     };
-    return { answer, about };
+    return { record: withReadableSafety(record), about };
   }
 
   bridge.handle(inspectionChannels.roboticsErAnalyze, async (request, _, signal) => {
@@ -61,14 +65,14 @@ export function registerInspection(host: InspectionHost): void {
       plant_name: cutPlantName(request.plant_name),
       ...(frames.length > 1 && { images: frames }),
     };
-    const { answer, about } = await askModel(
+    const { record, about } = await askModel(
       config.endpoints.roboticsAnalyze,
       question,
       key,
       ANALYZE,
       signal,
     );
-    return { result: isJsonObject(answer.result) ? answer.result : null, ...about };
+    return { result: record, ...about };
   });
 
   bridge.handle(inspectionChannels.roboticsErTaskPlan, async (request, _, signal) => {
@@ -92,8 +96,8 @@ export function registerInspection(host: InspectionHost): void {
       inspection_context: context,
       ...(scene.image_base64 && scene),
     };
-    const { answer, about } = await askModel(config.endpoints.roboticsTaskPlan, question, key, PLAN, signal);
-    return { plan: isJsonObject(answer.plan) ? answer.plan : null, ...about };
+    const { record, about } = await askModel(config.endpoints.roboticsTaskPlan, question, key, PLAN, signal);
+    return { plan: record, ...about };
   });
 
   bridge.handle(
@@ -119,16 +123,23 @@ function whyNoAnswer({ message, payload, status, devDetail }: BackendRequestErro
 /** What a person reads when the platform says no more itself. */
 interface Words {
   readonly channel: string;
+  /** Under which name the answer holds it. */
+  readonly record: 'result' | 'plan';
+  readonly empty: string;
   readonly refused: string;
   readonly failed: string;
 }
 const ANALYZE: Words = {
   channel: inspectionChannels.roboticsErAnalyze.name,
+  record: 'result',
+  empty: 'The platform has answered without a result. Analyze again.',
   refused: 'Analyze failed.',
   failed: 'Dadazere-ZI analyze failed.',
 };
 const PLAN: Words = {
   channel: inspectionChannels.roboticsErTaskPlan.name,
+  record: 'plan',
+  empty: 'The platform has answered without a plan. Try again.',
   refused: 'Task planning failed.',
   failed: 'Dadazere-ZI task planning failed.',
 };

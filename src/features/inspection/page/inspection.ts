@@ -105,9 +105,8 @@ function clearShown(): void {
   reading.value = plan.peek() ? 'plan' : undefined;
 }
 
-export function showResult(result: RoboticsErAnalysis | null): void {
+export function showResult(result: RoboticsErAnalysis): void {
   held.value = result;
-  if (!result) return clearShown();
   marked.value = result;
   found.value = Date.now();
   problem.value = '';
@@ -124,11 +123,6 @@ function failAnalysis(reason: string, isWatched: boolean): void {
 
 /** For which plant the plan was made, and beside which pictures. */
 let planned = { plant: '', pictures: batch.peek() };
-
-function showPlan(next: RoboticsErTaskPlan | null): void {
-  plan.value = next;
-  reading.value = next ? 'plan' : 'result';
-}
 
 // ---- asking the models
 
@@ -178,10 +172,9 @@ export async function analyze({ watch }: { watch?: AbortSignal } = {}): Promise<
     showResult(answer.result);
     showKeySource(answer.key_source);
     const paidBy = answer.key_source === 'user' ? 'your key' : 'platform key';
-    const nothing = !answer.result && 'nothing found';
-    say(['Done', answer.model, paidBy, request.plant_name, nothing].filter(Boolean).join(' · '));
+    say(['Done', answer.model, paidBy, request.plant_name].filter(Boolean).join(' · '));
     if (!watch) showStatus('Dadazere-ZI analysis complete.');
-    return answer.result !== null;
+    return true;
   } catch (error) {
     if (watch?.aborted) return false;
     if (call.signal.aborted) say(DROPPED);
@@ -216,9 +209,10 @@ export async function planTasks(): Promise<void> {
     });
     if (!answer.ok) return say(answer.message || 'Task planning failed.');
     planned = madeFor;
-    showPlan(answer.plan);
+    plan.value = answer.plan;
+    reading.value = 'plan';
     showKeySource(answer.key_source);
-    const steps = Array.isArray(answer.plan?.steps) ? answer.plan.steps.length : 0;
+    const steps = Array.isArray(answer.plan.steps) ? answer.plan.steps.length : 0;
     const ready = ['Plan ready', counted(steps, 'step'), answer.model, 'execution not included'];
     say(ready.filter(Boolean).join(' · '));
     showStatus('Dadazere-ZI software task plan ready.');

@@ -1,5 +1,6 @@
 /** Has a picture looked at: by the platform, or by the Gemini API with the plant's own key. It never asks for motion. */
 const { ask, hideAddresses, jsonOf } = require('./edge-requests.js');
+const { isRecord, readSafety } = require('./edge-safety.js');
 
 const DEFAULT_MODEL = 'gemini-dadazere-zi-2-preview';
 const FALLBACK_MODEL = 'gemini-2.5-flash';
@@ -16,7 +17,6 @@ const HINTS = {
   custom: 'Follow operator context in the prompt.',
 };
 
-const isRecord = (value) => typeof value === 'object' && value !== null && !Array.isArray(value);
 const trimmed = (value) => String(value ?? '').trim();
 
 /** Gives `{ ok: true, result, model, raw_text, key_source }` or `{ ok: false, message }`; never fails. */
@@ -75,9 +75,10 @@ async function askPlatform(address, { image, mimeType, playbook, prompt, plantNa
   if (!reply.ok || !isRecord(answer) || answer.ok === false) {
     throw new Error(trimmed(answer?.message) || `QAV analyze HTTP ${reply.status}`);
   }
+  if (!isRecord(answer.result)) throw new Error('QAV analyze has answered without a result');
   return {
     ok: true,
-    result: isRecord(answer.result) ? answer.result : {},
+    result: withReadableSafety(answer.result),
     model: answer.model || DEFAULT_MODEL,
     raw_text: answer.raw_text || '',
     key_source: answer.key_source || 'platform',
@@ -129,6 +130,12 @@ async function askModel(model, { image, mimeType, playbook, prompt, plantName },
   };
 }
 
+/** What shows and forwards it needs no eye for what models write. */
+const withReadableSafety = (record) => ({
+  ...record,
+  safety: { ...(isRecord(record.safety) && record.safety), ...readSafety(record.safety) },
+});
+
 const listOf = (value) => (Array.isArray(value) ? value : []);
 
 const textOf = (answer) =>
@@ -148,8 +155,7 @@ function parseResultJson(text, playbook, plantName) {
     record = { summary: text.trim().slice(0, 500), readings: [], objects: [] };
   }
   return {
-    ...record,
-    safety: isRecord(record.safety) ? record.safety : { status: 'watch', hazards: [] },
+    ...withReadableSafety(record),
     playbook: record.playbook || playbook || 'safety',
     ...(plantName && { plant_name: plantName }),
     schema_version: record.schema_version || '1.1',

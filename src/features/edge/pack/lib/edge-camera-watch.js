@@ -6,7 +6,7 @@ const { periodOf } = require('./edge-config.js');
 const { readJson } = require('./edge-files.js');
 const { captureFrame } = require('./edge-frame-capture.js');
 const { beginningOf, detectMotion } = require('./edge-motion.js');
-const { judgeCamera, judgePlant } = require('./edge-safety.js');
+const { judgeCamera, judgePlant, readSafety } = require('./edge-safety.js');
 
 const idOf = (camera) => String(camera.id || camera.name || 'camera');
 const modeOf = (camera) => String(camera.triggerMode || 'interval').toLowerCase();
@@ -14,8 +14,8 @@ const followsMotion = (camera) => ['motion', 'motion_or_interval'].includes(mode
 
 /** Two results with the same fingerprint tell an operator the same about safety. */
 function resultFingerprint(result) {
-  const { status, hazards } = result?.safety ?? {};
-  return `${status || 'watch'}::${Array.isArray(hazards) ? hazards.map(String).join('|') : ''}`;
+  const { status, hazards } = readSafety(result?.safety);
+  return `${status}::${hazards.join('|')}`;
 }
 
 /** The higher, the worse. */
@@ -221,14 +221,14 @@ class EdgeCameraWatch {
       model: answer.model,
       trigger_mode: modeOf(camera),
     };
-    const status = result.safety?.status;
+    const { status } = result.safety;
     const { source } = camera;
     Object.assign(state, { result, source, seenAt: begun, okAt: performance.now(), isRead: true });
     Object.assign(shown, {
       lastOkAt: new Date().toISOString(),
       lastError: null,
       lastModel: answer.model,
-      lastSafety: status ?? null,
+      lastSafety: status,
     });
     const before = shown.lastFingerprint;
     const fingerprint = resultFingerprint(result);
@@ -237,12 +237,12 @@ class EdgeCameraWatch {
     await this.onResult(result, {
       camera,
       cameraId: id,
-      escalated: safetyChanged && safetyRank(status || 'watch') > safetyRank(before.split('::')[0]),
+      escalated: safetyChanged && safetyRank(status) > safetyRank(before.split('::')[0]),
       safetyChanged,
       forwardOnHazard: camera.forwardOnHazard !== false,
       analyze: answer,
     });
-    this.onEvent('camera_tick_ok', `${id} · ${status || 'watch'}`);
+    this.onEvent('camera_tick_ok', `${id} · ${status}`);
   }
 
   /** A camera that follows motion lets a still scene pass, until the last result is too old. */
@@ -268,8 +268,8 @@ class EdgeCameraWatch {
 
 /** What a person has to know of a result, in a few lines. */
 function findingsOf(result) {
-  const hazards = result?.safety?.hazards;
-  const lines = Array.isArray(hazards) && hazards.length ? hazards : [result?.summary];
+  const hazards = result?.safety.hazards ?? [];
+  const lines = hazards.length ? hazards : [result?.summary];
   return lines
     .filter(Boolean)
     .slice(0, 5)

@@ -8,16 +8,36 @@ const worseOf = (one, other) => (STATES.indexOf(one) > STATES.indexOf(other) ? o
 /** So much longer than its interval camera and model may take for a look, in s. */
 const PATIENCE_SEC = 30;
 
-const listOf = (value) => (Array.isArray(value) ? value : []);
+const VERDICT = /^(compliant|watch|hazard)$/i;
+const isRecord = (value) => typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** What a model says of safety. Without a status a scene is to be watched. */
+/**
+ * What a model says of safety. Without a status a scene is to be watched. Some models say the status alone, and a hazard as
+ * a record of its own.
+ */
+function readSafety(safety) {
+  const alone = String(safety).trim();
+  const { status, hazards } = isRecord(safety) ? safety : { status: VERDICT.test(alone) ? alone : '' };
+  return {
+    status: String(status ?? '').trim() || 'watch',
+    hazards: [hazards].flat().map(hazardOf).filter(Boolean),
+  };
+}
+
+function hazardOf(given) {
+  if (!isRecord(given)) return String(given ?? '').trim();
+  return Object.values(given)
+    .filter((part) => typeof part === 'string')
+    .join(' · ');
+}
+
 function readVerdict(safety) {
-  const said = String(safety?.status ?? '').trim() || 'watch';
+  const { status: said, hazards } = readSafety(safety);
   const state = said.toLowerCase();
   if (state === 'unknown' || !STATES.includes(state)) {
     return { state: 'unknown', problem: `The verdict cannot be read: ${said.slice(0, 40)}` };
   }
-  const isContradicted = state === 'compliant' && listOf(safety.hazards).length > 0;
+  const isContradicted = state === 'compliant' && hazards.length > 0;
   return { state: isContradicted ? 'watch' : state, problem: null };
 }
 
@@ -39,4 +59,4 @@ function judgeCamera({ result, ageSec, everySec, error }) {
 const judgePlant = (cameras) =>
   cameras.length ? cameras.map(({ safety }) => safety).reduce(worseOf) : 'unknown';
 
-module.exports = { judgeCamera, judgePlant };
+module.exports = { isRecord, judgeCamera, judgePlant, readSafety };
