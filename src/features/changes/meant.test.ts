@@ -9,6 +9,12 @@ it.each([
   ['the folder as the root', [edit('/src/app.js'), whole('/src/new.js')], ['src/app.js', 'src/new.js']],
   ['a whole text there', [whole('/shop/src/app.js')], ['src/app.js']],
   ['from above the folder', [edit('shop/src/app.js'), whole('shop/new.js')], ['src/app.js', 'new.js']],
+  ['one path so and one as it is', [edit('/src/app.js'), edit('cart.py')], ['src/app.js', 'cart.py']],
+  [
+    'a whole path beside one so',
+    [edit('/w/shop/cart.py'), edit('/src/app.js')],
+    ['/w/shop/cart.py', 'src/app.js'],
+  ],
   ['a place elsewhere', [edit('/etc/profile')], ['/etc/profile']],
   ['the whole path', [edit('/w/shop/src/app.js')], ['/w/shop/src/app.js']],
   ['a new package', [whole('shop/cart.py'), edit('shop/cart.py')], ['shop/cart.py', 'shop/cart.py']],
@@ -21,3 +27,8 @@ it('keeps to a folder of the same name inside', () => {
   const actions = [edit('shop/cart.py')];
   expect(asMeant(actions, '/w/shop', [...FILES, 'shop/urls.py'])).toEqual(actions);
 });
+
+it('reads the new name of a file like the old one', () =>
+  expect(asMeant([{ type: 'rename_file', path: '/cart.py', to: '/src/cart.py' }], '/w/shop', FILES)).toEqual([
+    { type: 'rename_file', path: 'cart.py', to: 'src/cart.py' },
+  ]));
