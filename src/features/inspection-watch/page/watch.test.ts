@@ -122,6 +122,21 @@ test('a failure leaves what was found before; the person may look at a picture, 
   expect(asked).toBe(4);
 });
 
+test('while the camera alone is in view, a still of it is looked at, not the picture from before', async () => {
+  const page = await open();
+  found = [safety('compliant')];
+  await page.analyzeView();
+  expect(page.currentFrame.value?.name).toMatch(/^camera-/);
+  await page.toggleCamera();
+  await page.toggleCamera();
+  const before = page.currentFrame.value;
+  await page.analyzeView();
+  expect(page.currentFrame.value).not.toBe(before);
+  const taken = page.currentFrame.value;
+  await page.analyzeView();
+  expect([page.currentFrame.value, asked]).toEqual([taken, 3]);
+});
+
 test('a picture that nobody answers for is given up after a minute, and the next one is looked at', async () => {
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
     const limit = new AbortController();

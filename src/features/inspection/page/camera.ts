@@ -1,7 +1,7 @@
 /** The camera: its picture as it moves, and stills of it. */
 import { computed, signal } from '@preact/signals';
 import { utcStamp } from '../../../stamp.ts';
-import { analyze, front, isAnalyzing, isWatching, say, showFrames } from './inspection.ts';
+import { analyze, frames, front, isAnalyzing, isWatching, say, showFrames } from './inspection.ts';
 import { drawPicture, type RoboticsErFrame } from './picture.ts';
 
 const stream = signal<MediaStream | undefined>(undefined);
@@ -40,6 +40,7 @@ async function startCamera(): Promise<void> {
     }
     view.srcObject = taken;
     view.play().catch(() => {});
+    earlier = frames.peek();
     stream.value = taken;
     front.value = 'live';
     say('Camera live — Capture, Burst×3, Analyze, or Watch');
@@ -85,6 +86,16 @@ export async function takeStill(name: string, quality?: number): Promise<Robotic
   const { videoWidth: width, videoHeight: height } = view;
   if (!stream.peek() || width < 2 || height < 2) return undefined;
   return drawPicture(view, { width, height }, name, quality);
+}
+
+/** The pictures from before the camera's start. */
+let earlier = frames.peek();
+
+/** What the person sees: while the camera alone is in view, a still of it. */
+export async function analyzeView(): Promise<void> {
+  const isUntaken = () => stream.peek() && front.peek() === 'live' && frames.peek() === earlier;
+  if (isUntaken()) await captureStill();
+  if (!isUntaken()) await analyze();
 }
 
 /** The live view stays: the person keeps watching the camera. */

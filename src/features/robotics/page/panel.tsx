@@ -8,6 +8,7 @@ import { Field, IconButton } from '../../../ui/controls.tsx';
 import { useFileDrop } from '../../../ui/file-drop.ts';
 import { EdgeRow } from '../../edge/page/row.tsx';
 import {
+  analyzeView,
   burstAndAnalyze,
   cameraStream,
   captureStill,
@@ -17,7 +18,6 @@ import {
 } from '../../inspection/page/camera.ts';
 import { loadFiles } from '../../inspection/page/files.ts';
 import {
-  analyze,
   goal,
   isAnalyzing,
   isPlanning,
@@ -66,7 +66,7 @@ export function RoboticsPanel() {
         <OwnKey />
         <Capture />
         <div class="inspection-tools">
-          <Step class="primary" isBusy={isAnalyzing.value} onClick={() => analyze()}>
+          <Step class="primary" isBusy={isAnalyzing.value} onClick={analyzeView}>
             Analyze
           </Step>
           <Step
