@@ -37,6 +37,7 @@ describe('actions from outside', () => {
 test.each([
   ['a.js', '```js\nlet a = `x`;\n\nb();\n```\n', 'let a = `x`;\n\nb();\n'],
   ['a.py', '\n```\r\na = 1\r\n```', 'a = 1\r\n'],
+  ['a.js', '```js\nlet a = "```";\n```', 'let a = "```";\n'],
   ['Makefile', '```makefile\nall:\n```', 'all:\n'],
   ...['docs/a.MD', 'a.mdx', 'notes.txt', 'README'].map((path) => [path, '```js\na\n```', '```js\na\n```']),
   ...['```js\na', '```js\na\n```\nb\n```js\nc\n```', '/*\n```\na\n```\n*/'].map((text) => [
@@ -47,6 +48,21 @@ test.each([
 ])('the text of a file stands without the backticks around it: %s, %j', (path, content, read) => {
   for (const type of ['create_file', 'write_full_file'])
     expect(readActions([{ type, path, content }])).toEqual([{ type, path, content: read }]);
+});
+
+test.each([
+  ['a', '```js\nb\n```', 'a', 'b'],
+  ['a\n', '```js\nb\n```', 'a\n', 'b\n'],
+  ['```js\na\n```', '```js\nb\nc\n```', 'a', 'b\nc'],
+  ['```js\na\n```', 'b ```c```', '```js\na\n```', 'b ```c```'],
+])('so does that of an edit: %j, %j', (old_text, new_text, old, next) => {
+  const edits = [
+    { old_text, new_text },
+    { range: { start_line: 1, end_line: 1 }, new_text },
+  ];
+  const read = readActions([{ type: 'apply_edit', path: 'a.js', edits }])[0]!.edits!;
+  expect(read[0]).toEqual({ old_text: old, new_text: next });
+  expect(read[1]!.new_text).toBe(next.trimEnd());
 });
 
 test('several new files are an action each, without those that have no path', () => {

@@ -4,6 +4,7 @@
  */
 import { isJsonObject } from '../../json.ts';
 import { basename } from '../workspace/paths.ts';
+import { linesInFence } from './fenced.ts';
 
 /** What an action of each type does; any other type is passed along and has no effect on files. */
 export type FileActionType =
@@ -174,12 +175,26 @@ export const readActions = (json: unknown): FileActionRecord[] =>
 
 /** These may consist of a block between backticks. */
 const MARKDOWN = /(?:\.(?:md[cx]?|markdown|[qr]md|adoc|txt)|\breadme)$/i;
-const FENCED = /^\s*```[^`\n]*\n((?:(?!```)[^\n]*\n)*)```\s*$/;
 
-/** Agents may put the text of a whole file between backticks, as if it stood in a reply. */
+/** Agents may put the text of a file, or of an edit, between backticks, as if it stood in a reply. */
 function withoutFence(action: FileActionRecord): FileActionRecord {
-  const content = MARKDOWN.test(action.path) ? undefined : FENCED.exec(action.content ?? '')?.[1];
-  return content === undefined ? action : { ...action, content };
+  if (MARKDOWN.test(action.path)) return action;
+  const { content = '', edits } = action;
+  return {
+    ...action,
+    ...(action.content !== undefined && { content: linesInFence(content) ?? content }),
+    ...(edits && { edits: edits.map(editWithoutFence) }),
+  };
+}
+
+function editWithoutFence(edit: FileActionEdit): FileActionEdit {
+  // The break before the backticks that close it is theirs.
+  const bare = (text: string) => linesInFence(text)?.replace(/\r?\n$/, '');
+  const new_text = bare(edit.new_text);
+  if (new_text === undefined) return edit;
+  if (edit.range) return { ...edit, new_text };
+  const old_text = bare(edit.old_text) ?? edit.old_text;
+  return { old_text, new_text: new_text + (old_text.endsWith('\n') ? '\n' : '') };
 }
 
 /**

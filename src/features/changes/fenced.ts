@@ -36,6 +36,14 @@ export function fencedBlocks(text: string): FencedBlock[] {
   return found;
 }
 
+/** The lines of the only block, where the text consists of that. */
+export function linesInFence(text: string): string | undefined {
+  const [block] = fencedBlocks(text);
+  if (!block || block.isOpen || (text.slice(0, block.start) + text.slice(block.end)).trim()) return undefined;
+  const lines = text.slice(block.from, block.close);
+  return lines.includes('\n') ? lines.slice(lines.indexOf('\n') + 1) : undefined;
+}
+
 const MARKDOWN = /(?:md|mdx|markdown)\b/iy;
 
 /** Fewer backticks are text of the block. What is quoted of a Markdown file has blocks of its own, which say their language. */
@@ -43,10 +51,13 @@ function closing(text: string, all: readonly Ticks[], opening: number): number {
   const { start, end } = all[opening]!;
   MARKDOWN.lastIndex = end;
   const mayHold = MARKDOWN.test(text);
+  // In a line of code they are a part of it.
+  const hasLines = beginsLine(text, start) && text.slice(end, all[opening + 1]?.start).includes('\n');
   let isWithin = false;
   for (let at = opening + 1; at < all.length; at++) {
     const ticks = all[at]!;
     if (ticks.end - ticks.start < end - start) continue;
+    if (hasLines && !beginsLine(text, ticks.start)) continue;
     if (isWithin) isWithin = false;
     else if (mayHold && /\w/.test(text[ticks.end] ?? '') && beginsLine(text, ticks.start)) isWithin = true;
     else return at;
