@@ -499,6 +499,10 @@ test('the tags of a script are indented as one types them, and commented out as 
   await expect.poll(saved).toContain('    {/* <p>one</p> */}');
   await keyboard.press('Control+/');
   await expect.poll(saved).toEqual(written);
+  for (const key of ['Home', 'Shift+End', 'Control+Shift+A']) await keyboard.press(key);
+  await expect.poll(saved).toContain('    {/* <p>one</p> */}');
+  await keyboard.press('Control+Shift+A');
+  await expect.poll(saved).toEqual(written);
   await keyboard.press('Control+Home');
   await keyboard.press('Control+/');
   await expect.poll(saved).toContain('// const list = (names) => (');

@@ -1,7 +1,6 @@
 /** Keys that mean something else in the editors than the component makes of them. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { isShortcutPressed } from '../../preferences/chords.ts';
-import { commentAsTags } from './script-tags.ts';
 import { searchOf } from './search-box.ts';
 
 type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
@@ -133,9 +132,7 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
     if (!action) return;
     event.preventDefault();
     event.stopPropagation();
-    const ofTags = key === '/' ? commentAsTags(monaco, editor) : undefined;
     editor.trigger('keyboard', action, null);
-    ofTags?.dispose();
   });
 }
 

@@ -21,7 +21,7 @@ import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts
 import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
 import { indentAs, modelOf, movedScripts } from './models.ts';
 import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
-import { colourTags } from './script-tags.ts';
+import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
 import { markWords, typeOverSelection } from './type-over.ts';
@@ -120,6 +120,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     });
     observer.observe(containers[pane]);
     answerKeys(monaco, editor);
+    commentAsTags(monaco, editor);
     markFromEdge(editor);
     drawBeforePress(editor);
     holdKeysOf(editor);
@@ -144,6 +145,7 @@ function makeEditors(monaco: typeof Monaco): Editors {
     for (const editor of [both.primary, both.secondary]) editor.updateOptions({ cursorBlinking });
   });
   bindKeys(monaco);
+  commentByActions(monaco);
   keepLongTexts(monaco, both.primary);
   colourTags(monaco);
   follow(monaco, both.primary, shownIn.primary);

@@ -56,19 +56,39 @@ export function indentByTags(editor: Monaco.editor.ICodeEditor, typed: string): 
   if (edits.length) editor.executeEdits('tags', edits);
 }
 
-/** "//" would be text of the page there: until it is disposed of, what this gives back has the component comment in their way. */
-export function commentAsTags(
-  { languages }: typeof Monaco,
-  editor: Monaco.editor.ICodeEditor,
-): Monaco.IDisposable | undefined {
-  const model = editor.getModel();
-  if (!hasTags(model)) return;
-  const line = editor.getSelection()!.startLineNumber;
-  const around = lineAbove(model, line, indentOf(model, line).length - 1);
-  if (!isLike(model, around, OPENS)) return;
-  return languages.setLanguageConfiguration(model.getLanguageId(), {
+const COMMENTS = ['commentLine', 'addCommentLine', 'removeCommentLine', 'blockComment'].map(
+  (name) => `editor.action.${name}`,
+);
+
+/** What keys start passes by the actions of the editor: these lead it there. */
+export function commentByActions({ editor }: typeof Monaco): void {
+  for (const id of COMMENTS)
+    editor.addEditorAction({ id, label: id, run: (one) => one.getAction(id)!.run() });
+}
+
+/** "//" and "/*" would be text of the page between tags. */
+export function commentAsTags(monaco: typeof Monaco, editor: Monaco.editor.ICodeEditor): void {
+  for (const id of COMMENTS) {
+    const action = editor.getAction(id)!;
+    const comment = action.run.bind(action);
+    action.run = async () => {
+      const asTags = isBetweenTags(editor) ? useSigns(monaco, editor.getModel()!) : undefined;
+      await comment().finally(() => asTags?.dispose());
+    };
+  }
+}
+
+/** Until it is disposed of, comments have the signs of tags. */
+const useSigns = ({ languages }: typeof Monaco, model: Model): Monaco.IDisposable =>
+  languages.setLanguageConfiguration(model.getLanguageId(), {
     comments: { blockComment: ['{/*', '*/}'] },
   });
+
+function isBetweenTags(editor: Monaco.editor.ICodeEditor): boolean {
+  const model = editor.getModel();
+  if (!hasTags(model)) return false;
+  const line = editor.getSelection()!.startLineNumber;
+  return isLike(model, lineAbove(model, line, indentOf(model, line).length - 1), OPENS);
 }
 
 /** Names of the theme, by the compiler's number for a kind of word. */
