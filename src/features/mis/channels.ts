@@ -30,6 +30,8 @@ export interface MisAnswer {
   readonly model_used: string | null;
   /** Why it took so long, in the platform's words. */
   readonly latency_notice: string | null;
+  /** With a failure: the platform no longer knows who asks. */
+  readonly requires_login?: boolean;
 }
 
 export const misChannels = {

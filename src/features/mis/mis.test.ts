@@ -111,6 +111,10 @@ test('a question takes along what is on show, and its answer shows as text', asy
   await expect.poll(() => platform.requests(path).length).toBe(3);
   const third = platform.requests(path)[2]!.body as MisBody;
   expect(third.context.imported_datasets).toContainEqual(expect.objectContaining({ name: older }));
+
+  platform.script(path, json({ requires_login: true, message: 'Your session has ended.' }, 401));
+  await ask('And now?');
+  await page.getByRole('button', { name: 'Login' }).waitFor();
   await close();
   await platform.close();
 });

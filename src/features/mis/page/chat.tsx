@@ -6,6 +6,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
+import { signIn } from '../../account/page/account.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
 import { lookInto } from '../../datasets/page/datasets.ts';
@@ -19,6 +20,8 @@ interface Message {
   readonly text: string;
   /** The question that could not be answered. */
   readonly failed?: string;
+  /** It can be once somebody has signed in again. */
+  readonly needsSignIn?: boolean;
 }
 
 const GREETING: Message = {
@@ -61,7 +64,7 @@ export function Chat() {
     onceDrawn(() => field.current?.focus());
   }
 
-  const failed = messages.value.at(-1)?.failed;
+  const { failed, needsSignIn } = messages.value.at(-1)!;
   return (
     <aside class="mis-chat" aria-label="QAV Enterprise AI">
       <header>
@@ -83,6 +86,15 @@ export function Chat() {
               {formatEnterpriseAiMarkdown(text)}
             </div>
           ),
+        )}
+        {needsSignIn && !isPending.value && (
+          <button
+            type="button"
+            class="button mis-retry"
+            onClick={() => signIn('Opening browser for sign-in…')}
+          >
+            Login
+          </button>
         )}
         {failed !== undefined && !isPending.value && (
           <button type="button" class="button mis-retry" onClick={() => ask(failed)}>
@@ -119,19 +131,22 @@ async function answerTo(
   history: readonly Message[],
   signal: AbortSignal,
 ): Promise<Message | undefined> {
+  function fail(said: string, needsSignIn?: boolean): Message | undefined {
+    if (signal.aborted) return undefined;
+    const text = said.trim() || 'Enterprise AI request failed.';
+    showStatus(text);
+    return { role: 'model', text, failed: message, ...(needsSignIn && { needsSignIn }) };
+  }
   try {
     const said = [...history.map(({ text }) => text), message].join('\n');
     const context = await buildEnterpriseAiContext(said);
     const asked = { message, context, history, agent: 'gemini3_flash' };
     const answer = await desktopIDE.enterpriseMisAiChat(asked, signal);
-    if (!answer.ok) throw new Error(answer.message);
+    if (!answer.ok) return fail(answer.message, answer.requires_login);
     if (answer.latency_notice) showStatus(answer.latency_notice);
     return { role: 'model', text: answer.text.trim() || 'No answer returned.' };
   } catch (error) {
-    if (signal.aborted) return undefined;
-    const text = (error as Error).message.trim() || 'Enterprise AI request failed.';
-    showStatus(text);
-    return { role: 'model', text, failed: message };
+    return fail((error as Error).message);
   }
 }
 
