@@ -71,8 +71,10 @@ function pageOf(title: string, packs: readonly ImportedDatasetPack[]): string {
     for (const [at, section] of body.querySelectorAll('section').entries()) {
       // The first stands below the title.
       const room = PAGE_HEIGHT - 2 * MARGIN - (at ? 0 : section.offsetTop);
-      const shrunk = room / section.offsetHeight;
-      if (shrunk < 1) section.style.zoom = String(shrunk);
+      // Charts that are smaller may stand side by side, and need less.
+      for (let zoom = 0.95; section.getBoundingClientRect().height > room && zoom > 0.2; zoom -= 0.05) {
+        section.style.zoom = String(zoom);
+      }
     }
     return `<!doctype html>${root.outerHTML}`;
   } finally {
