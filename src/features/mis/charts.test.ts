@@ -65,6 +65,23 @@ test('debits and credits stand side by side, and no line leads from one to the o
   ]);
 });
 
+test('a statement shows its figures, and a trend runs along the dates, whatever they are called', () => {
+  const statement = [
+    'Sales;3260,51',
+    'Materials;1412,20',
+    'Gross profit;1848,31',
+    'Wages;982,12',
+    'Profit;866,19',
+  ];
+  expect(describeBlocks(`Account;December\n${statement.join('\n')}\n`)).toEqual([
+    expect.stringMatching(/^Comparison: Sales 3260.51 .*,Profit 866.19 \S+$/),
+  ]);
+  const items = ['Acme;01.12.2026;12,50', 'Bolt;02.12.2026;8,25', 'Acme;09.12.2026;7,00'];
+  expect(describeBlocks(`Lieferant;Belegdatum;Betrag\n${items.join('\n')}\n`)[0]).toBe(
+    'Trend: Betrag by 01.12.2026/02.12.2026/09.12.2026',
+  );
+});
+
 test('texts alone, zeros alone and thousands of labels get a table', () => {
   expect(blocksOf('severity,text\nhigh,late\n')).toEqual([]);
   expect(blocksOf('a,b\nx,0\ny,0\n')).toEqual([]);

@@ -127,9 +127,14 @@ const isParted = ({ columns, groupings: [first] }: Summary) =>
 
 function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   const usable = summary.groupings.filter(({ groups }) => groups.length > 1 && !groups.some(isSpan));
-  const axis = usable.find(({ column }) => X_AXIS_HINT.test(column)) ?? usable[0];
+  const timed = usable.find(
+    ({ column, groups }) => X_AXIS_HINT.test(column) || groups.some(({ label }) => isDate(label)),
+  );
+  const axis = timed ?? usable[0];
   if (!axis) return undefined;
   const places = alike(summary, figuresIn(summary, axis)).slice(0, 2);
+  // The rows of a statement, or what was measured here and there: a line would hide the figures.
+  if (!timed && places.every((at) => summary.columns[at]!.sum === null)) return undefined;
   const points = inTime(pointsOf(axis, places));
   const isSomething = points.filter(({ values }) => values.some((value) => value! > 0)).length >= 2;
   return isSomething ? { kind: 'trend', series: seriesOf(summary, places), points } : undefined;
