@@ -292,10 +292,12 @@ function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Questio
   return real.length > 1 ? { about: 'table', cell: '', readings } : undefined;
 }
 
-/** The last of two columns of one name counts. */
 const rowOf = (cells: readonly string[], columns: readonly string[]): Record<string, string> =>
   Object.fromEntries(keysOf(columns).map((key, at) => [key, cells[at] ?? '']));
 
-/** What the rows call their cells. */
+/** What the rows call their cells: of several columns with one heading each has its number. */
 export const keysOf = (columns: readonly string[]): string[] =>
-  columns.map((name, at) => name || `col_${at + 1}`);
+  columns.map((name, at) => {
+    const before = columns.slice(0, at).filter((one) => one === name).length;
+    return name ? name + (before ? ` (${before + 1})` : '') : `col_${at + 1}`;
+  });

@@ -155,7 +155,10 @@ const NUMBERS = [
   /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|fecha|año|mes|semana|día)$/i,
 ];
 const isNumbering = (name: string) => {
-  const words = name.trim().replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
+  const words = name
+    .replace(/ \(\d+\)$/, '')
+    .trim()
+    .replace(/(?<=\p{Ll})(?=\p{Lu})/gu, ' ');
   return NUMBERS.some((form) => form.test(words));
 };
 

@@ -29,6 +29,14 @@ describe('what a file holds', () => {
         { a: '4', b: '' },
       ],
     ],
+    [
+      'two columns of one name',
+      'csv',
+      'sum;side;rest;side\n5;D;2;C\n',
+      1,
+      ['sum', 'side', 'rest', 'side'],
+      [{ sum: '5', side: 'D', rest: '2', 'side (2)': 'C' }],
+    ],
     ['a column without a name', 'csv', 'x,,z\n1,2,3\n', 1, ['x', '', 'z'], [{ x: '1', col_2: '2', z: '3' }]],
     [
       'quoted cells',
