@@ -25,7 +25,6 @@ const FILTERS = [
   { name: 'JSON', extensions: ['json'] },
   { name: 'XML', extensions: ['xml'] },
   { name: 'Excel', extensions: ['xlsx', 'xls'] },
-  { name: 'All files', extensions: ['*'] },
 ];
 
 /** Where the datasets lie. */

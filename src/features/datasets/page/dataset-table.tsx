@@ -47,6 +47,7 @@ const MOST_COLUMNS = 4;
 
 function DatasetRow({ dataset }: { dataset: EnterpriseDatasetManifest }) {
   const { id, name, originalName, module, format, rowCount, sizeBytes, columns, importedAt } = dataset;
+  const named = columns.filter(Boolean);
   const label = MIS_MODULES.find((one) => one.id === module)?.label ?? (module || 'General');
   const actions = [
     ['Preview', Eye, () => showRows(dataset)],
@@ -67,9 +68,9 @@ function DatasetRow({ dataset }: { dataset: EnterpriseDatasetManifest }) {
       </td>
       <td>{rowCount?.toLocaleString() ?? '—'}</td>
       <td>{sizeText(sizeBytes)}</td>
-      <td data-tip={columns.join(', ') || undefined}>
-        {columns.slice(0, MOST_COLUMNS).join(', ') || '—'}
-        {columns.length > MOST_COLUMNS && '…'}
+      <td data-tip={named.join(', ') || undefined}>
+        {named.slice(0, MOST_COLUMNS).join(', ') || '—'}
+        {named.length > MOST_COLUMNS && '…'}
       </td>
       <td>{importedAt ? whenText(importedAt) : '—'}</td>
       <td>
