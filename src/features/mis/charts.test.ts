@@ -36,8 +36,11 @@ test('the demo datasets get the charts that tell something', () => {
       'Trend: downtime hours by Pack Line A/Pack Line B/Module Line 1',
       expect.stringMatching(/^Distribution: Pack Line A 4.2/),
     ],
-    // Nobody adds up percentages.
-    shift_yield: [expect.stringMatching(/^Trend: yield pct/)],
+    // Nobody adds up percentages, but their figures show.
+    shift_yield: [
+      expect.stringMatching(/^Trend: yield pct/),
+      expect.stringMatching(/^Comparison: A 96.4 \S+,B 94.1 \S+,C 95.8/),
+    ],
   });
 });
 

@@ -134,7 +134,8 @@ function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   if (!axis) return undefined;
   const places = alike(summary, figuresIn(summary, axis)).slice(0, 2);
   // The rows of a statement, or what was measured here and there: a line would hide the figures.
-  if (!timed && places.every((at) => summary.columns[at]!.sum === null)) return undefined;
+  const hasBars = axis.groups.length <= MOST_BARS;
+  if (!timed && hasBars && places.every((at) => summary.columns[at]!.sum === null)) return undefined;
   const points = inTime(pointsOf(axis, places));
   const isSomething = points.filter(({ values }) => values.some((value) => value! > 0)).length >= 2;
   return isSomething ? { kind: 'trend', series: seriesOf(summary, places), points } : undefined;
@@ -192,7 +193,10 @@ export function buildChartBlocks(summary: Summary): readonly ChartBlock[] {
   if (grouped) blocks.push(grouped);
   if (trend) blocks.push({ ...trend, caption: 'Trend' });
   if (stacked) blocks.push({ ...stacked, caption: 'Composition' });
-  if (parts && !Number.isNaN(parts.total)) blocks.push({ ...parts, kind: 'donut', caption: 'Distribution' });
-  if (parts && !grouped && !trend) blocks.push({ ...parts, kind: 'bars', caption: 'Comparison' });
+  const hasTotal = parts && !Number.isNaN(parts.total);
+  if (hasTotal) blocks.push({ ...parts, kind: 'donut', caption: 'Distribution' });
+  // Beside a line alone no figure would stand.
+  const needsBars = !trend || (!hasTotal && parts && parts.segments.length <= MOST_BARS);
+  if (parts && !grouped && needsBars) blocks.push({ ...parts, kind: 'bars', caption: 'Comparison' });
   return blocks;
 }
