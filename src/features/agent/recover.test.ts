@@ -361,6 +361,19 @@ test('where no stream gets through, the next prompt tries none', async () => {
   expect(platform.requests(TURN)).toHaveLength(1);
 });
 
+test('where nothing at all got through, the next prompt has its tools again', async () => {
+  platform.reset();
+  platform.script(TURN, challenge, answer('Here it is.', create('one.py')));
+  platform.script(CHAT, challenge);
+  await play('create one.py');
+  await app.page.getByText('lets only web browsers through').last().waitFor();
+  await idle();
+  await app.page.getByLabel('Prompt').fill('create one.py');
+  await app.page.getByLabel('Prompt').press('Enter');
+  await app.page.getByText(/^Changed 1 file · no commands run$/).waitFor();
+  expect(platform.requests(CHAT)).toHaveLength(1);
+});
+
 test('an edit that does not fit says so, and the agent can be asked again', async () => {
   platform.reset();
   const edit = { type: 'apply_edit', file: 'app.py', original_snippet: 'not there', new_snippet: '2' };

@@ -22,24 +22,30 @@ export function answerPrompts(services: Services): (line: Line, request: AgentRe
   onWorkspaceChange(() => void (blockedUntil = 0));
 
   return (line, request) => {
-    if (Date.now() < blockedUntil) return void answerAtOnce(line, request, services, STILL_BLOCKED);
+    /** Where nothing else gets through either, as before somebody signs in to a Wi-Fi, that says nothing of streams. */
+    const answer = async (why: string) => {
+      if (!(await answerAtOnce(line, request, services, why))) blockedUntil = 0;
+    };
+    if (Date.now() < blockedUntil) return void answer(STILL_BLOCKED);
     streamAgent(line, request, services, () => {
       blockedUntil = Date.now() + BLOCK_LASTS;
-      void answerAtOnce(line, request, services, BLOCKED);
+      void answer(BLOCKED);
     });
   };
 }
 
+/** False when no answer came. */
 async function answerAtOnce(
   line: Line,
   request: AgentRequest,
   services: Services,
   why: string,
-): Promise<void> {
+): Promise<boolean> {
   const tell = (event: object) => line.tell(agentChannels.onAiAgentStreamEvent, event);
   tell({ type: 'status', kind: 'narrate', message: why });
   const { ok, text, agent_mode, ...answer } = await askChat(request, services, line.cut);
   const final = { type: 'final', response_text: text, agent_mode: agent_mode || 'legacy', is_blocked: true };
   if (ok) tell({ ...answer, ...final });
   else tell({ ...answer, type: 'error' });
+  return ok;
 }
