@@ -1,6 +1,7 @@
 /** The agent's last words. */
-import type { FileActionRecord } from '../changes/actions.ts';
-import { humanizeProtocolChatText } from '../changes/reply-markup.ts';
+import { type FileActionRecord, isAiFileMutationAction, readActions } from '../changes/actions.ts';
+import { onlySaid } from '../changes/decide.ts';
+import { actionsInReply, humanizeProtocolChatText } from '../changes/reply-markup.ts';
 import { filesNamedIn } from '../prompt/wish.ts';
 import type { AgentFinalEvent } from './protocol.ts';
 
@@ -15,6 +16,16 @@ export function wordsOf({ response_text, actions }: AgentFinalEvent, before: str
   if (aside && !reply.includes(aside)) return aside.includes(reply) ? aside : `${reply}\n\n${aside}`;
   // A plan in place of words is shown as what it is.
   return reply || before.trim() || response_text.trim();
+}
+
+/** The changes that its last event brings, else those that stand in its words as they would travel. */
+export function changesOf({ response_text, actions }: AgentFinalEvent): FileActionRecord[] {
+  const sent = actions.filter(isAiFileMutationAction);
+  if (sent.length) return sent;
+  const said = [response_text, chatTextOf(actions)].map((text) =>
+    readActions(actionsInReply(text)).filter(isAiFileMutationAction),
+  );
+  return (said.find((found) => found.length) ?? []).map(onlySaid);
 }
 
 const chatTextOf = (actions: readonly FileActionRecord[]): string =>

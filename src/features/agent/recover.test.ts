@@ -374,6 +374,18 @@ test('where nothing at all got through, the next prompt has its tools again', as
   expect(platform.requests(CHAT)).toHaveLength(1);
 });
 
+test('changes that only stand in the words of a reply, as they would travel, can be taken', async () => {
+  platform.reset();
+  const edit = { type: 'apply_edit', path: 'app.py', old_text: 'x = 1', new_text: 'x = 2' };
+  const words = { type: 'chat', text: 'It is 2 now.' };
+  platform.script(TURN, answer(`\`\`\`json\n${JSON.stringify({ actions: [words, edit] })}\n\`\`\``));
+  const folder = await play('two of them, please', { 'app.py': 'x = 1\n' });
+  await app.page.getByText('It is 2 now.').waitFor();
+  await button('Review & Apply').click();
+  await button('Apply').click();
+  await expect.poll(() => readFileSync(join(folder, 'app.py'), 'utf8')).toBe('x = 2\n');
+});
+
 test('an edit that does not fit says so, and the agent can be asked again', async () => {
   platform.reset();
   const edit = { type: 'apply_edit', file: 'app.py', original_snippet: 'not there', new_snippet: '2' };

@@ -37,6 +37,7 @@ export function fileActionsFromPlan(plan: AgentJsonPlan | null): string[] {
 // ── Raw JSON in place of prose ──────────────────────────────────────────────────────────────────────────────
 
 const OPENING_FENCE = /```(?:json)?\s*$/i;
+const CLOSING_FENCE = /^\s*```/;
 
 /** How deep JSON may stand in the text of other JSON. */
 const MAX_NESTING = 4;
@@ -45,30 +46,46 @@ const MAX_NESTING = 4;
 export function humanizeProtocolChatText(text: string, nesting = 0): string {
   if (nesting > MAX_NESTING) return '';
   let shown = '';
-  let rest = text.trim();
-  const take = (start: number, end: number, texts: readonly unknown[]) => {
+  let done = 0;
+  for (const { start, end, object } of protocolIn(text)) {
+    const texts = object
+      ? [object.response_text, ...chatTextsOf(actionsOf(object))]
+      : textsInCutOff(text.slice(start));
     const words = texts.map((part) => humanizeProtocolChatText(String(part ?? ''), nesting + 1));
-    const before = rest.slice(0, start).replace(OPENING_FENCE, '');
+    const before = text.slice(done, start).replace(OPENING_FENCE, '');
     const said = words.filter(Boolean).join('\n\n');
     shown += said ? before + said : before.trimEnd();
-    rest = rest.slice(end).replace(/^\s*```/, '');
-  };
-  while (rest.includes('{')) {
-    // A brace in prose may have no other.
-    const start = firstBalancedObject(rest) === null ? rest.search(PROTOCOL) : rest.indexOf('{');
-    if (start < 0) break;
-    const json = firstBalancedObject(rest.slice(start));
-    const object = parseObject(json ?? '');
-    const end = start + (json ?? rest).length;
-    if (json === null) take(start, end, textsInCutOff(rest.slice(start)));
-    else if (isProtocol(object))
-      take(start, end, [object!.response_text, ...chatTextsOf(object!.actions ?? [object])]);
-    else {
-      shown += rest.slice(0, end);
-      rest = rest.slice(end);
-    }
+    done = end + (CLOSING_FENCE.exec(text.slice(end))?.[0].length ?? 0);
   }
-  return (shown + rest).trim();
+  return (shown + text.slice(done)).trim();
+}
+
+/** What a reply asks for in protocol that nobody has read on its way. */
+export const actionsInReply = (text: string): unknown[] =>
+  [...protocolIn(text)].flatMap(({ object }) => [
+    ...actionsOf(object),
+    ...chatTextsOf(actionsOf(object)).flatMap((part) => actionsInReply(String(part ?? ''))),
+  ]);
+
+interface Protocol {
+  readonly start: number;
+  readonly end: number;
+  /** Null where it breaks off. */
+  readonly object: JsonObject | null;
+}
+
+function* protocolIn(text: string): Generator<Protocol> {
+  let end = 0;
+  for (let at = text.indexOf('{'); at >= 0; at = text.indexOf('{', end)) {
+    // A brace in prose may have no other.
+    const begin = firstBalancedObject(text.slice(at)) === null ? text.slice(at).search(PROTOCOL) : 0;
+    if (begin < 0) return;
+    const start = at + begin;
+    const json = firstBalancedObject(text.slice(start));
+    const object = parseObject(json ?? '');
+    end = json === null ? text.length : start + json.length;
+    if (json === null || isProtocol(object)) yield { start, end, object };
+  }
 }
 
 /** How protocol begins. Code that a reply shows may have "actions" too. */
@@ -130,6 +147,10 @@ function extractJsonPlanFromActions(actions: unknown): AgentJsonPlan | null {
 
 const isPlan = (object: JsonObject | null): object is AgentJsonPlan =>
   [object?.files_to_create, object?.files_to_modify, object?.env_updates].some(Array.isArray);
+
+/** All that a wrapper holds; an action may also stand alone. */
+const actionsOf = (object: JsonObject | null): unknown[] =>
+  Array.isArray(object?.actions) ? object.actions : object ? [object] : [];
 
 const chatTextsOf = (actions: unknown): unknown[] =>
   (Array.isArray(actions) ? actions : []).filter((action) => action?.type === 'chat').map(({ text }) => text);

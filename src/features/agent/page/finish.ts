@@ -4,14 +4,13 @@
  */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { isAiFileMutationAction } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { breaksOff } from '../../changes/reply-markup.ts';
 import { pushAiHistory } from '../../chat/page/history.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { chatNameOf, isAboutOutput } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
+import { changesOf, NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
 import { landChanges, offerToAsk } from './changes.ts';
@@ -34,7 +33,7 @@ export function finish(work: Promise<unknown>): void {
 export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void> {
   const words = wordsOf(event, run.turn.raw.peek());
   run.stopListening();
-  run.actions = event.actions.filter(isAiFileMutationAction);
+  run.actions = changesOf(event);
   run.actions = await run.rooted(run.actions);
   const finding = await findChanges(run, words).catch(
     (): Finding => ({ changes: run.openActions, isUnfit: false, end: 'there' }),
