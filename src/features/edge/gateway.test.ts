@@ -417,9 +417,12 @@ test('one camera is never looked at twice at once, and who asks meanwhile gets a
 test('the plant is as bad as its worst camera, and fine only with a fresh look from each', async () => {
   const verdicts: Record<string, string> = { a: 'compliant', b: 'hazard', c: 'compliant' };
   let isDown = false;
+  let isLocked = false;
+  const sendLogin: Answer = (_, response) =>
+    response.end('\n<!doctype html><title>Login</title><form></form>');
   const world = await startWorld({
     '/a': sendPicture,
-    '/b': (...given) => (isDown ? sendJson({}, 503) : sendPicture)(...given),
+    '/b': (...given) => (isLocked ? sendLogin : isDown ? sendJson({}, 503) : sendPicture)(...given),
     '/analyze': (_, response, body) => {
       const status = verdicts[JSON.parse(body).prompt];
       sendJson({ ok: true, result: { safety: { status, hazards: [] } } })(_, response, body);
@@ -454,8 +457,11 @@ test('the plant is as bad as its worst camera, and fine only with a fresh look f
   expect(await lookAt('b')).toBe('compliant, a: compliant, b: compliant');
   isDown = true;
   expect(await lookAt('b')).toBe('unknown, a: compliant, b: unknown');
-  const [, row] = (await get('/api/cameras')).cameras;
-  expect(row).toMatchObject({ problem: 'HTTP 503', ageSec: expect.any(Number), everySec: 3600 });
+  const rowOfB = async () => (await get('/api/cameras')).cameras[1];
+  expect(await rowOfB()).toMatchObject({ problem: 'HTTP 503', ageSec: expect.any(Number), everySec: 3600 });
+  isLocked = true;
+  expect(await lookAt('b')).toBe('unknown, a: compliant, b: unknown');
+  expect((await rowOfB()).problem).toMatch('A page came in place of a picture.');
   // One that is down counts as none of the figures either.
   expect((await get('/api/kpi')).kpi.metrics).toMatchObject({ safety_compliant: 1, safety_hazard: 0 });
 

@@ -52,6 +52,10 @@ async function captureSnapshot(source, roi) {
   if (!ok) throw new Error(`HTTP ${status}`);
   if (body.length < MIN_BYTES) throw new Error('Empty snapshot');
   if (body.length > MAX_BYTES) throw new Error('Snapshot too large');
+  // A camera that wants a login often says 200 all the same. A model would find that page quite safe.
+  if (/^\s*[<{]/.test(body.toString('latin1', 0, 100))) {
+    throw new Error('A page came in place of a picture. Does the camera need a login?');
+  }
   return applyRoiToJpegBase64(body.toString('base64'), roi, type?.split(';')[0].trim() || 'image/jpeg');
 }
 
