@@ -43,11 +43,11 @@ export function describeCameras(status: JsonObject): string {
 }
 
 export function describeFleet(gateways: readonly RoboticsErGatewayPoll[], online: number): string {
-  const rows = gateways.map(({ gateway_id, url, deploy_version, ok, camera_count, kpi }) => {
+  const rows = gateways.map(({ gateway_id, url, deploy_version, ok, message, camera_count, kpi }) => {
     const version = wordsOf(deploy_version) && ` v${wordsOf(deploy_version)}`;
     const hazards = Number(recordOf(kpi?.metrics).safety_hazard) || 0;
     return [
-      `${wordsOf(gateway_id) || url || 'gateway'}${version}: ${ok ? 'online' : 'offline'}`,
+      `${wordsOf(gateway_id) || url || 'gateway'}${version}: ${ok ? 'online' : `offline (${message})`}`,
       wordsOf(camera_count) && `${wordsOf(camera_count)} cam`,
       hazards > 0 && `${hazards} hazard`,
     ]

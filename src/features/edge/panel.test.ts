@@ -84,6 +84,10 @@ test('a pack is started, packed, started again after a change and rolled back fr
   await control('stop');
   await press('Cameras');
   await says('Gateway stopped');
+  await press('Cameras');
+  await says('Start edge gateway first.');
+  await press('Fleet');
+  await says(/^Fleet 0\/1 online — \S+: offline \(.*ECONNREFUSED/);
 });
 
 test('a folder that only looks like a pack starts nothing before the person says so', async () => {

@@ -98,6 +98,7 @@ export async function startGateway(): Promise<void> {
   say(answer.message || `Edge gateway running on :${EDGE_PORT}`);
   showStatus(answer.message || 'Dadazere-ZI edge gateway started');
   setTimeout(() => {
+    if (!isRunning.peek()) return;
     for (const step of [showCameras, refreshFleet, showReleases]) void take(step);
   }, FIRST_LOOK_MS);
 }
@@ -132,10 +133,7 @@ export async function packageGateway(): Promise<void> {
 }
 
 export async function showCameras(): Promise<void> {
-  if (!isRunning.peek()) {
-    camerasLine.value = '';
-    return;
-  }
+  if (!isRunning.peek()) return say('Start edge gateway first.');
   const answer = await control('cameras');
   camerasLine.value = answer.ok ? describeCameras(recordOf(answer.cameras)) : answer.message;
 }
