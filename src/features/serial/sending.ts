@@ -10,15 +10,15 @@ export const LINE_ENDINGS: Readonly<Record<string, { readonly label: string; rea
 
 /**
  * The digits of the bytes that somebody means with "48 65", "4865" or "0x48, 0x65"; undefined when they are not whole
- * bytes.
+ * bytes, or words: of "SAVE" the device would hear 0xAE.
  */
 export function readHex(typed: string): string | undefined {
   const digits = typed
     .replace(/0x([\da-f])(?![\da-f])/gi, '0$1')
     .replace(/0x/gi, '')
-    .replace(/[^\da-f]/gi, '')
+    .replace(/[^a-z\d]/gi, '')
     .toLowerCase();
-  return digits && digits.length % 2 === 0 ? digits : undefined;
+  return /^(?:[\da-f]{2})+$/.test(digits) ? digits : undefined;
 }
 
 export const hexOf = (text: string): string =>

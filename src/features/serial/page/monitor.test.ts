@@ -152,6 +152,7 @@ test.each([
   ['0x1 0x2', '0102'],
   ['48 6', undefined],
   ['xyz', undefined],
+  ['SAVE', undefined],
 ])('%j means the bytes %s', (typed, bytes) => {
   expect(readHex(typed)).toBe(bytes);
 });
