@@ -16,6 +16,7 @@ import {
   readTime,
   written,
 } from './notation.ts';
+import { groupsOf } from './outline.ts';
 import { openTotals } from './totals.ts';
 
 export interface ColumnSummary extends Form {
@@ -83,9 +84,38 @@ const MOST_GROUPINGS = 4;
 
 /** Adds up what the survey has understood; the rows come once more. */
 export function openSummary(survey: Survey, delimiter: string, answers: Answers, notes: readonly string[]) {
+  const open = (rowCount: number, more: readonly string[] = []) =>
+    openSums(survey, rowCount, delimiter, answers, [...notes, ...more]);
+  // Longer ones are lists, whose rows are alike.
+  if (survey.rowCount > MOST_OUTLINED) return open(survey.rowCount);
+  const rows: Cells[] = [];
+  return {
+    row: (cells: Cells): void => void rows.push(cells),
+    end(): Summary {
+      const groups = open(0).groupsIn(rows);
+      const kept = rows.filter((_, at) => !groups || groups.has(at));
+      const left = rows.length - kept.length;
+      const sums = open(
+        kept.length,
+        left ? [`${counted(left, 'row')} not counted: parts or sums of the others.`] : [],
+      );
+      for (const row of kept) sums.row(row);
+      return sums.end();
+    },
+  };
+}
+const MOST_OUTLINED = 1000;
+
+function openSums(
+  survey: Survey,
+  mostRows: number,
+  delimiter: string,
+  answers: Answers,
+  notes: readonly string[],
+) {
   const { kinds, marks, examples, leftOut } = survey.decide(delimiter, answers);
   const columns = survey.cells.map((cells, at) =>
-    openSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
+    openColumnSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
   );
   const isTogether = (cells: ColumnCells) => isAddedUp(answers, both(cells)) ?? !areDebitAndCredit(cells);
   const isApart = (cells: ColumnCells) => hasCurrencies(cells) || (hasSides(cells) && !isTogether(cells));
@@ -94,7 +124,7 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     groups: new Map<string, Group>(),
     isMerged: !at && survey.cells[at]!.isMerged(survey.rowCount),
   }));
-  const totals = openTotals(columns, survey.rowCount);
+  const totals = openTotals(columns, mostRows);
   const alone = openAlone(columns);
   let rowCount = 0;
   /** In the first column. */
@@ -184,7 +214,25 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     };
   }
 
-  return { row, end };
+  /** Only where little else than names and figures stands: what is booked in several rows is no group. */
+  function groupsIn(rows: readonly Cells[]) {
+    const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
+    const others = survey.cells.filter(({ labels }, at) => labels.size > 0 && !columns[at]!.isFigures);
+    // Nor are the rows of one booking.
+    if (others.length > 2 || rows[0]?.[0] === rows[1]?.[0]) return undefined;
+    // Not every column adds up: beside amounts there may be numbers of customers.
+    for (const places of [summed, ...summed.map((at) => [at])]) {
+      const values = rows.map((cells) => places.map((at) => columns[at]!.read(cells[at] ?? '')));
+      const groups = groupsOf(
+        values,
+        places.map((at) => 1.5 * 10 ** -columns[at]!.decimals),
+      );
+      if (groups) return groups;
+    }
+    return undefined;
+  }
+
+  return { row, end, groupsIn };
 }
 
 interface Group {
@@ -247,7 +295,7 @@ function labelColumns(
 }
 
 /** `isWanted`: what the person says of its sum. */
-function openSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean | undefined) {
+function openColumnSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean | undefined) {
   const { name, figures, times, units, labels } = cells;
   const isFigures = kind === 'amount' || kind === 'duration';
   const isSummed = isFigures && (isWanted ?? !standsAlone(cells));
