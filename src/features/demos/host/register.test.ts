@@ -1,7 +1,8 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:net';
 import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
 import { freePort } from '../../../../test/demo-project.ts';
 import { type Host, type OpenWindow, openHost } from '../../../../test/in-process.ts';
@@ -165,16 +166,20 @@ test('the server that the person has started there themselves stays', async () =
   await window.desktopIDE.runStop();
 });
 
-test('says so when the port belongs to this very program, and why a server does not start', async () => {
+test('says so when another program has the port, and leaves it alone; and why a server does not start', async () => {
   const folder = await prepare();
-  const taken = createServer();
-  await new Promise<void>((resolve) => taken.listen(0, '127.0.0.1', resolve));
-  const { port } = taken.address() as { port: number };
+  const port = await freePort();
+  const listen = `require('node:net').createServer().listen(${port}, '127.0.0.1', () => console.log('up'))`;
+  const taken = spawn(process.execPath, ['-e', listen]);
+  onTestFinished(() => void taken.kill('SIGKILL'));
+  await once(taken.stdout, 'data');
   const start = () => window.desktopIDE.startGuidedDemoServer({ cwd: folder, port });
   expect(await start()).toMatchObject({
     message: `Port ${port} is in use by another program. Close it, then try again.`,
   });
-  await new Promise((resolve) => taken.close(resolve));
+  expect(taken.exitCode ?? taken.signalCode).toBeNull();
+  taken.kill('SIGKILL');
+  await once(taken, 'exit');
   writeFileSync(join(folder, 'server.js'), 'console.error("No pad."); process.exit(3)');
   expect(await start()).toMatchObject({ message: 'No pad.' });
   mkdirSync(join(folder, 'empty'));

@@ -20,7 +20,7 @@ function next<T>(step: (isNewest: () => boolean) => Promise<T>): Promise<T> {
 
 const OVERTAKEN = 'Another start or stop of the gateway came in between.';
 
-/** Resolves once it answers. What listens at the port is ended first, whoever has started it. */
+/** Resolves once it answers. A server that an earlier start has left at the port is ended first. */
 export const startGateway = (folder: string, port: number): Promise<void> =>
   next(async (isNewest) => {
     const refuseIfOvertaken = () => {

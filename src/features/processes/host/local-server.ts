@@ -1,11 +1,12 @@
 /** Runs a web server of the person's own on this machine, at a port that is fixed beforehand. */
 import { get } from 'node:http';
 import { connect } from 'node:net';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { realPath } from '../../../real-path.ts';
 import type { Owner } from './life.ts';
+import { listProcesses } from './list.ts';
 import { type Command, runProgram, startProgram } from './program.ts';
 
 interface ServerOptions {
@@ -93,12 +94,16 @@ export function answers(port: number): Promise<boolean> {
   });
 }
 
-/** Ends whoever listens at a port, this host excepted; fails while it is still taken. */
+/** Ends the server of ours that listens at a port, also one from an earlier start; fails while another program has it. */
 export async function emptyPort(port: number, folder: string): Promise<void> {
   if (!(await isTaken(port))) return;
-  for (const pid of await listenersAt(port, folder)) {
+  const listeners = await listenersAt(port, folder);
+  const servers = (await listProcesses()).filter(
+    ({ pid, command }) => listeners.includes(pid) && isServer(command),
+  );
+  for (const { pid } of servers) {
     try {
-      if (pid !== process.pid) process.kill(pid, 'SIGKILL');
+      process.kill(pid, 'SIGKILL');
     } catch {
       // It has gone, or belongs to another user.
     }
@@ -109,6 +114,12 @@ export async function emptyPort(port: number, folder: string): Promise<void> {
   }
   throw new Refusal(`Port ${port} is in use by another program. Close it, then try again.`);
 }
+
+/** As `startServer` starts them. Windows tells the program alone. */
+const isServer = (command: string): boolean =>
+  process.platform === 'win32'
+    ? ['node.exe', basename(process.execPath)].includes(command)
+    : /[\s/]server\.js$/.test(command);
 
 export function isTaken(port: number, host = '127.0.0.1'): Promise<boolean> {
   return new Promise((resolve) => {
