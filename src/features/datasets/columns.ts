@@ -26,6 +26,7 @@ export function openColumn(name: string, isFirst: boolean) {
   let dates = 0;
   const figures = {
     count: 0,
+    percents: 0,
     decimals: 0,
     proven: { '.': 0, ',': 0 },
     open: { '.': '', ',': '' },
@@ -44,7 +45,9 @@ export function openColumn(name: string, isFirst: boolean) {
     hasSeconds: false,
     tells: undefined as Time['tells'],
   };
-  const units = new Set<string>();
+  const others = new Set<string>();
+  /** Below amounts there may be their shares, which are none. */
+  const unitsOf = () => (figures.percents * 2 > figures.count ? new Set([...others, '%']) : others);
   let isUnitMissing = false;
   const labels = new Set<string>();
 
@@ -69,7 +72,8 @@ export function openColumn(name: string, isFirst: boolean) {
     const figure = readFigure(cell);
     if (!figure) return;
     figures.count++;
-    if (figure.unit && units.size < 9) units.add(figure.unit);
+    if (figure.unit === '%') figures.percents++;
+    else if (figure.unit && others.size < 9) others.add(figure.unit);
     isUnitMissing ||= !figure.unit && figure.value['.'] !== 0;
     if (figure.proven) figures.proven[figure.proven]++;
     if (figure.open) figures.open[figure.open] ||= cell;
@@ -81,6 +85,7 @@ export function openColumn(name: string, isFirst: boolean) {
   /** `isGrouped`: in this table something stands between thousands. */
   function look(isGrouped: boolean): Look {
     const most = filled / 2;
+    const units = unitsOf();
     if (dates === filled) return 'text';
     if (times.count > most) return lookOfTimes();
     if (figures.count <= most || units.size > MOST_UNITS) return 'text';
@@ -136,7 +141,21 @@ export function openColumn(name: string, isFirst: boolean) {
   /** Each label stands once, and below most of them others have none. The last may be a total. */
   const isMerged = (rowCount: number) => labels.size === filled && rowCount + 1 >= 2 * filled;
 
-  return { name, take, look, mark, hasProof, openCell, isMerged, figures, times, labels, units };
+  return {
+    name,
+    take,
+    look,
+    mark,
+    hasProof,
+    openCell,
+    isMerged,
+    figures,
+    times,
+    labels,
+    get units() {
+      return unitsOf();
+    },
+  };
 }
 export type ColumnCells = ReturnType<typeof openColumn>;
 

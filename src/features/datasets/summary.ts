@@ -319,7 +319,9 @@ function openColumnSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: bo
     round,
     read: (cell: string): number | undefined => {
       if (!isFigures || isEmpty(cell)) return undefined;
-      return kind === 'duration' ? readTime(cell)?.seconds : readFigure(cell)?.value[mark];
+      if (kind === 'duration') return readTime(cell)?.seconds;
+      const figure = readFigure(cell);
+      return figure?.unit === '%' && !units.has('%') ? undefined : figure?.value[mark];
     },
     add(label: string, value: number | undefined): void {
       if (value !== undefined) {

@@ -123,7 +123,10 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   return {
     isOwn(row: readonly string[], values: Values): boolean {
       taken++;
-      const texts = row.filter((cell, at) => values[at] === undefined && !isEmpty(cell));
+      const isShare = (cell: string, at: number) => columns[at]?.kind === 'amount' && readFigure(cell);
+      const texts = row.filter(
+        (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),
+      );
       if (isTotals(row, values, texts)) return false;
       // A heading within the table, or what was printed below it.
       if (hasSums && texts.length < 2 && values.every((value) => value === undefined)) return false;
