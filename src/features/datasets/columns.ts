@@ -88,7 +88,9 @@ export function openColumn(name: string, isFirst: boolean) {
     const units = unitsOf();
     if (dates === filled) return 'text';
     if (times.count > most) return lookOfTimes();
-    if (figures.count <= most || units.size > MOST_UNITS) return 'text';
+    // "100 Production" and "200 Sales" are names.
+    const areNames = units.size > MOST_UNITS || (units.size > 2 && units.size === figures.count);
+    if (figures.count <= most || areNames) return 'text';
     // 800 beside 950 kg are kilograms as well, but beside 1.5k they are no thousands.
     if (units.size > 1 || (isUnitMissing && MULTIPLES.test([...units].join()))) return 'mixed';
     return lookOfNumbers(isGrouped) ?? 'amount';

@@ -24,6 +24,7 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
     .map((line) => {
       const [, column = '', rest = ''] = /^(?:by )?(.*?): (.*)$/.exec(line) ?? [];
       if (line.startsWith('rows ')) return `rows ${rowCount}`;
+      if (line === 'says nothing') return notes.join(' ') || line;
       if (line.startsWith('says '))
         return notes.some((note) => note.includes(line.slice(5))) ? line : notes.join(' ');
       if (line.startsWith('asks ')) {
