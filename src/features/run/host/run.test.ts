@@ -153,6 +153,11 @@ test('one run at a time; whoever stops it, its own window hears, and nothing of 
 
   await run('long.sh', 'bash');
   const other = await openWindow();
+  expect(
+    await other.desktopIDE.runStart({ runtime: 'bash', targetPath: join(folder, 'short.sh') }),
+  ).toMatchObject({
+    message: 'A run process is already active in another window',
+  });
   expect(await other.desktopIDE.runStop()).toEqual({ ok: true });
   await expect.poll(() => ends.at(-1)).toMatchObject({ stopped: true });
   await run('long.sh', 'bash');

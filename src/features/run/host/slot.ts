@@ -74,7 +74,7 @@ export function openSlot({
     window: PageWindow,
     prepare: (signal: AbortSignal) => Promise<Launch>,
   ): Promise<object> {
-    if (held) throw new Refusal(taken);
+    if (held) throw new Refusal(held.window === window ? taken : `${taken} in another window`);
     const own = hold(window);
     const { signal } = own.life;
     try {
