@@ -13,7 +13,7 @@ import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
 import { type PickerRequest, pickPath } from './picker.ts';
 import { type Engine, NO_ENGINE, printToPdf, printToPng } from './print.ts';
-import { CLIPBOARD, LEAVE, PICK, PICKED, TYPING } from './questions.ts';
+import { CLIPBOARD, LEAVE, LEAVING, PICK, PICKED, TYPING } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 import { openWithSystem, showInFolder, systemClipboard } from './system.ts';
 import { openTabs } from './tabs.ts';
@@ -57,7 +57,7 @@ export function openShell(options: ShellOptions): Shell {
         developerTools: config.developerTools,
         onFailure: options.onFailure,
         onEnd: options.onEnd,
-        mayLeave: (name) => mayLeave(pageOf(name)),
+        mayLeave: (name) => mayLeave([pageOf(name)]),
         async isTyping(name, mayPause) {
           const page = pageOf(name);
           return page !== undefined && (await bridge.ask(page, TYPING, mayPause)) === true;
@@ -71,15 +71,16 @@ export function openShell(options: ShellOptions): Shell {
     return bridge.windows().find((page) => page.desktopWindow === name);
   }
 
-  /** A page that has gone, or has nothing to say, agrees. */
-  async function mayLeave(page: PageWindow | undefined): Promise<boolean> {
-    return !page?.isOpen || (await bridge.ask(page, LEAVE, undefined)) !== false;
-  }
-
-  async function mayQuit(): Promise<boolean> {
-    for (const page of bridge.windows()) if (!(await mayLeave(page))) return false;
+  /** A page that has gone, or has nothing to say, agrees. None ends its work before all have agreed. */
+  async function mayLeave(pages: readonly (PageWindow | undefined)[]): Promise<boolean> {
+    for (const page of pages) {
+      if (page?.isOpen && (await bridge.ask(page, LEAVE, undefined)) === false) return false;
+    }
+    await Promise.all(pages.map((page) => page?.isOpen && bridge.ask(page, LEAVING, undefined)));
     return true;
   }
+
+  const mayQuit = () => mayLeave(bridge.windows());
 
   const recentPlace = join(options.userData, 'recent-place.json');
   async function pick(window: PageWindow, request: PickerRequest): Promise<string | undefined> {
@@ -117,7 +118,7 @@ export function openShell(options: ShellOptions): Shell {
       }
     },
     async closeWindow(window) {
-      if (await mayLeave(window)) await windows.close(window);
+      if (await mayLeave([window])) await windows.close(window);
     },
     async focusNewest() {
       const window = bridge.newest();

@@ -3,6 +3,8 @@ import { question } from '../bridge/channel.ts';
 
 /** May this window close? A page that says nothing agrees. */
 export const LEAVE = question<void, boolean>('shell:leave');
+/** It closes: all have agreed. Answered once nothing in it is lost by that. */
+export const LEAVING = question('shell:leaving');
 /** What goes on in this window that another folder would touch, a sentence each? Told whether it opens from here. */
 export const GOING_ON = question<boolean, readonly string[]>('shell:going-on');
 /** Is somebody in the middle of typing? Told whether they may have paused. */

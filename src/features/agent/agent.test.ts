@@ -15,7 +15,7 @@ import {
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
-import { LEAVE } from '../../shell/questions.ts';
+import { LEAVE, LEAVING } from '../../shell/questions.ts';
 import { accountChannels } from '../account/channels.ts';
 
 let platform: Platform;
@@ -726,6 +726,9 @@ describe('a turn', () => {
     const mayLeave = app.bridge.ask(app.bridge.newest()!, LEAVE, undefined);
     await button('Close Window').click();
     expect(await mayLeave).toBe(true);
+    // Something else may still keep it open.
+    await says('The coding agent wants to run this');
+    await app.bridge.ask(app.bridge.newest()!, LEAVING, undefined);
     await says('1 proposed file change');
   });
 

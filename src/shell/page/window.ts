@@ -7,7 +7,7 @@ import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
 import { isSomebodyAtText, isSomebodyTyping } from '../../ui/typing.ts';
 import { isWhole, wholePage } from '../../ui/whole-page.ts';
-import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, OPEN_TAB, TYPING } from '../questions.ts';
+import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, LEAVING, OPEN_TAB, TYPING } from '../questions.ts';
 import { HostGone } from './host-gone.tsx';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */
@@ -18,6 +18,8 @@ export interface Holder {
   isUnsaved?(): boolean;
   /** Saves or asks; false keeps the window open. */
   leave?(): boolean | Promise<boolean>;
+  /** Ends its work: the window goes, as nobody has kept it open. */
+  end?(): Promise<unknown>;
   /**
    * What another folder would mean for it, a sentence each; `isHere` where it is opened from this window. Without a
    * `leave` of its own, the person is asked the same before the window closes.
@@ -49,6 +51,10 @@ async function mayLeave(): Promise<boolean> {
   return true;
 }
 
+async function endAll(): Promise<void> {
+  for (const holder of holders) await holder.end?.();
+}
+
 export function installWindow(): void {
   holdTitle();
   addOverlay({ id: 'host-gone', label: 'This notice', order: 0, view: HostGone });
@@ -78,6 +84,7 @@ export function installWindow(): void {
     if (holds) event.preventDefault();
   });
   onQuestion(LEAVE, mayLeave);
+  onQuestion(LEAVING, endAll);
   onQuestion(GOING_ON, goingOn);
   onQuestion(TYPING, (mayPause) => (mayPause ? isSomebodyAtText() : isSomebodyTyping()));
   onQuestion(CLOSE_TAB, () => {

@@ -51,8 +51,7 @@ export function installAgent(): void {
   onTurnDone((run) => void followUp(run).catch(showFailure));
   beforeFolderChange(() => (isPickingFolder() ? undefined : leaveWork()));
   onSignedOut(leaveWork);
-  holdWindow({ withoutFolder: whatWouldStop });
-  holdWindow({ leave: stopInTime });
+  holdWindow({ withoutFolder: whatWouldStop, end: stopInTime });
   addComposerItem({
     id: 'connection-hold',
     label: 'Connection',
@@ -81,10 +80,9 @@ function whatWouldStop(): string[] {
 }
 
 /** What the agent has ready stays with its chat. */
-async function stopInTime(): Promise<true> {
+async function stopInTime(): Promise<void> {
   endWork();
   await earlierTurnsAreDone();
-  return true;
 }
 
 /** Runs and waiting prompts belong to the folder and the account that they began in; what was written there is not lost. */

@@ -85,11 +85,7 @@ export function installKeeping(): void {
   desktopIDE.onChatTabsChanged(({ folderPath }) => {
     if (folderPath === home) void inTurn(followOthers);
   });
-  const leave = async () => {
-    await inTurn(send);
-    return true;
-  };
-  holdWindow({ leave });
+  holdWindow({ end: () => inTurn(send) });
   addEventListener('pagehide', () => void send());
 }
 
