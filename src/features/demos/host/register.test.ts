@@ -1,18 +1,19 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { type AddressInfo, createServer } from 'node:net';
+import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
 import { freePort } from '../../../../test/demo-project.ts';
 import { type Host, type OpenWindow, openHost } from '../../../../test/in-process.ts';
 
-/** Installs what is here already. What `npm.txt` says first it does instead, once. */
+/** Installs what is here already. What `npm.txt` says it does instead, once: `hang`, or ask a registry as the real one does. */
 const NPM = `#!/bin/sh
 what=$(cat "$HOME/npm.txt" 2>/dev/null); rm -f "$HOME/npm.txt"
 echo run >> "$HOME/npm-runs"
 mkdir -p node_modules/express
-if [ "$what" = fail ]; then echo "npm error code ENOTFOUND" >&2; exit 1; fi
+case "$what" in http*) npm_config_registry=$what exec "${join(dirname(process.execPath), 'npm')}" "$@";; esac
 if [ "$what" = hang ]; then sleep 60; fi
 echo "module.exports = require('${join(import.meta.dirname, '../../../../node_modules/express')}')" > node_modules/express/index.js
 echo {} > node_modules/.package-lock.json
@@ -96,10 +97,19 @@ test('the server comes up after an installation that failed, and after one that 
   const start = (signal?: AbortSignal) =>
     window.desktopIDE.startGuidedDemoServer({ cwd: folder, port }, signal);
 
-  host.home.write('npm.txt', 'fail');
+  let tries = 0;
+  const registry = createServer((socket) => {
+    tries++;
+    socket.destroy();
+  });
+  await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve));
+  host.home.write('npm.txt', `http://127.0.0.1:${(registry.address() as AddressInfo).port}`);
   expect(await start()).toMatchObject({
     message: 'npm could not reach its registry. Check the connection, then try again.',
   });
+  registry.close();
+  // At the third it would have waited for more than a minute.
+  expect(tries).toBe(2);
 
   host.home.write('npm.txt', 'hang');
   const ending = new AbortController();

@@ -20,6 +20,15 @@ import { endDemoServer, startDemoServer } from './server.ts';
 
 const NO_SERVER = 'server.js not found in workspace.';
 
+const NPM = {
+  // What it would like to tell besides takes time, too.
+  npm_config_audit: 'false',
+  npm_config_fund: 'false',
+  // Without a connection it would wait for more than a minute at each package.
+  npm_config_fetch_retries: '1',
+  npm_config_fetch_retry_mintimeout: '1000',
+};
+
 interface DemoHost {
   readonly bridge: Bridge;
   readonly userData: UserData;
@@ -85,8 +94,7 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
     });
 
   const run = (command: string, folder: string, stopped: AbortSignal) =>
-    // What npm would like to tell besides takes time, too.
-    runCommand(command, { folder, stopped, env: { npm_config_audit: 'false', npm_config_fund: 'false' } });
+    runCommand(command, { folder, stopped, env: NPM });
 
   handle(demoChannels.runGuidedDemoShell, async ({ command: given = '', ...where }, _, signal) => {
     const command = given.trim();
