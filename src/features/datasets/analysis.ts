@@ -191,7 +191,7 @@ function textReader(mostRows: number, answers: Answers): Pass<Analysis> {
   };
 }
 
-/** Of several tables the longest counts, unless the person has chosen another. */
+/** Of several tables the largest counts, unless the person has chosen another. */
 function tableReader(delimiter: string, mostRows: number, answers: Answers) {
   const tables: FoundTable[] = [];
   const listener: TableListener = {
@@ -217,8 +217,8 @@ function tableReader(delimiter: string, mostRows: number, answers: Answers) {
       const isOpen = reader.end();
       const chosen =
         tables[Number(answers.table)] ??
-        longestOf(tables.filter(({ survey }) => survey.hasFigures())) ??
-        longestOf(tables);
+        largestOf(tables.filter(({ survey }) => survey.hasFigures())) ??
+        largestOf(tables);
       if (!chosen) return NOTHING;
       const { columns, survey, rows } = chosen;
       const parseWarning = isOpen ? 'A quoted cell is never closed: rows may be missing' : null;
@@ -267,9 +267,10 @@ interface FoundTable {
   readonly rows: Cells[];
 }
 
-const longestOf = (tables: readonly FoundTable[]) =>
+const sizeOf = ({ survey, columns }: FoundTable) => survey.rowCount * columns.length;
+const largestOf = (tables: readonly FoundTable[]) =>
   tables.reduce<FoundTable | undefined>(
-    (best, one) => (best && best.survey.rowCount >= one.survey.rowCount ? best : one),
+    (best, one) => (best && sizeOf(best) >= sizeOf(one) ? best : one),
     undefined,
   );
 
