@@ -78,12 +78,12 @@ export function readAnalysis(record: RoboticsErAnalysis): Findings {
     summary: wordsOf(record.summary),
     status,
     hazards,
-    readings: listOf(record.readings).map(({ type, value, unit, confidence }) => ({
+    readings: recordsOf(record.readings, 'value').map(({ type, value, unit, confidence }) => ({
       type: wordsOf(type) || 'Reading',
       value: [wordsOf(value) || '–', wordsOf(unit)].filter(Boolean).join(' '),
       confidence: percent(confidence),
     })),
-    objects: listOf(record.objects).map(({ label, point, confidence, frame_index }, index) => ({
+    objects: recordsOf(record.objects, 'label').map(({ label, point, confidence, frame_index }, index) => ({
       label: wordsOf(label) || `obj ${index + 1}`,
       at: placeOf(point),
       confidence: percent(confidence),
@@ -129,7 +129,9 @@ export function safetyRank(status: string): 0 | 1 | 2 {
   return word === 'watch' ? 1 : 0;
 }
 
-const listOf = (value: unknown): JsonObject[] => (Array.isArray(value) ? value.map(recordOf) : []);
+/** A list of records. Some models list plain texts instead: each is taken for that field. */
+export const recordsOf = (list: unknown, field: string): JsonObject[] =>
+  Array.isArray(list) ? list.map((one) => (isJsonObject(one) ? one : { [field]: one })) : [];
 
 const percent = (share: unknown): string =>
   typeof share === 'number' && share >= 0 && share <= 1 ? `${Math.round(share * 100)} %` : '';

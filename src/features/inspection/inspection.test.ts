@@ -38,7 +38,18 @@ test.each([
 
 test('a record whose fields are not what they should be still shows', () => {
   const record = { summary: 7, safety: 'fine', readings: { psi: 1 }, objects: ['valve', null] } as JsonObject;
-  expect(readAnalysis(record)).toMatchObject({ summary: '7', status: 'watch', readings: [], hazards: [] });
+  expect(readAnalysis(record)).toMatchObject({
+    summary: '7',
+    status: 'watch',
+    readings: [],
+    hazards: [],
+    objects: [{ label: 'valve' }, { label: 'obj 2' }],
+  });
+  expect(readAnalysis({ readings: ['6 bar'] } as JsonObject).readings).toMatchObject([{ value: '6 bar' }]);
+  expect(readPlan({ steps: ['Look', 'Tell'] } as JsonObject).steps).toMatchObject([
+    { title: 'Look' },
+    { title: 'Tell' },
+  ]);
   expect(readPlan({ steps: 'none', safety: null } as JsonObject)).toMatchObject({
     status: 'watch',
     steps: [],

@@ -1,7 +1,7 @@
 /** A plan of work that the platform makes from a goal: who does what. It never holds commands for a motor. */
 import { type JsonObject, recordOf, wordsOf } from '../../json.ts';
 import { counted } from '../../text.ts';
-import { readSafety, type Safety } from './analysis.ts';
+import { readSafety, recordsOf, type Safety } from './analysis.ts';
 
 /** Kept and handed on as it came; it may hold more, and fields may be missing. */
 export interface RoboticsErTaskPlan extends JsonObject {
@@ -99,5 +99,4 @@ function describeHandoff(plan: RoboticsErTaskPlan): string {
   return `VLA handoff · ${counted(own || wordsOf(robot_step_count) || '?', 'robot step')}`;
 }
 
-const stepsOf = ({ steps }: RoboticsErTaskPlan): readonly TaskStep[] =>
-  Array.isArray(steps) ? steps.map(recordOf) : [];
+const stepsOf = ({ steps }: RoboticsErTaskPlan): readonly TaskStep[] => recordsOf(steps, 'title');
