@@ -155,13 +155,14 @@ export const isBegun = (action: FileActionRecord): boolean =>
 type Json = Readonly<Record<string, unknown>>;
 type Texts = Readonly<Record<string, string>>;
 
-const EDITS = /^(?:apply_edit|propose_edit|edit_file)$/;
+const EDITS = /^(?:apply_edit|propose_edit|edit_file|replace_in_file|str_replace|search_replace)$/;
+const WRITINGS = /^(?:write_full_file|write_file|write_to_file|overwrite_file)$/;
 const RENAMINGS = /^(?:rename|move)(?:_file)?$/;
-const OTHERS = /^(?:create_file|write_full_file|delete_file|create_multiple_files|show_diff|chat)$/;
+const OTHERS = /^(?:create_file|delete_file|create_multiple_files|show_diff|chat)$/;
 
 /** Whether JSON with this type is an action. */
 export const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && [EDITS, RENAMINGS, OTHERS].some((types) => types.test(type));
+  typeof type === 'string' && [EDITS, WRITINGS, RENAMINGS, OTHERS].some((types) => types.test(type));
 
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
@@ -223,13 +224,25 @@ function withoutRepeats<T>(list: readonly T[], isOnce: (one: T) => boolean): T[]
 
 const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
 
+/** Names that models know from other tools. */
+const SYNONYMS: Texts = {
+  file_path: 'path',
+  filepath: 'path',
+  filename: 'path',
+  old_string: 'old_text',
+  old_str: 'old_text',
+  new_string: 'new_text',
+  new_str: 'new_text',
+};
+
 /** Numbers and the like count as their text. */
-const textsIn = (raw: Json): Texts =>
-  Object.fromEntries(
-    Object.entries(raw).flatMap(([name, value]) =>
-      /^(?:string|number|boolean)$/.test(typeof value) ? [[name, String(value)]] : [],
-    ),
+function textsIn(raw: Json): Texts {
+  const texts = Object.entries(raw).flatMap(([name, value]): [string, string][] =>
+    /^(?:string|number|boolean)$/.test(typeof value) ? [[name, String(value)]] : [],
   );
+  const named = texts.map(([name, text]) => [SYNONYMS[name] ?? name, text]);
+  return { ...Object.fromEntries(named), ...Object.fromEntries(texts) };
+}
 
 /** The first of these that is there, even when it is empty. */
 const firstSet = (texts: Texts, ...names: readonly string[]): string =>
@@ -241,9 +254,11 @@ const firstNonEmpty = (texts: Texts, ...names: readonly string[]): string =>
 
 function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   const texts = textsIn(raw);
-  const { content, text } = texts;
-  const type = firstSet(texts, 'type').trim();
+  const { text } = texts;
+  const sent = firstSet(texts, 'type').trim().toLowerCase();
+  const type = WRITINGS.test(sent) ? 'write_full_file' : sent;
   const isEdit = EDITS.test(type);
+  const content = writesWhole({ type }) ? wholeTextIn(texts) : texts.content;
   const action = {
     type: isEdit ? 'apply_edit' : type,
     path: firstNonEmpty(texts, ...(isEdit ? ['file', 'path'] : ['path', 'file'])).trim(),
@@ -262,6 +277,12 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   return isWhole && whole ? { ...action, full_file: true, content: whole } : action;
 }
 
+/** All that a file is to hold. Whoever misses it would empty the file. */
+const wholeTextIn = (texts: Texts): string | undefined =>
+  ['content', 'new_content', 'new_text', 'contents', 'file_text', 'code']
+    .map((name) => texts[name])
+    .find((text) => text !== undefined);
+
 function renamingIn(texts: Texts): { path: string; to: string } {
   const told = (...names: readonly string[]) => firstNonEmpty(texts, ...names).trim();
   const path = told('old_path', 'old_name', 'from', 'source', 'source_path', 'path', 'file');
@@ -273,14 +294,17 @@ function renamingIn(texts: Texts): { path: string; to: string } {
 
 function newFilesIn({ files, meta }: Json): FileActionRecord[] {
   const shared = isJsonObject(meta) ? meta : {};
-  return objectsIn(files).flatMap((row) => {
+  const rows = isJsonObject(files)
+    ? Object.entries(files).map(([path, content]) => ({ path, content }))
+    : objectsIn(files);
+  return rows.flatMap((row: Json) => {
     const texts = textsIn(row);
     const path = firstNonEmpty(texts, 'path', 'file').trim();
     if (!path) return [];
     const own = isJsonObject(row.meta) ? row.meta : {};
     const tool = shared.tool || 'create_multiple_files';
     const all = { ...shared, ...own, expanded_from_multiple: true, tool };
-    return { type: 'create_file', path, content: firstSet(texts, 'content'), meta: all };
+    return { type: 'create_file', path, content: wholeTextIn(texts) ?? '', meta: all };
   });
 }
 
@@ -327,5 +351,5 @@ function readEdit(raw: Json): FileActionEdit | [] {
   return { range: { start_line: Math.trunc(start), end_line: Math.trunc(Math.max(start, end)) }, new_text };
 }
 
-export const writesWhole = ({ type }: FileActionRecord): boolean =>
+export const writesWhole = ({ type }: Pick<FileActionRecord, 'type'>): boolean =>
   /^(?:create_file|write_full_file)$/.test(type);
