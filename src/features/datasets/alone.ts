@@ -51,40 +51,45 @@ const MOST_STATED = 200;
 
 /** A profit is what sales leave of the costs above it: whoever adds up such a statement counts everything twice. */
 function openResults(columns: readonly Column[], amounts: readonly number[]) {
-  const above: Values[] = [];
-  let results = 0;
+  const above: { readonly values: Values; readonly isOwn: boolean }[] = [];
+  /** So many digits agree. */
+  let proof = 0;
 
-  /** What the row is the sum or the rest of, in each column alike. */
-  function isResult(values: Values): boolean {
+  /** Of a row that is the sum or the rest of others, in each column alike. */
+  function proofIn(values: Values, isOwn: boolean): number {
     const given = amounts.filter((at) => values[at] !== undefined);
-    // A few digits agree by chance.
-    if (given.map((at) => digitsOf(values[at]!)).join('').length < 5) return false;
+    const digits = given.map((at) => digitsOf(values[at]!)).join('').length;
+    if (digits < 5) return 0;
     const fits = (result: (at: number) => number) =>
       // Each figure may be rounded.
       given.every((at) => Math.abs(result(at) - values[at]!) < 1.5 * 10 ** -columns[at]!.decimals);
     const between = columns.map(() => 0);
-    const last = above.at(-1);
-    for (const row of above.toReversed()) {
-      const first = (at: number) => row[at] ?? 0;
-      const isFound =
-        row !== last &&
-        (fits((at) => first(at) + between[at]!) ||
-          fits((at) => first(at) - between[at]!) ||
-          fits((at) => first(at) - (last![at] ?? 0)));
-      if (isFound) return true;
+    const last = above.length - 1;
+    let isRest = false;
+    for (let place = last; place >= 0; place--) {
+      const row = above[place]!;
+      const first = (at: number) => row.values[at] ?? 0;
+      if (place < last) {
+        // Whatever is called a total may be one.
+        if (fits((at) => first(at) + between[at]!)) return isOwn ? digits : 0;
+        isRest ||=
+          // The last part of a total above it is none.
+          (row.isOwn && fits((at) => first(at) - between[at]!)) ||
+          ((row.isOwn || place < last - 1) && fits((at) => first(at) - (above[last]!.values[at] ?? 0)));
+      }
       for (const at of given) between[at]! += first(at);
     }
-    return false;
+    return isRest ? digits : 0;
   }
 
   return {
     follow(values: Values, isOwn: boolean): void {
       if (above.length > MOST_STATED || !amounts.some((at) => values[at] !== undefined)) return;
-      if (isOwn && isResult(values)) results++;
-      above.push(values);
+      proof += proofIn(values, isOwn);
+      above.push({ values, isOwn });
     },
-    // In a long list two are chance.
-    found: () => (results > 1 && results * 12 >= above.length ? amounts : []),
+    // In a long list some agree by chance.
+    found: () => (proof > 4 + above.length / 2 ? amounts : []),
   };
 }
 

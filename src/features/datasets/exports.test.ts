@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { analyzeText } from './analysis.ts';
+import { analyzeText, readerOf } from './analysis.ts';
 import { written } from './notation.ts';
 
 const [, ...cases] = readFileSync(join(import.meta.dirname, 'exports.txt'), 'utf8').split(/^=== /m);
@@ -46,6 +46,16 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
   expect(lines).toEqual(expected.trim().split('\n'));
   // Whatever is asked is asked here.
   expect(questions.length > 0).toBe(/^asks /m.test(expected));
+});
+
+test('where the person adds nothing up, a result stands beside the other rows', () => {
+  const text = 'Position;Dezember\nUmsatz;326.050,84\nKosten;247.112,20\nErgebnis;78.938,64\n';
+  const reader = readerOf('csv', 5, { sums: { Dezember: false } });
+  reader.take(text);
+  const adding = reader.end().sums!();
+  adding.take(text);
+  const labels = adding.end().groupings[0]!.groups.map(({ label }) => label);
+  expect(labels).toEqual(['Umsatz', 'Kosten', 'Ergebnis']);
 });
 
 /** What stands before decimals, between thousands and between cells, and what the last row is called. */

@@ -65,7 +65,9 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   /** Whether a row adds up others; then it says what it has to say. */
   function isTotals(row: readonly string[], values: Values, texts: readonly string[]): boolean {
     const name = texts.find((cell) => readName(cell) !== 'other' || nameless.has(cell)) ?? '';
-    const isAlone = name !== '' && name === texts[0] && readName(name) === 'total';
+    // Where nothing is added up, a result stands like any other row.
+    const sumsUp = columns.some(({ isSummed }) => isSummed) || IS_OTHER.test(name);
+    const isAlone = sumsUp && name !== '' && name === texts[0] && readName(name) === 'total';
     const given = values.flatMap((value, at) =>
       value !== undefined && columns[at]!.isSummed ? { at, value } : [],
     );
