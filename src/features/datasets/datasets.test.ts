@@ -202,16 +202,22 @@ describe('the store', () => {
     expect(await sumOf(second)).toEqual([3]);
   });
 
-  test('counts what stands below a total once the person has ticked it', async () => {
+  test.each([
+    ['1 row below "Total food" (Soap)', 'Rice,100\nOil,50\nTotal food,150\nSoap,20\n', 3, 170],
+    [
+      '3 rows that are parts or sums of others',
+      'North,1000.55\nA,600.25\nB,400.30\nSouth,200.10\nC,200.10\n',
+      5,
+      2401.3,
+    ],
+  ])('counts what it leaves out once the person has ticked it: %s', async (rows, text, rowCount, sum) => {
     const { desktopIDE } = await open({});
-    const data = btoa('Item,Amount\nRice,100\nOil,50\nTotal food,150\nSoap,20\n');
-    const piece = { name: 'a.csv', data, isFirst: true, isLast: true };
+    const piece = { name: 'a.csv', data: btoa(`Item,Amount\n${text}`), isFirst: true, isLast: true };
     const { filePath, sums } = await desktopIDE.enterpriseBridgeDropFile(piece);
-    const rows = '1 row below "Total food" (Soap)';
     expect(sums).toEqual({ Amount: true, [rows]: false });
     const answers = { sums: { ...sums, [rows]: true } };
     const { summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath: filePath!, answers });
-    expect(summary).toMatchObject({ rowCount: 3, columns: [{}, { sum: 170 }], notes: [] });
+    expect(summary).toMatchObject({ rowCount, columns: [{}, { sum }], notes: [] });
   });
 
   test.each([

@@ -93,14 +93,14 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     row: (cells: Cells): void => void rows.push(cells),
     end(): Summary {
       const groups = open(0).groupsIn(rows);
-      const kept = rows.filter((_, at) => !groups || groups.has(at));
-      const left = rows.length - kept.length;
-      const sums = open(
-        kept.length,
-        left ? [`${counted(left, 'row')} not counted: parts or sums of the others.`] : [],
-      );
+      const left = rows.length - (groups?.size ?? rows.length);
+      const parts = `${counted(left, 'row')} that are parts or sums of others`;
+      const isAll = left === 0 || isAddedUp(answers, parts) === true;
+      const kept = rows.filter((_, at) => isAll || groups!.has(at));
+      const sums = open(kept.length, isAll ? [] : [`Not added up: ${parts}.`]);
       for (const row of kept) sums.row(row);
-      return sums.end();
+      const summary = sums.end();
+      return left ? { ...summary, asked: { ...summary.asked, [parts]: isAll } } : summary;
     },
   };
 }
