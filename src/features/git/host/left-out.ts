@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import { findGitFolder } from '../../workspace/host/repository.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { read } from './git.ts';
@@ -47,7 +48,8 @@ export function repositoriesIn(folder: string): (path: string) => string {
   const rootOf = (place: string): string => {
     const before = known.get(place);
     if (before) return before;
-    const isOne = !isWithin(folder, place) || existsSync(join(place, '.git'));
+    const isOne =
+      !isWithin(folder, place) || (openFiles()?.wasRepository(place) ?? existsSync(join(place, '.git')));
     const root = isOne ? place : rootOf(dirname(place));
     known.set(place, root);
     return root;

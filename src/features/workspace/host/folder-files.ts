@@ -19,6 +19,11 @@ export interface FolderFiles {
   tree(folder: string, patience?: number): Promise<Omit<FileTree, 'isPersonal'>>;
   /** The ordinary files below a folder, in the list's order, without what `isWanted` leaves out with all below it. */
   files(folder: string, isWanted: IsWanted): Promise<FilePaths>;
+  /**
+   * On a network drive, where each look takes its time: whether a repository's own data lay in this very folder when it was read.
+   * Elsewhere undefined.
+   */
+  wasRepository(folder: string): boolean | undefined;
   /** Something has changed, at this path if one is given: told with whatever else happens now. */
   touch(path?: string): void;
   /** Reads everything again. */
@@ -99,6 +104,7 @@ export function followFolder(
   const known = new Map<string, Listing>();
   const opened = new Set<string>();
   const reading = new Map<string, Promise<readonly Entry[] | undefined>>();
+  const repositories = new Map<string, boolean>();
   /** Of these only the folders are listed. */
   const thinned = new Set<string>();
   const jobs = new Set<Promise<void>>();
@@ -117,7 +123,7 @@ export function followFolder(
 
   /** Undefined when the folder cannot be read. */
   function read(folder: string): Promise<readonly Entry[] | undefined> {
-    const entries = readEntries(folder)
+    const entries = readEntries(folder, (isOne) => repositories.set(folder, isOne))
       .catch(() => undefined)
       .finally(() => reading.get(folder) === entries && reading.delete(folder));
     reading.set(folder, entries);
@@ -207,6 +213,7 @@ export function followFolder(
       if (!listing) return;
       names -= listing.entries.length;
       known.delete(folder);
+      repositories.delete(folder);
       thinned.delete(folder);
       hearing.leave(folder);
       changed.add(folder);
@@ -295,6 +302,7 @@ export function followFolder(
       addFrom(folder);
       return { paths, isCut: isCut || !isComplete };
     },
+    wasRepository: (folder) => (isRemote ? repositories.get(folder) : undefined),
     touch(path) {
       let folder = path;
       while (folder && !known.has(folder)) folder = dirname(folder) === folder ? undefined : dirname(folder);
@@ -315,8 +323,12 @@ export function followFolder(
   };
 }
 
-async function readEntries(folder: string): Promise<readonly Entry[]> {
+async function readEntries(
+  folder: string,
+  tell: (isRepository: boolean) => unknown = () => {},
+): Promise<readonly Entry[]> {
   const found = await readdir(folder, { withFileTypes: true });
+  tell(found.some(({ name }) => name.toLowerCase() === '.git'));
   const leadsToFolder = (name: string) =>
     stat(join(folder, name)).then(
       (target) => target.isDirectory(),

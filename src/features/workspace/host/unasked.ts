@@ -54,10 +54,16 @@ const MOST_NAMES = 10;
 export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   let looked = 0;
   const namesIn = (text: string) => Array.from(text.matchAll(NAMED), ([, name]) => name!);
+  /** All pages ask for the same, and on a network drive each look takes its time. */
+  const seen = new Map<string, boolean>();
+  const isThere = (path: string): boolean => {
+    if (!seen.has(path)) seen.set(path, existsSync(path));
+    return seen.get(path)!;
+  };
   /** In a folder or one above it; a page may name any place of the machine. */
   const find = (name: string, place: string): string | undefined => {
     const path = join(place, name);
-    if (isWithin(folder, path) && existsSync(path)) return path;
+    if (isWithin(folder, path) && isThere(path)) return path;
     return place !== folder && isWithin(folder, place) ? find(name, dirname(place)) : undefined;
   };
   /** What the first pages name. */
