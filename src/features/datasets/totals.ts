@@ -89,7 +89,12 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
     });
     // Nothing is the sum of nothing in many a row.
     const hasSum = given.some((one) => one.value !== 0 && !others.includes(one));
-    if (!isAlone && !(name && hasSum) && !(isSparse && hasSum && !others.length)) return false;
+    // Beside several sums there may be averages.
+    const areSums =
+      given.length > others.length + 1
+        ? others.every(({ at, value }) => columns[at]!.isWithin(value))
+        : !others.length;
+    if (!isAlone && !(name && hasSum) && !(isSparse && hasSum && areSums)) return false;
     if (readName(name) === 'other') {
       const [label = ''] = texts;
       nameless.set(label, (nameless.get(label) ?? 0) + 1);
