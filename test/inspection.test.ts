@@ -142,6 +142,9 @@ test('three stills of the camera are looked at together, and the camera ends wit
     const stream = document.querySelector('video')!.srcObject as MediaStream;
     return stream.getVideoTracks()[0]!;
   });
+  const photo = { name: 'phone.heic', mimeType: 'image/heic', buffer: Buffer.from('ftypheic') };
+  await app.page.locator('#roboticsErFileInput').setInputFiles(photo);
+  await says('Could not read phone.heic. Please choose PNG');
   expect(await track.evaluate(({ readyState }) => readyState)).toBe('live');
   await button('Close Dadazere-ZI').click();
   await expect.poll(() => track.evaluate(({ readyState }) => readyState)).toBe('ended');

@@ -5,6 +5,8 @@ import { stopCamera } from './camera.ts';
 import { awaitPictures, front, say, showFrames } from './inspection.ts';
 import { type RoboticsErFrame, readPicture } from './picture.ts';
 
+const ASK = 'Please choose PNG, JPEG, GIF, or WebP image(s).';
+
 /** Of two choices the newer counts, though the older may take longer to read. */
 let lastChoice = 0;
 
@@ -12,9 +14,8 @@ export const loadFiles = (files: readonly File[]): Promise<void> => awaitPicture
 
 async function load(files: readonly File[]): Promise<void> {
   const pictures = files.filter(({ type }) => type.startsWith('image/'));
-  if (pictures.length === 0) return say('Please choose PNG, JPEG, GIF, or WebP image(s).');
+  if (pictures.length === 0) return say(ASK);
   const choice = ++lastChoice;
-  stopCamera();
   say(`Reading ${counted(pictures.length, 'image')}…`);
   const frames: RoboticsErFrame[] = [];
   const unreadable: string[] = [];
@@ -24,7 +25,8 @@ async function load(files: readonly File[]): Promise<void> {
     if (frame) frames.push(frame);
     else unreadable.push(file.name);
   }
-  if (frames.length === 0) return say('Could not read those images.');
+  if (frames.length === 0) return say(`Could not read ${unreadable.join(', ')}. ${ASK}`);
+  stopCamera();
   front.value = 'still';
   showFrames(frames);
   const ready =
