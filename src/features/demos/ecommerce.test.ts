@@ -81,7 +81,9 @@ test('a seller adds products with a picture or without, and buyers see them', as
     expect(await publish(project, headers, fields)).toEqual(refused);
   }
   expect(await publish(project, headers, { title: 'A', price: '1' }, 'a.png', 5_300_000)).toEqual({
-    status: 500,
+    status: 413,
+    ok: false,
+    message: 'The picture is larger than 5 MB',
   });
   expect((await get('/api/seller/products')).products).toHaveLength(5);
   expect((await project.get('/api/products')).products).toHaveLength(5);

@@ -105,7 +105,12 @@ const onePicture = multer({
   limits: { fileSize: 5 * 1024 * 1024 },
 }).single('image');
 
-app.post('/api/seller/products', seller, onePicture, ({ body, file, user }, response) => {
+const tooLarge = (failure, _request, response, next) =>
+  failure.code === 'LIMIT_FILE_SIZE'
+    ? refuse(response, 413, 'The picture is larger than 5 MB')
+    : next(failure);
+
+app.post('/api/seller/products', seller, onePicture, tooLarge, ({ body, file, user }, response) => {
   const title = String(body.title ?? '').trim();
   const price = Number(body.price ?? 0);
   if (!title || !price || !Number.isFinite(price)) return refuse(response, 400, 'Title and price required');
