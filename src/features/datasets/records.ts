@@ -124,10 +124,12 @@ function cellsOf(record: string, delimiter: string): string[] {
   return cells;
 }
 
-const textOf = (cell: string): string =>
-  cell.length > 1 && cell.startsWith('"') && cell.endsWith('"')
-    ? cell.slice(1, -1).replaceAll('""', '"')
-    : cell;
+function textOf(cell: string): string {
+  const isQuoted = cell.length > 1 && cell.startsWith('"') && cell.endsWith('"');
+  const text = isQuoted ? cell.slice(1, -1).replaceAll('""', '"') : cell;
+  // Programs write ="0012", so that a spreadsheet leaves it alone.
+  return text.startsWith('="') && text.endsWith('"') ? text.slice(2, -1) : text;
+}
 
 type Cells = readonly string[];
 const filledIn = (cells: Cells) => cells.reduce((count, cell) => count + (cell ? 1 : 0), 0);
