@@ -23,6 +23,27 @@ it.each([
   expect(asMeant(actions, '/w/shop', FILES).map(({ path }) => path)).toEqual(paths),
 );
 
+it.each([
+  ['edits in the file that is there', [edit('Src/App.js')], ['src/app.js']],
+  ['begins another with a whole text', [whole('Cart.py'), edit('Cart.py')], ['Cart.py', 'Cart.py']],
+  [
+    'renames in capital letters',
+    [whole('Cart.py'), { type: 'delete_file', path: 'cart.py' }],
+    ['Cart.py', 'cart.py'],
+  ],
+])('of a name in other letters it %s', (_, actions, paths) =>
+  expect(asMeant(actions, '/w/shop', FILES).map(({ path }) => path)).toEqual(paths),
+);
+
+it('tells of a file that is called so but for capital letters', () =>
+  expect(asMeant([whole('Cart.py')], '/w/shop', FILES)[0]!.meta).toEqual({ twin: 'cart.py' }));
+
+it('finds names whose letters are two signs, and begins no second folder beside theirs', () => {
+  const there = 'Übungen/Lösung.py'.normalize('NFD');
+  const paths = asMeant([whole('Übungen/Lösung.py'), whole('Übungen/neu.py')], '/w/shop', [there]);
+  expect(paths.map(({ path }) => path)).toEqual([there, `${'Übungen'.normalize('NFD')}/neu.py`]);
+});
+
 it('keeps to a folder of the same name inside', () => {
   const actions = [edit('shop/cart.py')];
   expect(asMeant(actions, '/w/shop', [...FILES, 'shop/urls.py'])).toEqual(actions);

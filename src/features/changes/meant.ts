@@ -1,6 +1,6 @@
 /**
  * Agents may count from above the open folder, "shop/cart.js" in "shop", or take it for the root of all, "/cart.js". Where a file
- * stands at the rest of such a path, that answer means all paths that begin so.
+ * stands at the rest of such a path, that answer means all paths that begin so. Names may also be spelled in another way.
  */
 import { basename, isWithin } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, writesWhole } from './actions.ts';
@@ -25,12 +25,44 @@ export function asMeant(
         files.includes(restOf(action.path, above)) && (above.startsWith('/') || !beginsFile(action)),
     );
   const roots = (hasOwn ? ['/'] : [`/${name}`, name, '/']).filter(isMeant);
-  const meant = (path: string) => roots.map((above) => restOf(path, above)).find(Boolean) ?? path;
+  const spelled = spelledAs(files);
+  const meant = (path: string) => spelled(roots.map((above) => restOf(path, above)).find(Boolean) ?? path);
   return actions.map((action) => {
     const { path, to } = action;
-    if (meant(path) !== path) return { ...action, path: meant(path), ...(to && { to: meant(to) }) };
+    const place = meant(path);
+    const alike = files.includes(place) ? '' : inOtherCase(place, files);
+    if (alike && !beginsFile(action)) return { ...action, path: alike };
+    if (place !== path) return { ...action, path: place, ...(to && { to: meant(to) }) };
     // A whole text may also begin a folder of the same name, as packages have it: the person decides.
-    const twin = hasOwn ? '' : restOf(path, name);
+    const twin = alike || (hasOwn ? '' : restOf(path, name));
     return files.includes(twin) ? { ...action, meta: { ...action.meta, twin } } : action;
   });
+}
+
+/** Macs and their archives write "ü" as two signs, models as one: a second file or folder would look the same. */
+function spelledAs(files: readonly string[]): (path: string) => string {
+  const known = new Map<string, string>();
+  for (const file of files) {
+    if (file.normalize() === file) continue;
+    for (const start of startsOf(file)) known.set(start.normalize(), start);
+  }
+  return (path) => {
+    if (!known.size || files.includes(path)) return path;
+    const start = startsOf(path).find((one) => known.has(one.normalize()));
+    return start ? known.get(start.normalize()) + path.slice(start.length) : path;
+  };
+}
+
+/** The path and all folders around it. */
+function startsOf(path: string): string[] {
+  const starts: string[] = [];
+  for (let end = path.length; end > 0; end = path.lastIndexOf('/', end - 1)) starts.push(path.slice(0, end));
+  return starts;
+}
+
+/** Empty where none or several are called so but for capital letters. */
+function inOtherCase(path: string, files: readonly string[]): string {
+  const small = path.toLowerCase();
+  const alike = files.filter((file) => file.length === path.length && file.toLowerCase() === small);
+  return alike.length === 1 ? alike[0]! : '';
 }
