@@ -4,8 +4,8 @@ import { openPage } from './demo-page.ts';
 import { startProject } from './demo-project.ts';
 
 /** Signs in with the account that the sign-in page offers for this role. */
-async function enter(url: string, role: 'Student' | 'Admin'): Promise<Page> {
-  const page = await openPage(`${url}/login.html`);
+async function enter(url: string, role: 'Student' | 'Admin', timezoneId?: string): Promise<Page> {
+  const page = await openPage(`${url}/login.html`, { timezoneId });
   page.on('pageerror', (error) => expect.unreachable(String(error)));
   await page.getByRole('button', { name: `${role} —` }).click();
   await page.waitForURL(/v=8$/);
@@ -58,7 +58,7 @@ test('a new course goes from the admin to the student, to a request, to an appro
 
 test('each page of the admin does what its buttons say', async () => {
   const { url } = await startProject('campus-connect');
-  const admin = await enter(url, 'Admin');
+  const admin = await enter(url, 'Admin', 'Asia/Tokyo');
   await says(admin, 'Registered demo accounts');
 
   await go(admin, 'Courses');
@@ -77,8 +77,10 @@ test('each page of the admin does what its buttons say', async () => {
   await says(admin, 'Pick a course, title, and due date');
   await admin.getByLabel('Course').selectOption('CS340 — Web Engineering');
   await fill(admin, 'Title', 'Routing essay');
+  await fill(admin, 'Due date', '2027-03-05');
   await press(admin, 'Create assignment');
   await says(admin, '5 assignment(s)');
+  await says(admin, 'CS340 · Due Mar 5');
   expect(await admin.getByLabel('Course').inputValue()).toBe('2');
 
   await go(admin, 'Notices');

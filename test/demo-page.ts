@@ -7,8 +7,9 @@ import { openBrowser } from './app.ts';
 const PACKAGES = join(import.meta.dirname, '../node_modules');
 
 /** The network never answers, except that `hasPlayers` brings the animation players from here. */
-export async function openPage(url: string, { hasPlayers = false } = {}): Promise<Page> {
-  const context = await (await openBrowser()).newContext({ viewport: { width: 1280, height: 800 } });
+export async function openPage(url: string, { hasPlayers = false, timezoneId = 'UTC' } = {}): Promise<Page> {
+  const viewport = { width: 1280, height: 800 };
+  const context = await (await openBrowser()).newContext({ viewport, timezoneId });
   const page = await context.newPage();
   await page.route(/^https:/, (route) => {
     const [, name, file] = /\/npm\/(@?[^@]+)@[\d.]+\/(.*)/.exec(route.request().url()) ?? [];
