@@ -30,7 +30,9 @@ const listOf = (value: unknown): readonly JsonObject[] =>
 export function describeCameras(status: JsonObject): string {
   const cameras = listOf(status.cameras);
   if (cameras.length === 0) {
-    return 'Edge cameras: none scheduled — copy edge/cameras.example.json → edge/cameras.json, set GEMINI_API_KEY, restart gateway';
+    // Older gateways do not say why.
+    const why = wordsOf(status.problem) || 'none scheduled';
+    return `Edge cameras: ${why}. They need GEMINI_API_KEY, and the gateway a restart after each change.`;
   }
   const rows = cameras.map(({ name, id, lastSafety, tickCount, lastError }) => {
     const ticks = `${wordsOf(tickCount) || 0} ticks`;

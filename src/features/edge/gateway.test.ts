@@ -474,6 +474,11 @@ test('the plant is as bad as its worst camera, and fine only with a fresh look f
   // Of two with one name only one is looked at.
   list(camera('a'), camera('a', 'b'));
   expect(await plant()).toBe('unknown, a: compliant, a: unknown');
+  // The example as it was copied.
+  list({ ...camera('a'), enabled: false });
+  expect((await get('/api/cameras')).problem).toMatch('none in edge/cameras.json has "enabled": true');
+  writeFileSync(join(folder, 'edge/cameras.json'), JSON.stringify([camera('a')]));
+  expect(await plant()).toBe('compliant, a: compliant');
   writeFileSync(join(folder, 'edge/cameras.json'), '{ "cameras": [');
   expect(await get('/api/cameras')).toMatchObject({
     safety: 'unknown',

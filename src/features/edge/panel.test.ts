@@ -54,7 +54,7 @@ test('a pack is started, packed, started again after a change and rolled back fr
   writeFileSync(join(folder, 'edge/config.json'), JSON.stringify(config));
   await press('Start gateway');
   await says(`Edge gateway running at http://127.0.0.1:${own.port}/`);
-  await says(/^Edge cameras: none scheduled/);
+  await says(/^Edge cameras: No cameras configured — copy edge/);
   await says('Fleet 1/1 online — gateway-local v0.3.0: online · 0 cam');
   const inspection = { port: own.port, path: '/api/inspect', method: 'POST' };
   await new Promise((done) => request(inspection, (response) => response.resume().on('end', done)).end());

@@ -47,7 +47,8 @@ class EdgeCameraWatch {
   loadCamerasConfig() {
     const own = join(this.rootDir, 'edge', 'cameras.json');
     const file = existsSync(own) ? own : join(this.rootDir, 'edge', 'cameras.example.json');
-    const fileCfg = readJson(file) ?? {};
+    const written = readJson(file) ?? {};
+    const fileCfg = Array.isArray(written) ? { cameras: written } : written;
     const isOn = this.getConfig().cameraWatchEnabled !== false && fileCfg.enabled !== false;
     const enabled = isOn && Array.isArray(fileCfg.cameras);
     const cameras = enabled
@@ -59,10 +60,12 @@ class EdgeCameraWatch {
   /** Why there is no camera to look at. */
   whyNone() {
     const own = join(this.rootDir, 'edge', 'cameras.json');
-    const isSpoilt = existsSync(own) && !readJson(own);
-    return isSpoilt
-      ? 'No cameras configured — edge/cameras.json is no valid JSON'
-      : 'No cameras configured — copy edge/cameras.example.json → edge/cameras.json';
+    const what = !existsSync(own)
+      ? 'copy edge/cameras.example.json → edge/cameras.json'
+      : readJson(own)
+        ? 'none in edge/cameras.json has "enabled": true and a source'
+        : 'edge/cameras.json is no valid JSON';
+    return `No cameras configured — ${what}`;
   }
 
   getStatus() {
