@@ -11,6 +11,7 @@ beforeAll(async () => {
     files: {
       'docs/quai.md': `---\ntitle: Quai\n---\n\n${`${PARAGRAPH}\n\n`.repeat(12)}Voir [20 %](20%.md) et [la grue](grue%26co.md).\n\nBon vent`,
       'docs/grue&co.md': 'Dix tonnes\n',
+      'docs/registre.md': `| No | Nom |\n|---|---|\n${'| 7 | Luc |\n'.repeat(4_500)}| 8 | ![Anne](http://localhost:9/anne.png) |\n\nFin du registre`,
       'docs/mots.csv': 'quai;quay',
       'docs/メモ.md': '移動度を向上',
     },
@@ -84,6 +85,21 @@ test('who reads comes back to the page from which a link has led', async () => {
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Dix tonnes');
   await page.keyboard.type('x');
   await page.getByText('This is the preview. To write, choose "Markdown" (Ctrl+Shift+M)').waitFor();
+});
+
+test('of a long table so many rows show at a time, and at once what stands below it', async () => {
+  await open('registre.md');
+  await press('Control+Shift+M');
+  const preview = app.page.getByLabel('Markdown preview');
+  await preview.getByText('Fin du registre').waitFor();
+  const rows = () => preview.locator('tbody tr').count();
+  expect(await rows()).toBe(2_000);
+  await preview.getByRole('button', { name: 'Show more rows (2,501 left)' }).click();
+  await expect.poll(rows).toBe(4_000);
+  await preview.getByRole('button', { name: 'Show more rows (501 left)' }).click();
+  await expect.poll(rows).toBe(4_501);
+  // The only one left asks whether its server may hear of it.
+  expect(await preview.getByRole('button').allInnerTexts()).toEqual(['Anne']);
 });
 
 test('a word is one also without blanks, and the keys with which one composes it act on nothing else', async () => {

@@ -44,6 +44,9 @@ function Article({ document }: { document: OpenDocument }) {
     const show = () => {
       const template = window.document.createElement('template');
       template.innerHTML = renderMarkdownToHtml(document.read());
+      // The engine looks for the direction of a block anew with each row that goes.
+      for (const table of template.content.querySelectorAll('table'))
+        shorten(table, (row) => leadToFiles(row, document, site));
       for (const block of template.content.children) (block as HTMLElement).dir = 'auto';
       leadToFiles(template.content, document, site);
       showBlocks(element, [...template.content.children]);
@@ -87,6 +90,28 @@ function Article({ document }: { document: OpenDocument }) {
 function tellWhoWrites({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   if (!/^\S$/u.test(key) || ctrlKey || metaKey || altKey) return;
   showStatus(`This is the preview. To write, choose "Markdown" (${chordText('toggle-markdown-preview')})`);
+}
+
+/** So many more rows of a table show at a time: the engine would take many seconds to place those of a register. */
+const ROWS = 2_000;
+
+/** Before a row shows, `lead` has its pictures come from the right place. */
+function shorten(table: HTMLTableElement, lead: (row: HTMLElement) => void): void {
+  const body = table.tBodies[0]!;
+  const rest = [...body.rows].slice(ROWS);
+  if (!rest.length) return;
+  for (const row of rest) row.remove();
+  const button = document.createElement('button');
+  const tell = () => (button.textContent = `Show more rows (${rest.length.toLocaleString('en')} left)`);
+  tell();
+  button.addEventListener('click', () => {
+    const next = rest.splice(0, ROWS);
+    for (const row of next) lead(row);
+    body.append(...next);
+    if (rest.length) tell();
+    else button.remove();
+  });
+  table.after(button);
 }
 
 /** Puts new blocks in place of those that differ: the others keep their pictures and what is selected in them. */
