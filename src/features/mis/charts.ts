@@ -106,13 +106,19 @@ const isSpan = ({ label }: { label: string }) => IS_SPAN.test(label) && !isDate(
 function inTime(points: readonly Point[]): readonly Point[] {
   if (!isDate(points[0]!.label)) return points;
   const numbers = points.map(({ label }) => (isDate(label) ? label.match(/\d+/g)! : ['9999']));
-  // 12/31/2026
-  const isMonthFirst = numbers.some(([, second]) => Number(second) > 12 && second!.length < 3);
-  const days = numbers.map(([first = '', second = '', third = '']) => {
-    const rest = isMonthFirst ? [third, first, second] : [third, second, first];
-    const parts = first.length > 2 ? [first, second, third] : second.length > 2 ? [second, first] : rest;
-    return parts.map((part) => part.padStart(2, '0')).join('');
-  });
+  const daysOf = (isMonthFirst: boolean) =>
+    numbers.map(([first = '', second = '', third = '']) => {
+      const rest = isMonthFirst ? [third, first, second] : [third, second, first];
+      const parts = first.length > 2 ? [first, second, third] : second.length > 2 ? [second, first] : rest;
+      return parts.map((part) => part.padStart(2, '0')).join('');
+    });
+  const isInOrder = (days: readonly string[]) =>
+    [days, days.toReversed()].some((all) => all.every((day, at) => !at || day >= all[at - 1]!));
+  // 12/31/2026, and 12/08/2026 where the file is in order only so.
+  const isMonthFirst =
+    numbers.some(([, second]) => Number(second) > 12 && second!.length < 3) ||
+    (!isInOrder(daysOf(false)) && isInOrder(daysOf(true)));
+  const days = daysOf(isMonthFirst);
   const places = [...points.keys()];
   // Within a day the file's own way holds.
   if (days[0]! > days.at(-1)!) places.reverse();
