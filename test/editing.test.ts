@@ -391,6 +391,28 @@ test('when the host is killed', async () => {
   expect(read(next, 'shop/a.txt')).toBe(`${typed}end`);
 });
 
+test('when the host waits for a drive that has gone, and the window is closed', async () => {
+  const app = await start({ window: true, files: { 'shop/a.txt': '' } });
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  app.host.process.kill('SIGSTOP');
+  await app.page.keyboard.type('before, ');
+  await app.page.getByText('What you type is kept in this window').waitFor();
+  await app.page.keyboard.type('and since');
+  const isKept = () => JSON.stringify(localStorage).includes('before, and since');
+  await expect.poll(() => app.page.evaluate(isKept)).toBe(true);
+  const closed = app.page.waitForEvent('close');
+  await app.page.close({ runBeforeUnload: true });
+  await closed;
+  app.host.process.kill('SIGKILL');
+  await app.host.ended;
+
+  const next = await start({ window: true, home: app.home });
+  await openFolder(next, 'shop');
+  await next.page.locator('#editorArea').getByText('before, and since').waitFor();
+  await expect.poll(() => next.page.evaluate(isKept)).toBe(false);
+});
+
 test('when the window is killed, also before it has a file', async () => {
   const app = await start({ window: true, files: { 'shop/a.txt': '' } });
   await openFolder(app, 'shop');

@@ -31,6 +31,22 @@ export const hasDesktop = document.documentElement.dataset.host !== 'none';
 /** False once the host has gone: nothing that needs it works any more. */
 export const hostIsThere = signal(true);
 
+/** True while the host says nothing at all: most likely it waits for a drive that has gone from the network. */
+export const hostIsSilent = signal(false);
+/** How long, in ms, an answer may take before somebody looks whether the host still hears. */
+const LATE = 3000;
+let isLooking = false;
+
+async function lookForHost(): Promise<void> {
+  if (isLooking) return;
+  isLooking = true;
+  const silence = setTimeout(() => (hostIsSilent.value = true), LATE);
+  await desktopIDE.getBuildInfo().catch(() => undefined);
+  clearTimeout(silence);
+  hostIsSilent.value = false;
+  isLooking = false;
+}
+
 /** Called once, before the first question. */
 export function connectHost(host: Connection): void {
   connection = host;
@@ -117,6 +133,7 @@ export async function invoke(channel: string, payload?: unknown, signal?: AbortS
     return { ok: false, message: 'Blocked IPC invoke channel.' };
   }
   let giveUp = () => {};
+  const late = setTimeout(lookForHost, LATE);
   try {
     if (!hostIsThere.peek()) throw new Error('Quorvia has stopped.');
     signal?.throwIfAborted();
@@ -138,6 +155,7 @@ export async function invoke(channel: string, payload?: unknown, signal?: AbortS
     writeToDevLog({ category: 'ipc_invoke_rejected', channel, message });
     throw error;
   } finally {
+    clearTimeout(late);
     signal?.removeEventListener('abort', giveUp);
   }
 }

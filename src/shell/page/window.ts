@@ -1,5 +1,5 @@
 /** The page's side of its own window: title, closing, and what only a page can do for the host. */
-import { desktopIDE, onQuestion } from '../../bridge/page/bridge.ts';
+import { desktopIDE, hostIsSilent, onQuestion } from '../../bridge/page/bridge.ts';
 import { confirm } from '../../features/dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
 import { report } from '../../features/status/page/status.ts';
@@ -78,6 +78,8 @@ export function installWindow(): void {
     },
   );
   addEventListener('beforeunload', (event) => {
+    // The window would stand still until the host asks what it says to that.
+    if (hostIsSilent.peek()) return;
     const holds = isOwnWindow
       ? holders.size > 0 || !isWhole.peek()
       : [...holders].some((holder) => holder.isUnsaved?.());

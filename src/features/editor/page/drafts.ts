@@ -3,7 +3,7 @@
  * as drafts while the user types, and into page storage once the host is lost. Opening a folder brings them back.
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
-import { desktopIDE, hostIsThere } from '../../../bridge/page/bridge.ts';
+import { desktopIDE, hostIsSilent, hostIsThere } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { readStored } from '../../../ui/storage.ts';
 import { FIELD } from '../../../ui/typing.ts';
@@ -91,6 +91,7 @@ export function installDrafts(): void {
   hostIsThere.subscribe((isThere) => {
     if (!isThere) void sendDrafts();
   });
+  hostIsSilent.subscribe(rescueMeanwhile);
   effect(keepOpenTabs);
   handedOver = handOver()
     .then(takeUntitled)
@@ -325,6 +326,17 @@ function rescue(): void {
   } catch {
     problem.value = 'This browser has no room for it.';
   }
+}
+
+let rescuing: ReturnType<typeof setInterval> | undefined;
+
+/** Nobody knows whether the host answers again before the machine is switched off. */
+async function rescueMeanwhile(isSilent: boolean): Promise<void> {
+  clearInterval(rescuing);
+  if (isSilent) {
+    rescue();
+    rescuing = setInterval(rescue, LONGEST_WAIT_MS);
+  } else if (rescuing && (await syncDrafts()) && hostIsThere.peek()) localStorage.removeItem(ownKey);
 }
 
 /** Gives the host what earlier pages have rescued, whichever folder is open now: theirs may have another name. */

@@ -1,6 +1,6 @@
 /** Puts documents and editors into the workbench. */
 import { effect } from '@preact/signals';
-import { hasDesktop } from '../../../bridge/page/bridge.ts';
+import { hasDesktop, hostIsSilent } from '../../../bridge/page/bridge.ts';
 import { holdWindow, nameWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { addStatusItem } from '../../workbench/page/places.ts';
@@ -75,6 +75,9 @@ export function installEditor(): void {
 
 /** Stays until what is typed is kept again. */
 function NotKept() {
+  if (hostIsSilent.value && !draftsProblem.value) {
+    return <span role="status">The disk does not answer. What you type is kept in this window.</span>;
+  }
   if (!draftsProblem.value) return null;
   return (
     <span
