@@ -20,11 +20,13 @@ const ALIKE = [/[ \u00a0\u202f\u2009]/, /[iıİ]/i, /[اأإآ]/, /[يى]/, /[ه
 const MARKS = '[\\p{M}\\u0640\\u200c-\\u200f\\u202a-\\u202e\\u2066-\\u2069]*';
 const WITH_MARKS = /[\p{scx=Arab}\p{scx=Hebr}]/u;
 
-/** What was copied from a PDF or comes from a Mac may have an "ü" of two characters. */
 function inAnyForm(sign: string): string {
   const parts = sign.normalize('NFD');
   return parts === sign ? escapePattern(sign) : `(?:${sign}|${parts})`;
 }
+
+/** A pattern for these very words. What was copied from a PDF or comes from a Mac may have an "ü" of two characters. */
+export const wordsInAnyForm = (words: string): string => [...words.normalize('NFC')].map(inAnyForm).join('');
 
 /** Finds words as people search for them: in any letter case, whichever blanks and marks stand in the text. */
 export function patternFor(typed: string): RegExp {

@@ -12,6 +12,7 @@ beforeAll(async () => {
       'docs/quai.md': `---\ntitle: Quai\n---\n\n${`${PARAGRAPH}\n\n`.repeat(12)}Voir [20 %](20%.md) et [la grue](grue%26co.md).\n\nBon vent`,
       'docs/grue&co.md': 'Dix tonnes\n',
       'docs/registre.md': `| No | Nom |\n|---|---|\n${'| 7 | Luc |\n'.repeat(4_500)}| 8 | ![Anne](http://localhost:9/anne.png) |\n\nFin du registre`,
+      'docs/pdf.txt': 'Le tra\u0308ger (1)\nLe träger (1)',
       'docs/mots.csv': 'quai;quay',
       'docs/メモ.md': '移動度を向上',
     },
@@ -85,6 +86,18 @@ test('who reads comes back to the page from which a link has led', async () => {
   expect(await page.evaluate(() => String(getSelection()).trim())).toBe('Dix tonnes');
   await page.keyboard.type('x');
   await page.getByText('This is the preview. To write, choose "Markdown" (Ctrl+Shift+M)').waitFor();
+});
+
+test('a search in a page finds accents that stand as signs of their own, and replaces them', async () => {
+  await open('pdf.txt');
+  await press('Control+h');
+  await app.page.keyboard.type('Träger (1)');
+  await app.page.locator('.find-widget.visible', { hasText: /\d of 2/ }).waitFor();
+  await press('Tab');
+  await app.page.keyboard.type('quai');
+  await press('Control+Alt+Enter', 'Escape');
+  await expect.poll(() => text().innerText()).toMatch(/^Le.quai\s+Le.quai$/);
+  await press('Control+z');
 });
 
 test('of a long table so many rows show at a time, and at once what stands below it', async () => {

@@ -3,6 +3,7 @@
  * is selected: of some megabytes that takes up to a minute. The colours of their brackets would keep the page for a second.
  */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { escapePattern, wordsInAnyForm } from '../../../text.ts';
 import { showReason } from '../../status/page/status.ts';
 import { endsSoon } from '../slow-pattern.ts';
 
@@ -76,8 +77,11 @@ type Search = (
   ...more: unknown[]
 ) => unknown;
 
-/** Searches in this text find nothing, and say why, rather than hold the window for good. */
-export function boundSearches(model: Monaco.editor.ITextModel): void {
+/**
+ * Searches in this text find words in whichever form their accents stand there. With a pattern that would hold the window for good
+ * they find nothing, and say why.
+ */
+export function mendSearches(model: Monaco.editor.ITextModel): void {
   let latest = '';
   let isBounded = true;
   const look = (text: string, isExact: boolean): boolean => {
@@ -98,12 +102,17 @@ export function boundSearches(model: Monaco.editor.ITextModel): void {
   for (const name of ['findMatches', 'findNextMatch', 'findPreviousMatch']) {
     const find = searches[name]!.bind(model);
     searches[name] = (text, where, isPattern, isExact, ...more) => {
+      if (!isPattern) {
+        const words = wordsInAnyForm(text);
+        const hasForms = words !== escapePattern(text);
+        return find(hasForms ? words : text, where, hasForms, isExact, ...more);
+      }
       const search = `${model.getVersionId()} ${isExact} ${text}`;
-      if (isPattern && search !== latest) {
+      if (search !== latest) {
         isBounded = look(text, isExact);
         latest = search;
       }
-      if (!isPattern || isBounded) return find(text, where, isPattern, isExact, ...more);
+      if (isBounded) return find(text, where, isPattern, isExact, ...more);
       return name === 'findMatches' ? [] : null;
     };
   }

@@ -5,7 +5,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { textChanges } from '../line-changes.ts';
 import type { OpenDocument, TextHolder } from './document.ts';
 import { documents } from './documents.ts';
-import { boundSearches } from './long-lines.ts';
+import { mendSearches } from './long-lines.ts';
 
 type Model = Monaco.editor.ITextModel;
 
@@ -18,7 +18,7 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const text = document.read();
   const model = monaco.editor.createModel(text, document.language, addressOf(monaco, document));
   models.set(document, model);
-  boundSearches(model);
+  mendSearches(model);
   made.value++;
   document.holdIn(textOf(monaco, model));
   let isIndented = INDENTED.test(text);
