@@ -25,7 +25,15 @@ const PATIENCE = 5_000;
 /** Nothing when another application holds the folder: it has taken `args` by then. */
 export async function claimInstance(folder: string, args: readonly string[]): Promise<Instance | undefined> {
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const path = socketPath(folder);
+  return claim(socketPath(folder), args).catch((error: NodeJS.ErrnoException) => {
+    // A home on a network drive may take no sockets.
+    const { XDG_RUNTIME_DIR: own } = process.env;
+    if (!own || !error.code) throw error;
+    return claim(join(own, `${nameFor(folder)}.sock`), args);
+  });
+}
+
+async function claim(path: string, args: readonly string[]): Promise<Instance | undefined> {
   for (;;) {
     const instance = await hold(path);
     if (instance) return instance;
@@ -41,10 +49,13 @@ export async function claimInstance(folder: string, args: readonly string[]): Pr
   }
 }
 
+const nameFor = (folder: string): string =>
+  `quorvia-${createHash('sha256').update(folder).digest('hex').slice(0, 24)}`;
+
 /** On Windows a name in the system's own list of pipes, which forgets it when the process ends. */
 function socketPath(folder: string): string {
   if (process.platform === 'win32') {
-    return `\\\\.\\pipe\\quorvia-${createHash('sha256').update(folder.toLowerCase()).digest('hex').slice(0, 24)}`;
+    return `\\\\.\\pipe\\${nameFor(folder.toLowerCase())}`;
   }
   const path = join(folder, 'instance.sock');
   // Systems take no more than about a hundred bytes here; the open folder gives Linux a short way to it.
