@@ -167,7 +167,7 @@ export const isActionType = (type: unknown): boolean =>
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
   readKeptActions(json).map((sent) => {
-    const action = withoutFence(sent);
+    const action = withBreaks(withoutFence(sent));
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
     const { inferred, doubt, base, renaming, moved, ...meta } = action.meta;
@@ -188,14 +188,22 @@ function withoutFence(action: FileActionRecord): FileActionRecord {
   };
 }
 
+/** Agents forget the break at the end of the new text: what stands on the next line would come up behind that. */
+function withBreaks(action: FileActionRecord): FileActionRecord {
+  const isJoined = ({ old_text, new_text }: FileActionEdit) =>
+    old_text?.endsWith('\n') && /[^\n]$/.test(new_text);
+  const edits = action.edits?.map((edit) =>
+    isJoined(edit) ? { ...edit, new_text: `${edit.new_text}\n` } : edit,
+  );
+  return edits ? { ...action, edits } : action;
+}
+
 function editWithoutFence(edit: FileActionEdit): FileActionEdit {
   // The break before the backticks that close it is theirs.
   const bare = (text: string) => linesInFence(text)?.replace(/\r?\n$/, '');
   const new_text = bare(edit.new_text);
   if (new_text === undefined) return edit;
-  if (edit.range) return { ...edit, new_text };
-  const old_text = bare(edit.old_text) ?? edit.old_text;
-  return { old_text, new_text: new_text + (old_text.endsWith('\n') ? '\n' : '') };
+  return edit.range ? { ...edit, new_text } : { old_text: bare(edit.old_text) ?? edit.old_text, new_text };
 }
 
 /**

@@ -18,6 +18,14 @@ describe('the new text of a file', () => {
       { edits: [{ old_text: 'a', to: 'x\ny' }, { range: { startLine: '3', endLine: 1 }, to: 'z' }, {}] },
       'x\ny\nz\nc',
     ],
+    [
+      'a text without the blanks at the ends of its lines',
+      'a \t\nb  \nc',
+      { old_text: 'a\nb', to: 'x' },
+      'x  \nc',
+    ],
+    ['just such a text where there is one', 'a \nb\na\nb', { old_text: 'a\nb', to: 'x' }, 'a \nb\nx'],
+    ['new text without its last break', 'a\nb\nc', { old_text: 'a\nb\n', new_text: 'x' }, 'x\nc'],
     ['a text before and after', 'one two', { before: 'two', after: 'x' }, 'one x'],
     [
       'edits with the names of a block',

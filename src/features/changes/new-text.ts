@@ -2,7 +2,7 @@
  * What a file holds once an action is applied. The preview and the apply both ask here, so what the user
  * reviews is what is written.
  *
- * A search text must occur exactly once, character for character but for the file's line breaks, which new text takes too.
+ * A search text must occur exactly once, character for character but for the ends of lines. New text takes the file's breaks.
  * What redaction had hidden from the agent is put back.
  */
 import { escapePattern } from '../../text.ts';
@@ -145,9 +145,16 @@ function replaceLines(
   return around(replacementFor(text.slice(from, to), around));
 }
 
-/** Wherever the search text stands: agents write line feeds alone, whatever breaks the file has. */
-const placeOf = (search: string, flags = ''): RegExp =>
-  new RegExp(escapePattern(search).replace(/\r?\n/g, '\\r?\\n'), flags);
+/**
+ * Wherever the search text stands: agents write line feeds alone, whatever breaks the file has, and leave out blanks that nobody
+ * sees before them.
+ */
+function placeOf(text: string, search: string): RegExp {
+  const pattern = escapePattern(search);
+  const asSent = pattern.replace(/\r?\n/g, '\\r?\\n');
+  const isThere = new RegExp(asSent).test(text);
+  return new RegExp(isThere ? asSent : pattern.replace(/(?<![^\S\n])[^\S\n]*\n/g, '[^\\S\\n]*\\n'), 'g');
+}
 
 /** Replaces the one place where the search text stands, or says why it cannot. */
 function replaceExactOnceInFile(
@@ -156,7 +163,7 @@ function replaceExactOnceInFile(
   replacement: string,
 ): { text: string; error?: undefined } | { error: string; text?: undefined } {
   if (!search) return { error: NO_SEARCH_TEXT };
-  const places = placeOf(search, 'g');
+  const places = placeOf(text, search);
   if (!places.test(text)) return { error: NOT_FOUND };
   if (places.test(text)) return { error: AMBIGUOUS };
   return { text: text.replace(places, () => replacement) };
@@ -169,7 +176,7 @@ export const explainSnippetReplaceFailure = (text: string, snippet: string): str
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
 function replaceOnce(text: string, search: string, replacement: string, original: string): string {
   const wanted = restoreRedacted(search, original);
-  const around: Around = (part) => text.replace(placeOf(wanted), () => part);
+  const around: Around = (part) => text.replace(placeOf(text, wanted), () => part);
   const result = replaceExactOnceInFile(text, wanted, newTextFor(original, replacement, wanted, around));
   if (result.error !== undefined) throw new Error(result.error);
   return result.text;
