@@ -155,6 +155,26 @@ test('a picture that nobody answers for is given up after a minute, and the next
   expect([asked, page.statusLine.value]).toEqual([2, 'Watch #2 — analyzing…']);
 });
 
+test('a camera that hangs, or a platform that is gone, is told of once', async () => {
+  const page = await open();
+  found = [safety('compliant')];
+  void page.toggleWatch();
+  await pass(1);
+  Object.assign(tracks[0]!, { muted: true });
+  await pass(50);
+  expect([asked, notes]).toEqual([1, []]);
+  await pass(60);
+  expect(notes.splice(0)).toEqual([
+    expect.stringMatching(/^Nothing seen for a minute — Watch #\d+: camera not ready/),
+  ]);
+  Object.assign(tracks[0]!, { muted: false });
+  await pass(15);
+  expect(page.statusLine.value).toMatch('Done');
+  found = ['Busy'];
+  await pass(180);
+  expect(notes).toEqual(['Nothing seen for a minute — Busy']);
+});
+
 test('without an own key a picture is looked at each second, and the end of the camera ends that', async () => {
   const page = await open();
   found = [safety('compliant')];
@@ -215,6 +235,8 @@ test('a live session that gets ready tells of the status alone; one that does no
   expect(page.statusLine.value).toBe('Live watch #4 · m');
   expect(page.currentFrame.value?.name).toMatch(/^live-/);
   await tell({ type: 'error', message: 'Quota used up.' });
+  await pass(60);
+  expect(notes.at(-1)).toBe('Nothing seen for a minute — Quota used up.');
   await tell({ type: 'closed', message: 'Live API session closed.' });
   expect(page.statusLine.value).toBe('Live API session closed. Quota used up.');
   expect(notes.at(-1)).toBe(page.statusLine.value);

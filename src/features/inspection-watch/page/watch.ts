@@ -21,6 +21,7 @@ import {
   say,
   showResult,
   showWatched,
+  statusLine,
 } from '../../inspection/page/inspection.ts';
 import { keySource, refreshKeyState, showKeySource } from '../../inspection/page/own-key.ts';
 import type { RoboticsErFrame } from '../../inspection/page/picture.ts';
@@ -62,6 +63,7 @@ export async function toggleWatch(): Promise<void> {
   clearAlert();
   isWatching.value = true;
   front.value = 'live';
+  lookedAt = performance.now();
   try {
     await (watchMode.peek() === 'classic' ? startClassic(signal) : startLive(signal));
   } catch (error) {
@@ -94,6 +96,16 @@ onSignedOut(() => {
   if (kind.peek()) giveUp('Watch stopped — you have signed out.');
 });
 
+/** In ms: without a look that has worked for so long, the person who counts on it is told, once. */
+const BLIND_MS = 60_000;
+let lookedAt = 0;
+
+function warnIfBlind(reason: string): void {
+  if (performance.now() - lookedAt < BLIND_MS) return;
+  lookedAt = Number.POSITIVE_INFINITY;
+  notify(['Nothing seen for a minute', reason].filter(Boolean).join(' — '));
+}
+
 // ---- one picture after another
 
 interface Names {
@@ -118,23 +130,34 @@ async function watchPictures(
   for (let tick = 1; !signal.aborted; ) {
     const begun = performance.now();
     // While the person has a picture looked at, the camera's next one waits.
-    if (!isAnalyzing.peek()) await lookAgain(signal, names, tick++);
+    const isFound = isAnalyzing.peek() || (await lookAgain(signal, names, tick++));
+    if (signal.aborted) return;
+    if (isFound) lookedAt = performance.now();
+    else warnIfBlind(statusLine.peek());
     const ms = rest(performance.now() - begun);
     if (ms) await pause(ms, signal);
   }
 }
 
-async function lookAgain(signal: AbortSignal, { label, name, quality }: Names, tick: number): Promise<void> {
+/** Gives whether the picture was looked at. */
+async function lookAgain(
+  signal: AbortSignal,
+  { label, name, quality }: Names,
+  tick: number,
+): Promise<boolean> {
   const still = await takeWatched(`${name}-${tick}-${utcStamp()}.jpg`, quality);
-  if (signal.aborted || isAnalyzing.peek()) return;
-  if (!still) return say(`${label} #${tick}: camera not ready — retrying…`);
+  if (signal.aborted || isAnalyzing.peek()) return false;
+  if (!still) {
+    say(`${label} #${tick}: camera not ready — retrying…`);
+    return false;
+  }
   showWatched(still);
   say(`${label} #${tick} — analyzing…`);
   const late = AbortSignal.timeout(ANSWER_MS);
   const isFound = await analyze({ watch: AbortSignal.any([signal, late]) });
-  if (signal.aborted) return;
   if (isFound) tell(heldResult.peek()!);
-  else if (late.aborted) say(`${label} #${tick}: no answer within a minute — retrying…`);
+  else if (late.aborted && !signal.aborted) say(`${label} #${tick}: no answer within a minute — retrying…`);
+  return isFound;
 }
 
 /** One that cannot be drawn is no reason to stop watching. */
@@ -165,8 +188,10 @@ async function startLive(signal: AbortSignal): Promise<void> {
   say(`Connecting Live ER 2 (${answer.model || 'streaming'})…`);
   const deadline = performance.now() + PATIENCE_MS;
   for (; !signal.aborted; await pause(LIVE_FRAME_MS, signal)) {
-    if (kind.peek() === 'live') await pushFrame(signal);
-    else if (performance.now() >= deadline)
+    if (kind.peek() === 'live') {
+      await pushFrame(signal);
+      if (!signal.aborted) warnIfBlind(live.problem);
+    } else if (performance.now() >= deadline)
       giveUp('Live ER 2 was not ready after 20 seconds — watch stopped.');
   }
 }
@@ -215,6 +240,7 @@ function hear(text: string, model: string): void {
   const result = parseLiveWatchText(text, about);
   if (!result) return;
   live.turn++;
+  lookedAt = performance.now();
   live.problem = '';
   if (live.frame && !isAnalyzing.peek()) showWatched(live.frame);
   front.value = 'live';

@@ -81,10 +81,12 @@ function whyNoCamera({ name, message }: Error): string {
   return `Camera error: ${message || kind}`;
 }
 
-/** What the camera sees now; undefined before its first picture and while it is off. */
+/** What the camera sees now; undefined before its first picture, while it is off and while it hangs. */
 export async function takeStill(name: string, quality?: number): Promise<RoboticsErFrame | undefined> {
   const { videoWidth: width, videoHeight: height } = view;
-  if (!stream.peek() || width < 2 || height < 2) return undefined;
+  const tracks = stream.peek()?.getTracks() ?? [];
+  const isHanging = tracks.some(({ muted }) => muted);
+  if (tracks.length === 0 || isHanging || width < 2 || height < 2) return undefined;
   return drawPicture(view, { width, height }, name, quality);
 }
 
