@@ -128,10 +128,9 @@ test('what one creates above the tree begins with the folder that one has chosen
   await create('New File', 'c.ts');
   await row('README.md').click();
   await create('New File', 'd.md');
-  // Opened by keyboard it is the chosen one, too.
+  // So does one to which the keys have led.
   await app.page.getByRole('tree').focus();
   await keyboard.type('a');
-  await keyboard.press('ArrowRight');
   await create('New File', 'e.md');
   expect(readdirSync(join(shop, 'a'))).toEqual(['e.md']);
   expect(readdirSync(shop).sort()).toEqual(['README.md', 'a', 'd.md', 'file10', 'file2', 'src']);

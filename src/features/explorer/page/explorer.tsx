@@ -46,6 +46,11 @@ export function Explorer() {
     last = document;
     if (document && !isInstead) void reveal(document.path);
   });
+  // Where the keys lead.
+  useSignalEffect(() => {
+    const row = rows.current.value;
+    if (row && isIn(`#${rows.id}`)) choose(row);
+  });
   return (
     <div class="explorer">
       <WorkspaceLabel />
@@ -269,10 +274,7 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
 function keysOf(row: TreeRow): Readonly<Record<string, () => unknown>> {
   const at = rows.at.peek();
   const above = rows.rows.peek().findLastIndex(({ depth }, index) => index < at && depth < row.depth);
-  const fold = () => {
-    choose(row);
-    toggleFolder(row.fullPath);
-  };
+  const fold = () => toggleFolder(row.fullPath);
   return {
     ArrowRight: () => row.isDirectory && (row.isOpen ? rows.go(at + 1) : fold()),
     ArrowLeft: () => (row.isOpen ? fold() : above >= 0 && rows.go(above)),
