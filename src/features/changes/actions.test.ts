@@ -97,6 +97,13 @@ test.each([
   expect(readActions([sent])).toEqual([{ type: 'write_full_file', path: 'a.txt', content: 'x' }]),
 );
 
+test.each([
+  { type: 'create_file', path: 'docs/', content: '' },
+  { type: 'create_folder', path: 'docs' },
+])('a folder is begun as one: %j', (sent) =>
+  expect(readActions([sent])).toEqual([{ type: 'create_file', path: 'docs/.gitkeep', content: '' }]),
+);
+
 test('new files may come by their names', () =>
   expect(readActions([{ type: 'create_multiple_files', files: { 'a.txt': 'x' } }])).toMatchObject([
     { type: 'create_file', path: 'a.txt', content: 'x' },

@@ -157,12 +157,13 @@ type Texts = Readonly<Record<string, string>>;
 
 const EDITS = /^(?:apply_edit|propose_edit|edit_file|replace_in_file|str_replace|search_replace)$/;
 const WRITINGS = /^(?:write_full_file|write_file|write_to_file|overwrite_file)$/;
+const FOLDERS = /^(?:create_folder|create_directory|create_dir|mkdir)$/;
 const RENAMINGS = /^(?:rename|move)(?:_file)?$/;
 const OTHERS = /^(?:create_file|delete_file|create_multiple_files|show_diff|chat)$/;
 
 /** Whether JSON with this type is an action. */
 export const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && [EDITS, WRITINGS, RENAMINGS, OTHERS].some((types) => types.test(type));
+  typeof type === 'string' && [EDITS, WRITINGS, FOLDERS, RENAMINGS, OTHERS].some((types) => types.test(type));
 
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
@@ -275,6 +276,11 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
     ...(isJsonObject(raw.meta) && { meta: raw.meta }),
   };
   if (type === 'create_multiple_files') return newFilesIn(raw);
+  const isFolder = writesWhole(action) && !content?.trim() && /[\\/]$/.test(action.path);
+  if (isFolder || FOLDERS.test(type)) {
+    const path = action.path.replace(/[\\/]*$/, KEEPS_FOLDER);
+    return { ...action, type: 'create_file', path, content: '' };
+  }
   if (RENAMINGS.test(type)) return { ...action, type: 'rename_file', ...renamingIn(texts) };
   if (!isEdit) return action;
   const edits = editsIn(raw, type === 'apply_edit' ? texts : coerced(texts));
@@ -284,6 +290,9 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   const whole = firstNonEmpty(texts, 'modified', 'new_content', 'content', 'after');
   return isWhole && whole ? { ...action, full_file: true, content: whole } : action;
 }
+
+/** A folder comes with a file in it: this one is there for nothing else. */
+const KEEPS_FOLDER = '/.gitkeep';
 
 /** All that a file is to hold. Whoever misses it would empty the file. */
 const wholeTextIn = (texts: Texts): string | undefined =>
