@@ -115,3 +115,19 @@ test('whoever chooses another table of a file sees its rows, and what is added u
   });
   await close();
 });
+
+test('of several files that are dropped the first is read, and the others are named', async () => {
+  const { page, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
+    await page.getByRole('button', { name }).click();
+  }
+  await page.getByText('No datasets imported yet').waitFor();
+  const files = ['may.csv', 'june.csv', 'july.csv'].map((name) => new File(['Line,Units\nA,5\nB,7\n'], name));
+  const drop = new Event('drop', { bubbles: true, cancelable: true });
+  document
+    .querySelector('#dataBridgePage')!
+    .dispatchEvent(Object.assign(drop, { dataTransfer: { files, types: ['Files'] } }));
+  await page.getByText('Selected: may.csv').waitFor();
+  await page.getByText('Ready to import may.csv. Drop the 2 other files after it.').waitFor();
+  await close();
+});

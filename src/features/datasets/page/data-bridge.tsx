@@ -14,7 +14,7 @@ const FORMAT_LABELS = ['CSV', 'TSV', 'JSON', 'XML', 'XLSX', 'XLS', 'Parquet', 'S
 const CONNECTORS = ['MySQL', 'PostgreSQL', 'SQL Server', 'REST API', 'Google Sheets', 'SFTP'];
 
 export function DataBridge() {
-  const { isOver, ...drop } = useFileDrop(([file]) => void takeDropped(file!));
+  const { isOver, ...drop } = useFileDrop((files) => void takeDropped(files));
   useEffect(() => {
     const stop = followDatasets();
     return () => {

@@ -3,6 +3,7 @@ import { signal, useSignal } from '@preact/signals';
 import { FileSpreadsheet, TriangleAlert, Upload } from 'lucide-preact';
 import { useId } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { Field } from '../../../ui/controls.tsx';
 import { MIS_MODULES } from '../../solutions/mis-modules.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -30,8 +31,12 @@ export function letGoOfPicked(): void {
 /** The file on its way here, and how much of it has come; undefined where nobody can tell. */
 const reading = signal<{ readonly name: string; readonly part?: number } | undefined>();
 
-export const takeDropped = (file: File): Promise<void> =>
-  take(file.name, (tell) => sendDroppedFile(file, tell));
+export async function takeDropped([file, ...others]: readonly File[]): Promise<void> {
+  await take(file!.name, (tell) => sendDroppedFile(file!, tell));
+  // Each has its own name, module and sums.
+  if (others.length && picked.peek()?.fileName === file!.name)
+    showStatus(`Ready to import ${file!.name}. Drop the ${counted(others.length, 'other file')} after it.`);
+}
 
 type Picked = Awaited<ReturnType<typeof desktopIDE.enterpriseBridgePickImportFile>>;
 
