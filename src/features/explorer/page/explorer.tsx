@@ -46,11 +46,6 @@ export function Explorer() {
     last = document;
     if (document && !isInstead) void reveal(document.path);
   });
-  // Where the keys lead.
-  useSignalEffect(() => {
-    const row = rows.current.value;
-    if (row && isIn(`#${rows.id}`)) choose(row);
-  });
   return (
     <div class="explorer">
       <WorkspaceLabel />
@@ -266,9 +261,11 @@ function pressKey(event: TargetedKeyboardEvent<HTMLElement>): void {
   }
   const isLetter = /^\S$/.test(event.key) || (event.key === ' ' && (typed.isLost || isWithinName()));
   const act = isLetter ? () => goToTyped(event.key) : row && keysOf(row)[event.key];
-  if (!act) return;
+  if (!act && !rows.press(event)) return;
   event.preventDefault();
-  act();
+  act?.();
+  const next = rows.current.peek();
+  if (next) choose(next);
 }
 
 function keysOf(row: TreeRow): Readonly<Record<string, () => unknown>> {
