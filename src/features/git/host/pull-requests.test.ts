@@ -79,7 +79,8 @@ test('Bitbucket gets the user name too, where there is one', async () => {
 });
 
 test.each([
-  [GITHUB, { message: 'Validation Failed', errors: [{ message: 'a' }] }, 'Validation Failed'],
+  [GITHUB, { message: 'Validation Failed', errors: [{ message: 'Exists' }] }, 'Validation Failed: Exists'],
+  [GITHUB, { message: 'No', errors: [{ field: 'head', code: 'invalid' }] }, 'No: head invalid'],
   [GITHUB, { message: '', errors: [{ message: 'a' }, {}, { message: 'b' }] }, 'a; b'],
   [GITHUB, '<html><head><title>Sorry</title>', 'GitHub API failed (422)'],
   ['https://bitbucket.org/ada/shop', { error: { message: 'No such branch' } }, 'No such branch'],

@@ -94,9 +94,13 @@ export function registerPullRequests(bridge: Bridge, tokens: Tokens, version: st
 
 function reasonOf(answer: JsonObject): string {
   const errors = Array.isArray(answer.errors) ? answer.errors : [];
-  const several = errors.map((error) => recordOf(error).message).filter(Boolean);
+  // A branch that was never pushed is told as { field: 'head', code: 'invalid' }.
+  const reasons = errors
+    .map(recordOf)
+    .map(({ message, field, code }) => message || (field && `${field} ${code}`));
+  const several = reasons.filter(Boolean).join('; ');
   const bitbucket = recordOf(answer.error).message || answer.detail;
-  return String(answer.message || several.join('; ') || bitbucket || '');
+  return [answer.message, several].filter(Boolean).join(': ') || String(bitbucket || '');
 }
 
 async function httpJsonRequest(url: string, headers: Record<string, string>, body: unknown) {
