@@ -40,3 +40,26 @@ test.skipIf(process.platform === 'win32')(
       .toEqual(['Go on', 'Begin']);
   },
 );
+
+test('of a folder without a repository git is asked once, until it has one', async () => {
+  const host = await openHost({ files: { 'shop/a.txt': 'one\n' } });
+  const shop = join(host.home.folder, 'shop');
+  const page = await host.openWindow(async () => ({
+    ...(await import('./state.ts')),
+    ...(await import('../../status/page/status.ts')),
+    ...(await import('../../workspace/page/folder.ts')),
+  }));
+  await page.desktopIDE.openWorkspace({ folderPath: shop });
+  await page.adoptFolder(shop);
+  page.followRepository();
+  await expect.poll(() => page.repository.value?.isMissing).toBe(true);
+  const told = page.devLog.value.length;
+  const heard = new Promise<void>((resolve) => page.desktopIDE.onFilesChanged(() => resolve()));
+  writeFileSync(join(shop, 'a.txt'), 'two\n');
+  await heard;
+  // A look would have begun by then.
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(page.devLog.value).toHaveLength(told);
+  gitAt(shop)('init', '-q');
+  await expect.poll(() => page.repository.value?.files.length).toBe(1);
+});

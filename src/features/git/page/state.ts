@@ -113,7 +113,8 @@ let isAwaited = false;
 /** While files change all the time, most of the time goes to whoever changes them. */
 function hearChange({ git }: FilesChange): void {
   hasMoved ||= git;
-  if (isAwaited) return;
+  // Where there is no repository, files alone bring none.
+  if (isAwaited || (!hasMoved && current.peek()?.isMissing)) return;
   isAwaited = true;
   setTimeout(
     () => {
