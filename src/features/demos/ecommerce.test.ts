@@ -105,6 +105,8 @@ test('the demo checkout takes the amount that was asked for, once', async () => 
   for (const amount of [0.99, 0, 'x', undefined]) {
     expect(await buyer.post(PAY, { amount })).toEqual({ status: 400, ok: false, message: 'Invalid amount' });
   }
+  // That is no number, and fails where one is made of it.
+  expect(await buyer.post(PAY, { amount: { toString: 1 } })).toMatchObject({ status: 500 });
   const [asked, next] = await Promise.all([
     buyer.post(PAY, { amount: 219.48 }),
     buyer.post(PAY, { amount: 1 }),

@@ -142,10 +142,10 @@ app.get('/api/config', (_request, response) =>
 );
 
 app.post('/api/razorpay/create-order', signedIn, async ({ body, user }, response) => {
-  // The gateway counts in paise.
-  const amount = Math.round(Number(body.amount) * 100);
-  if (!(amount >= 100 && amount < Infinity)) return refuse(response, 400, 'Invalid amount');
   try {
+    // The gateway counts in paise.
+    const amount = Math.round(Number(body.amount) * 100);
+    if (!(amount >= 100 && amount < Infinity)) return refuse(response, 400, 'Invalid amount');
     const order = await (gateway ?? demoGateway).orders.create({
       amount,
       currency: 'INR',
