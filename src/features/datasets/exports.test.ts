@@ -78,12 +78,13 @@ const REMARKS = [
   '',
 ];
 
+let seed = 1;
+const upTo = (most: number) => {
+  seed = (seed * 48_271) % 2_147_483_647;
+  return seed % most;
+};
+
 test('whoever writes a table, its sums are the same', () => {
-  let seed = 1;
-  const upTo = (most: number) => {
-    seed = (seed * 48_271) % 2_147_483_647;
-    return seed % most;
-  };
   for (let round = 0; round < 400; round++) {
     const [decimal, group, delimiter, total] = WAYS[round % WAYS.length]!;
     const write = (value: number, decimals: number) => {
@@ -116,5 +117,29 @@ test('whoever writes a table, its sums are the same', () => {
       .summary!.columns.slice(2)
       .map(({ sum }) => sum?.toFixed(3));
     expect(found, text).toEqual([sums[0]!, sums[1]!, sums[2]!, sums[3]! * 60].map((sum) => sum.toFixed(3)));
+  }
+});
+
+test('wherever groups have their sums, and whatever these are called, each row counts once', () => {
+  const sumOf = (rows: readonly number[][]) =>
+    [0, 1].map((at) => rows.reduce((sum, row) => sum + row[at]!, 0));
+  for (let round = 0; round < 300; round++) {
+    const groups = Array.from({ length: 2 + upTo(4) }, () =>
+      Array.from({ length: 2 + upTo(4) }, () => [100_001 + upTo(9_000_000), 100_001 + upTo(900_000)]),
+    );
+    const line = (name: string, row: readonly number[]) =>
+      [name, ...row.map((cents) => (cents / 100).toFixed(2))].join(';');
+    const lines = groups.flatMap((rows, group) => {
+      const parts = rows.map((row, at) => line(`Part ${group}.${at}`, row));
+      const sum = line(`Area ${group}`, sumOf(rows));
+      return round % 2 ? [sum, ...parts] : [...parts, sum];
+    });
+    const all = sumOf(groups.flat());
+    const text = ['Name;Actual;Plan', ...lines, ...(upTo(2) ? [line('Everything', all)] : [])].join('\n');
+    const sums = analyzeText(text, 'csv').summary!.columns.slice(1);
+    expect(
+      sums.map(({ sum }) => sum),
+      text,
+    ).toEqual(all.map((cents) => cents / 100));
   }
 });

@@ -16,7 +16,7 @@ import {
   readTime,
   written,
 } from './notation.ts';
-import { groupsOf } from './outline.ts';
+import { outlineOf } from './outline.ts';
 import { openTotals } from './totals.ts';
 
 export interface ColumnSummary extends Form {
@@ -92,13 +92,16 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   return {
     row: (cells: Cells): void => void rows.push(cells),
     end(): Summary {
-      const groups = open(0).groupsIn(rows);
-      const left = rows.length - (groups?.size ?? rows.length);
+      const outline = open(0).outlineIn(rows);
+      const isKept = (at: number) =>
+        !outline || outline.isBelow || outline.own.has(at) || outline.totals.has(at);
+      const left = rows.filter((_, at) => !isKept(at)).length;
       const parts = `${counted(left, 'row')} that are parts or sums of others`;
       const isAll = left === 0 || isAddedUp(answers, parts) === true;
-      const kept = rows.filter((_, at) => isAll || groups!.has(at));
-      const sums = open(kept.length, isAll ? [] : [`Not added up: ${parts}.`]);
-      for (const row of kept) sums.row(row);
+      const sums = open(rows.length - (isAll ? 0 : left), isAll ? [] : [`Not added up: ${parts}.`]);
+      for (const [at, row] of rows.entries()) {
+        if (isAll || isKept(at)) sums.row(row, isAll && left ? undefined : outline?.totals.has(at));
+      }
       const summary = sums.end();
       return left ? { ...summary, asked: { ...summary.asked, [parts]: isAll } } : summary;
     },
@@ -132,10 +135,11 @@ function openSums(
   /** Down to the row that sums up all. */
   let closed: Summary | undefined;
 
-  function row(cells: Cells): void {
+  /** `isTotal`: whether it sums up others, where somebody knows it. */
+  function row(cells: Cells, isTotal?: boolean): void {
     const values = columns.map((column, at) => column.read(cells[at] ?? ''));
-    const isOwn = totals.isOwn(cells, values);
-    alone.follow(values, isOwn);
+    const isOwn = totals.isOwn(cells, values, isTotal);
+    alone.follow(values, isOwn, isTotal === undefined);
     if (!isOwn) {
       if (totals.closing()?.below.length === 0) closed = sumUp();
       return;
@@ -214,25 +218,24 @@ function openSums(
     };
   }
 
-  /** Only where little else than names and figures stands: what is booked in several rows is no group. */
-  function groupsIn(rows: readonly Cells[]) {
+  function outlineIn(rows: readonly Cells[]) {
     const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
-    const others = survey.cells.filter(({ labels }, at) => labels.size > 0 && !columns[at]!.isFigures);
-    // Nor are the rows of one booking.
-    if (others.length > 2 || rows[0]?.[0] === rows[1]?.[0]) return undefined;
+    // The rows of one booking are no groups: they begin alike, and are as full.
+    const [first = [], second = []] = rows;
+    const hasNames = first[0] !== second[0] || first.filter(Boolean).length < second.filter(Boolean).length;
     // Not every column adds up: beside amounts there may be numbers of customers.
-    for (const places of [summed, ...summed.map((at) => [at])]) {
-      const values = rows.map((cells) => places.map((at) => columns[at]!.read(cells[at] ?? '')));
-      const groups = groupsOf(
-        values,
+    for (const places of summed.length > 1 ? [summed, ...summed.map((at) => [at])] : [summed]) {
+      const outline = outlineOf(
+        rows.map((cells) => places.map((at) => columns[at]!.read(cells[at] ?? ''))),
         places.map((at) => 1.5 * 10 ** -columns[at]!.decimals),
+        places === summed ? 6 : 10,
       );
-      if (groups) return groups;
+      if (outline && (outline.isBelow || hasNames)) return outline;
     }
     return undefined;
   }
 
-  return { row, end, groupsIn };
+  return { row, end, outlineIn };
 }
 
 interface Group {

@@ -63,11 +63,17 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   }
 
   /** Whether a row adds up others; then it says what it has to say. */
-  function isTotals(row: readonly string[], values: Values, texts: readonly string[]): boolean {
+  function isTotals(
+    row: readonly string[],
+    values: Values,
+    texts: readonly string[],
+    isKnown: boolean | undefined,
+  ): boolean {
+    if (isKnown === false) return false;
     const name = texts.find((cell) => readName(cell) !== 'other' || nameless.has(cell)) ?? '';
     // Where nothing is added up, a result stands like any other row.
     const sumsUp = columns.some(({ isSummed }) => isSummed) || IS_OTHER.test(name);
-    const isAlone = sumsUp && name !== '' && name === texts[0] && readName(name) === 'total';
+    const isAlone = isKnown || (sumsUp && name !== '' && name === texts[0] && readName(name) === 'total');
     const given = values.flatMap((value, at) =>
       value !== undefined && columns[at]!.isSummed ? { at, value } : [],
     );
@@ -79,9 +85,9 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
       given.every(({ at, value }) => columns[at]!.isAbove(value)) &&
       given.map(({ value }) => digitsOf(value)).join('').length > 4;
     const isSparse = isResult || isProven || (texts.length < leastTexts && rowCount > 1);
-    if (!name && !isSparse) return false;
+    if (!isKnown && !name && !isSparse) return false;
     // Without a word for it, one row alone is no sum.
-    const isPart = name !== '' || partRows > 1;
+    const isPart = isKnown || name !== '' || partRows > 1;
     const others = given.filter(({ at, value }) => {
       const column = columns[at]!;
       const sums = isPart ? [column.sum(), part[at]!] : [column.sum()];
@@ -101,7 +107,7 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
     }
     if (IS_OTHER.test(name)) return true;
     // The same once more: what stands between the two are parts of it.
-    if (hasSum && !given.every(({ at, value }) => value === closing?.values[at])) {
+    if (!isKnown && hasSum && !given.every(({ at, value }) => value === closing?.values[at])) {
       const isOfAll = given.some(
         ({ at, value }) => value && isSame(value, columns[at]!.sum(), row[at]!, columns[at]!),
       );
@@ -128,13 +134,14 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
   }
 
   return {
-    isOwn(row: readonly string[], values: Values): boolean {
+    /** `isKnown`: whether it is a row of totals, where somebody knows it. */
+    isOwn(row: readonly string[], values: Values, isKnown?: boolean): boolean {
       taken++;
       const isShare = (cell: string, at: number) => columns[at]?.kind === 'amount' && readFigure(cell);
       const texts = row.filter(
         (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),
       );
-      if (isTotals(row, values, texts)) return false;
+      if (isTotals(row, values, texts, isKnown)) return false;
       // A heading within the table, or what was printed below it.
       if (hasSums && texts.length < 2 && values.every((value) => value === undefined)) return false;
       if (closing && (texts.length >= closing.fullRow || (texts.some(isDate) && !closing.texts.some(isDate))))
