@@ -13,7 +13,7 @@ share(async () => {
     window: true,
     env: {
       KUV_IDE_APP_URL: platform.url,
-      KUV_IDE_BROWSER_ARGS: '--remote-debugging-port=0 --use-fake-device-for-media-stream',
+      KUV_IDE_BROWSER_ARGS: '--remote-debugging-port=0 --use-fake-device-for-media-stream=device-count=2',
     },
     files: { 'w/a.txt': 'one' },
   });
@@ -130,6 +130,8 @@ test('a small photo, too, is sent without the place that the phone has noted in 
 });
 
 test('three stills of the camera are looked at together, and the camera ends with the panel', async () => {
+  // Chosen once, and no longer plugged in.
+  await app.page.evaluate(() => localStorage.setItem('kuv.roboticsEr.camera', 'gone'));
   await button('Camera').click();
   await says('Camera live');
   await button('Burst×3').click();
@@ -146,6 +148,23 @@ test('three stills of the camera are looked at together, and the camera ends wit
   await app.page.locator('#roboticsErFileInput').setInputFiles(photo);
   await says('Could not read phone.heic. Please choose PNG');
   expect(await track.evaluate(({ readyState }) => readyState)).toBe('live');
+
+  // The other one, now and after the next start.
+  const choice = app.page.getByLabel('Which camera');
+  const inView = () =>
+    app.page.evaluate(
+      () => (document.querySelector('video')!.srcObject as MediaStream).getTracks()[0]!.label,
+    );
+  const [first, second] = await choice.locator('option').allTextContents();
+  expect(await inView()).toBe(first);
+  await choice.selectOption(second!);
+  await expect.poll(inView).toBe(second);
+  await button('Stop camera').click();
+  await button('Camera').click();
+  await says('Camera live');
+  expect(await inView()).toBe(second);
+  expect(await choice.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]!.text)).toBe(second);
+
   await button('Close Dadazere-ZI').click();
   await expect.poll(() => track.evaluate(({ readyState }) => readyState)).toBe('ended');
   await button('Toggle Dadazere-ZI').click();

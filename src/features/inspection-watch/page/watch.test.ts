@@ -25,10 +25,11 @@ Object.defineProperties(HTMLVideoElement.prototype, {
 Object.defineProperty(navigator, 'mediaDevices', {
   value: {
     async getUserMedia() {
-      const track = Object.assign(new EventTarget(), { stop() {} });
+      const track = Object.assign(new EventTarget(), { stop() {}, getSettings: () => ({}) });
       tracks = [track];
       return { getTracks: () => [track] };
     },
+    enumerateDevices: async () => [],
   },
 });
 vi.stubGlobal(

@@ -1,6 +1,7 @@
 /** The camera: its picture as it moves, and stills of it. */
 import { computed, signal } from '@preact/signals';
 import { utcStamp } from '../../../stamp.ts';
+import { readText, writeText } from '../../../ui/storage.ts';
 import { analyze, frames, front, isAnalyzing, isWatching, say, showFrames } from './inspection.ts';
 import { drawPicture, type RoboticsErFrame } from './picture.ts';
 
@@ -15,6 +16,20 @@ export let isLost = false;
 const view = document.createElement('video');
 view.muted = true;
 
+/** All that there are, once one of them has started: before that nobody may know their names. */
+export const cameras = signal<readonly MediaDeviceInfo[]>([]);
+/** The one that runs, or ran last. */
+export const cameraId = signal('');
+
+const CHOSEN_KEY = 'kuv.roboticsEr.camera';
+
+/** A laptop has one of its own beside the one that looks at the machine. */
+export async function chooseCamera(id: string): Promise<void> {
+  writeText(CHOSEN_KEY, id);
+  stopCamera();
+  await startCamera();
+}
+
 /** A start that the person has called off meanwhile counts no more. */
 let lastStart = 0;
 
@@ -25,10 +40,7 @@ async function startCamera(): Promise<void> {
   isLost = false;
   say('Starting the camera…');
   try {
-    const taken = await navigator.mediaDevices.getUserMedia({
-      video: { facingMode: 'environment', width: { ideal: 1280 }, height: { ideal: 720 } },
-      audio: false,
-    });
+    const taken = await takeStream();
     if (start !== lastStart) return release(taken);
     for (const track of taken.getTracks()) {
       track.addEventListener('ended', () => {
@@ -44,9 +56,22 @@ async function startCamera(): Promise<void> {
     stream.value = taken;
     front.value = 'live';
     say('Camera live — Capture, Burst×3, Analyze, or Watch');
+    cameraId.value = taken.getTracks()[0]?.getSettings().deviceId ?? '';
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    cameras.value = devices.filter(({ kind }) => kind === 'videoinput');
   } catch (error) {
     if (start === lastStart) say(whyNoCamera(error as Error));
   }
+}
+
+function takeStream(chosen = readText(CHOSEN_KEY)): Promise<MediaStream> {
+  const which = chosen ? { deviceId: { exact: chosen } } : { facingMode: 'environment' };
+  const video = { ...which, width: { ideal: 1280 }, height: { ideal: 720 } };
+  return navigator.mediaDevices.getUserMedia({ video, audio: false }).catch((error: Error) => {
+    // One that is not plugged in leaves its place to another.
+    if (chosen && error.name === 'OverconstrainedError') return takeStream('');
+    throw error;
+  });
 }
 
 /** Also calls off a start that still waits, for a permission for example. */

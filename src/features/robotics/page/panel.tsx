@@ -10,8 +10,11 @@ import { EdgeRow } from '../../edge/page/row.tsx';
 import {
   analyzeView,
   burstAndAnalyze,
+  cameraId,
   cameraStream,
+  cameras,
   captureStill,
+  chooseCamera,
   isBursting,
   stopCamera,
   toggleCamera,
@@ -201,6 +204,20 @@ function Capture() {
       >
         {isOn ? 'Stop camera' : 'Camera'}
       </button>
+      {cameras.value.length > 1 && (
+        <select
+          aria-label="Which camera"
+          disabled={isBusy || isWatching.value}
+          value={cameraId.value}
+          onChange={({ currentTarget }) => void chooseCamera(currentTarget.value)}
+        >
+          {cameras.value.map(({ deviceId, label }, at) => (
+            <option key={deviceId} value={deviceId}>
+              {label || `Camera ${at + 1}`}
+            </option>
+          ))}
+        </select>
+      )}
       <Step isBusy={isBusy} disabled={!isFree} tip="Capture one frame" onClick={captureStill}>
         Capture
       </Step>
