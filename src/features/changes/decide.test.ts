@@ -133,6 +133,18 @@ test('a new file whose name hides something is not written, one that is there st
   expect(outcome('Icon\r', 'Icon\r')).toBe('written');
 });
 
+test('a mere name in the prompt may mean the file in some folder', () => {
+  const outcome = (prompt: string, path: string, twin: string) =>
+    decideChanges([{ type: 'write_full_file', path, content: 'text', meta: { twin } }], {
+      wish: readWish(prompt),
+      gate: { mode: 'agent' },
+      project: project([twin]),
+      autoApply: true,
+    })[0]!.outcome;
+  expect(outcome('rewrite cart.js', 'cart.js', 'lib/cart.js')).toBe('offered');
+  expect(outcome('write shop/cart.js', 'shop/cart.js', 'cart.js')).toBe('written');
+});
+
 test('one change in two forms is one change', () => {
   const asked = {
     wish: readWish('fix a.py'),

@@ -143,7 +143,9 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
     if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
     const { twin } = action.meta ?? {};
-    if (isNew && twin && !isNamed) return { why: `there is ${twin} already`, isForAll: true };
+    // A mere name may mean either.
+    if (isNew && twin && !(isNamed && place.includes('/')))
+      return { why: `there is ${twin} already`, isForAll: true };
     if (isNew) return undefined;
     const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
     if (isEmptied) return { why: 'would be empty', isForAll: true };

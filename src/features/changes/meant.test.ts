@@ -25,6 +25,7 @@ it.each([
 
 it.each([
   ['edits in the file that is there', [edit('Src/App.js')], ['src/app.js']],
+  ['edits the one of that name in some folder', [edit('app.js')], ['src/app.js']],
   ['begins another with a whole text', [whole('Cart.py'), edit('Cart.py')], ['Cart.py', 'Cart.py']],
   [
     'renames in capital letters',
@@ -37,6 +38,12 @@ it.each([
 
 it('tells of a file that is called so but for capital letters', () =>
   expect(asMeant([whole('Cart.py')], '/w/shop', FILES)[0]!.meta).toEqual({ twin: 'cart.py' }));
+
+it('tells of the file in some folder whose name a rewritten one has', () => {
+  const written = { type: 'write_full_file', path: 'app.js' };
+  expect(asMeant([written], '/w/shop', FILES)[0]!.meta).toEqual({ twin: 'src/app.js' });
+  expect(asMeant([whole('app.js')], '/w/shop', FILES)[0]!.meta).toBeUndefined();
+});
 
 it('finds names whose letters are two signs, and begins no second folder beside theirs', () => {
   const there = 'Übungen/Lösung.py'.normalize('NFD');

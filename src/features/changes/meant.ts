@@ -1,6 +1,7 @@
 /**
  * Agents may count from above the open folder, "shop/cart.js" in "shop", or take it for the root of all, "/cart.js". Where a file
- * stands at the rest of such a path, that answer means all paths that begin so. Names may also be spelled in another way.
+ * stands at the rest of such a path, that answer means all paths that begin so. Names may also be spelled in another way, or
+ * stand without their folders.
  */
 import { basename, isWithin } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, writesWhole } from './actions.ts';
@@ -30,7 +31,8 @@ export function asMeant(
   return actions.map((action) => {
     const { path, to } = action;
     const place = meant(path);
-    const alike = files.includes(place) ? '' : inOtherCase(place, files);
+    const isNewByName = action.type === 'create_file';
+    const alike = inOtherCase(place, files) || (isNewByName ? '' : elsewhere(place, files));
     if (alike && !beginsFile(action)) return { ...action, path: alike };
     if (place !== path) return { ...action, path: place, ...(to && { to: meant(to) }) };
     // A whole text may also begin a folder of the same name, as packages have it: the person decides.
@@ -60,9 +62,18 @@ function startsOf(path: string): string[] {
   return starts;
 }
 
-/** Empty where none or several are called so but for capital letters. */
+/** The file that is called so but for capital letters. */
 function inOtherCase(path: string, files: readonly string[]): string {
   const small = path.toLowerCase();
-  const alike = files.filter((file) => file.length === path.length && file.toLowerCase() === small);
+  return onlyOne(path, files, (file) => file.length === path.length && file.toLowerCase() === small);
+}
+
+/** The file of a mere name in some folder. */
+const elsewhere = (path: string, files: readonly string[]): string =>
+  path.includes('/') ? '' : onlyOne(path, files, (file) => file.endsWith(`/${path}`));
+
+/** Empty where the path itself is there, or it may mean several. */
+function onlyOne(path: string, files: readonly string[], isAlike: (file: string) => boolean): string {
+  const alike = path && !files.includes(path) ? files.filter(isAlike) : [];
   return alike.length === 1 ? alike[0]! : '';
 }
