@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startProject } from '../../../test/demo-project.ts';
+import { gitAt } from '../../../test/git.ts';
 
 type Project = Awaited<ReturnType<typeof startProject>>;
 
@@ -78,6 +79,15 @@ test('a session lasts through a restart and a new seed, and ends with its person
   const admin = await signIn(project, ADMIN);
   expect(await admin('POST /api/logout')).toEqual({ status: 200, ok: true });
   expect(await admin('GET /api/me')).toEqual(refused);
+});
+
+test('a commit of all files signs nobody else in', async () => {
+  const project = await startProject('campus-connect');
+  await project.post('/api/login', { email: 'student@vevozudarurar.example', password: 'trial58' });
+  const git = gitAt(project.folder);
+  git('init', '--quiet');
+  git('add', '--all');
+  expect(git('ls-files', 'data')).toBe('data/.gitkeep\ndata/campus.json\n');
 });
 
 test('no account is made of an address, a password or a name that will not do', async () => {

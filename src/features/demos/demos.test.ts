@@ -28,6 +28,7 @@ describe.each(slugs())('the project of %s', (slug) => {
     expect(demoOfPackage(textOf('package.json'))).toBe(demo);
     expect(textOf('.env.example')).toContain(`PORT=${demo.port}\n`);
     expect(textOf('README.md')).toContain(`localhost:${demo.port}`);
+    expect(textOf('.gitignore')).toContain('node_modules/\n');
     expect(textOf('server.js')).toContain(String(demo.port));
     const { steps } = await demo.steps!();
     const opened = steps.flatMap(({ opens = [] }) => opens);

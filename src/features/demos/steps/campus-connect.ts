@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialise VevozuDarurar, a full-stack college portal, with a schema and seed data for students, courses, notices and assignments.',
     reply:
       'Created `package.json`, the campus store in JSON, a schema for reference and a seed script with the accounts **student@vevozudarurar.example** and **admin@vevozudarurar.example**.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {

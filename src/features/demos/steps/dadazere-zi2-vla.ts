@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a Robotics ER 2 + VLA handoff demo for the Bay A tote cell: QAV is the vision brain, and the partner robot maker’s equipment runs the motors.',
     reply:
       'Created the CellMind project: `package.json`, the cell’s JSON store, its seed and a README. The story is **ER 2 sees → VLA JSON → partner adapter**.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {

@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a Smart Factory IoT project with machine catalog schema and seed data for production lines.',
     reply:
       'Created `package.json`, the plant store in JSON, a schema for reference and a seed script with press, CNC, pack and conveyor machines.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {

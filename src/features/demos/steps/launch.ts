@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Build an Orbital Launch Pad project with a mission schema, the T-minus state and seed data for eight launch systems: Propulsion, Avionics, Range, Weather, Ground, Payload, FD and Tracking.',
     reply:
       'Created `package.json`, the launch store in JSON, a schema for reference and a seed script with eight GO/NO-GO systems for **Pad Alpha**.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json'],
   },
   {

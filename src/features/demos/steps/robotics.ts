@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a Robotics Automation project with a packing-line station schema and seed data for pick, inspect, pack and the safety gate.',
     reply:
       'Created `package.json`, the line store in JSON, a schema for reference and a seed script with **four robot stations** that anyone can recognise.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {

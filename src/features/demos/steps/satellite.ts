@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a Satellite Ground Station project with a mission schema, seed data for OrbitLink-7 and the health of its subsystems: EPS, Comms, ADCS, Payload, Ground and Thermal.',
     reply:
       'Created `package.json`, the mission store in JSON, a schema for reference and a seed script for **OrbitLink-7** with six recognizable subsystems.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {

@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a Smart Farming IoT project with a field schema and seed data for crops, a greenhouse, an orchard and a water tank.',
     reply:
       'Created `package.json`, the farm store in JSON, a schema for reference and a seed script with **four farm areas** that anyone can recognise.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {

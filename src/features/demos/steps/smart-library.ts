@@ -6,7 +6,7 @@ export const steps: readonly DemoStep[] = [
       'Initialize a Smart Library IoT project with a zone schema and seed data for reading halls, study zones and labs.',
     reply:
       'Created `package.json`, the campus store in JSON, a schema for reference and a seed script with **four library zones**.',
-    files: ['package.json', '.env.example', 'README.md', 'database/', 'data/'],
+    files: ['package.json', '.env.example', '.gitignore', 'README.md', 'database/', 'data/'],
     opens: ['package.json', 'database/seed.js'],
   },
   {
