@@ -42,7 +42,12 @@ test('what one types after a press on the section is the message, and lands in n
   await keyboard.type(' it');
   await keyboard.press('Control+Enter');
   await keyboard.type(' all');
-  await page.locator('.git-problem', { hasText: 'Nothing is staged' }).waitFor();
+  const problem = page.locator('.git-problem', { hasText: 'Nothing is staged' });
+  await problem.waitFor();
+  // It lies over none of the files that are to be staged.
+  const { y, height } = (await problem.boundingBox())!;
+  const files = (await page.getByRole('listbox', { name: 'Changed files' }).boundingBox())!;
+  expect(y + height).toBeLessThan(files.y);
   expect(await message.inputValue()).toBe('Begin it all');
   expect(await page.locator('#editorArea .view-lines').textContent()).not.toContain('Begin');
   await message.fill('');

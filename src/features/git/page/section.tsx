@@ -35,11 +35,7 @@ export function GitSection() {
     <div class="git folds" onClickCapture={followPresses} onKeyDownCapture={followPresses}>
       <RepositoryState />
       {/* It stays while the next folder is looked at: who writes a message goes on there, not in a file. */}
-      {hasForm.current && (
-        <Steps name="commit">
-          <CommitForm />
-        </Steps>
-      )}
+      {hasForm.current && <CommitForm />}
       {repository.value?.root && (
         <>
           {/* What fails here is told at its foot, where it covers least. */}
@@ -120,6 +116,7 @@ function CommitForm() {
   return (
     <form
       class="fields"
+      data-steps="commit"
       onSubmit={() => {
         if (!commitMessage.peek().trim()) field.current!.focus();
         void commitAll();
@@ -152,17 +149,20 @@ function CommitForm() {
           {isGenerating.value ? '…' : 'Generate'}
         </button>
       </div>
-      <div class="beside">
-        <button type="button" id="gitStageAllBtn" data-tip="Stage all changes" onClick={stageAll}>
-          Stage All
-        </button>
-        <button type="button" id="gitUnstageAllBtn" data-tip="Unstage all changes" onClick={unstageAll}>
-          Unstage All
-        </button>
-        <button type="submit" id="gitCommitBtn" class={canContinue ? 'button wide' : 'primary wide'}>
-          Commit
-        </button>
-      </div>
+      {/* The files below it are what one needs next. */}
+      <Steps name="commit" side="above">
+        <div class="beside">
+          <button type="button" id="gitStageAllBtn" data-tip="Stage all changes" onClick={stageAll}>
+            Stage All
+          </button>
+          <button type="button" id="gitUnstageAllBtn" data-tip="Unstage all changes" onClick={unstageAll}>
+            Unstage All
+          </button>
+          <button type="submit" id="gitCommitBtn" class={canContinue ? 'button wide' : 'primary wide'}>
+            Commit
+          </button>
+        </div>
+      </Steps>
     </form>
   );
 }
