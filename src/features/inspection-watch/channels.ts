@@ -18,7 +18,7 @@ const inOrder = { lane: 'live-watch' };
 export const watchChannels = {
   /** Ends a session that runs. Refused with `needsByok` where the person has stored no key of their own. */
   roboticsErLiveWatchStart: request<
-    { readonly playbook?: string; readonly plant_name?: string },
+    { readonly playbook?: string; readonly prompt?: string; readonly plant_name?: string },
     { readonly model: string; readonly key_source: 'user'; readonly needsByok?: true }
   >('ide:dadazere-zi-live-watch-start', 'or empty', inOrder),
   /** Plain base64. What comes sooner than a second after the last frame is `skipped`. */

@@ -53,17 +53,24 @@ test('frames go in once a second, and each turn of the model comes out whole', a
     for (const serverContent of turns) say({ serverContent });
     say({ error: { code: 7, details: KEY } });
   });
-  expect(await desktopIDE.roboticsErLiveWatchStart({ playbook: 'inventory', plant_name: ' Bay 3 ' })).toEqual(
-    {
-      ok: true,
-      model: 'm-1',
-      key_source: 'user',
-    },
-  );
+  expect(
+    await desktopIDE.roboticsErLiveWatchStart({
+      playbook: 'inventory',
+      prompt: ' Count the red boxes. ',
+      plant_name: ' Bay 3 ',
+    }),
+  ).toEqual({
+    ok: true,
+    model: 'm-1',
+    key_source: 'user',
+  });
   await expect.poll(told).toBe('ready');
   const session = service.sessions.at(-1)!;
   expect(session).toMatchObject({ key: KEY, messages: [{ setup: { model: 'models/m-1' } }] });
-  expect(JSON.stringify(session.messages[0])).toMatch(/Plant\/site: Bay 3\. Focus on inventory counts/);
+  const instruction = JSON.stringify(session.messages[0]);
+  expect(instruction).toMatch(
+    /Plant\/site: Bay 3\. Focus on inventory counts.* Operator note: Count the red boxes\. You/,
+  );
 
   expect(await push({ dataBase64: 'short' })).toMatchObject({ message: 'Empty frame.' });
   expect(await push()).toEqual({ ok: true });

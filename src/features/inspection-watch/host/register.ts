@@ -50,6 +50,7 @@ export function registerWatch({ bridge, config, secrets, telemetry }: WatchHost)
         model,
         apiKey: apiKey.trim(),
         playbook: wordsOf(request.playbook) || 'gauges',
+        prompt: wordsOf(request.prompt),
         plantName: cutPlantName(request.plant_name),
         onEvent: (event) => bridge.push(owner, watchChannels.onRoboticsErLiveWatchEvent, event),
       });

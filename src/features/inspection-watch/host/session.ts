@@ -12,6 +12,8 @@ export interface LiveWatchOptions {
   readonly model: string;
   readonly apiKey: string;
   readonly playbook: string;
+  /** What else to look for, in the person's words. */
+  readonly prompt: string;
   readonly plantName: string;
   readonly onEvent: (event: RoboticsErLiveWatchEvent) => void;
 }
@@ -99,22 +101,25 @@ export function openLiveWatch(options: LiveWatchOptions): LiveWatchSession {
   };
 }
 
-const setupOf = ({ model, playbook, plantName }: LiveWatchOptions) => ({
-  model,
+const setupOf = (options: LiveWatchOptions) => ({
+  model: options.model,
   generationConfig: { responseModalities: ['TEXT'] },
-  systemInstruction: { parts: [{ text: buildSystemInstruction(playbook, plantName) }] },
+  systemInstruction: { parts: [{ text: buildSystemInstruction(options) }] },
 });
 
-const buildSystemInstruction = (playbook: string, plantName: string): string =>
+const buildSystemInstruction = ({ playbook, prompt, plantName }: LiveWatchOptions): string =>
   [
     'You are QAV Dadazere-ZI Live Watch.',
     `Plant/site: ${plantName || 'the site'}.`,
     focusOf(playbook),
+    prompt && `Operator note: ${prompt}`,
     'You receive live JPEG camera frames (~1 per second).',
     'Respond briefly (1-3 sentences) with safety assessment.',
     'Always state one of: compliant, watch, or hazard.',
     'Do not emit motor commands, joint angles, or robot SDK calls.',
-  ].join(' ');
+  ]
+    .filter(Boolean)
+    .join(' ');
 
 function focusOf(playbook: string): string {
   const word = playbook.toLowerCase();

@@ -18,6 +18,7 @@ import {
   isWatching,
   plantName,
   playbook,
+  prompt,
   say,
   showResult,
   showWatched,
@@ -171,7 +172,11 @@ async function startLive(signal: AbortSignal): Promise<void> {
   live = { turn: 0, problem: '' };
   await refreshKeyState();
   if (signal.aborted) return;
-  const request = { playbook: playbook.peek(), plant_name: plantName.peek().trim() };
+  const request = {
+    playbook: playbook.peek(),
+    prompt: prompt.peek(),
+    plant_name: plantName.peek().trim(),
+  };
   const answer = await desktopIDE.roboticsErLiveWatchStart(request);
   if (signal.aborted) return;
   if (!answer.ok && (answer.needsByok || !keySource.peek().isOwn)) {
