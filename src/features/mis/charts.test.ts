@@ -85,6 +85,13 @@ test('a statement shows its figures, and a trend runs along the dates, whatever 
   );
 });
 
+test('the first amount is the one that is parted, unless a heading says more', () => {
+  const partsOf = (headings: string) =>
+    blocksOf(`Kunde;${headings}\nAcme;100,50;5,90\nBolt;80,25;4,90\n`).find((block) => 'about' in block);
+  expect(partsOf('Umsatz;Versandkosten')).toMatchObject({ about: 'Umsatz by Kunde' });
+  expect(partsOf('Porto;revenue_cr')).toMatchObject({ about: 'revenue cr by Kunde' });
+});
+
 test('texts alone, zeros alone and thousands of labels get a table', () => {
   expect(blocksOf('severity,text\nhigh,late\n')).toEqual([]);
   expect(blocksOf('a,b\nx,0\ny,0\n')).toEqual([]);

@@ -50,10 +50,10 @@ export type ChartBlock = (SeriesChart | SegmentChart) & { readonly caption: stri
 const DONUT_COLORS = ['#38bdf8', '#34d399', '#fbbf24', '#f87171', '#a78bfa', '#fb923c', '#2dd4bf', '#e879f9'];
 const colorAt = (index: number): string => DONUT_COLORS[index % DONUT_COLORS.length]!;
 
-// A column is meant when its name holds one of these anywhere.
+// A column is meant when its name holds one of these anywhere; rupees and crores stand alone, and not in "Versandkosten".
 const hint = (words: string) => new RegExp(words.replaceAll(' ', '|'), 'i');
 const NUM_COL_HINT = hint(
-  'amount pct percent qty units hours count value cr rs rate yield otif revenue cogs variance actual target plan margin',
+  'amount pct percent qty units hours count value (?<![a-z])(?:cr|rs)(?![a-z]) rate yield otif revenue cogs variance actual target plan margin',
 );
 const X_AXIS_HINT = hint('date day week month period shift eta time seq order bucket');
 
