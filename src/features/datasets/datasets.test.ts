@@ -258,6 +258,16 @@ describe('the store', () => {
     });
   });
 
+  test('reads a table with tabs that its program calls a workbook', async () => {
+    const { desktopIDE, drop } = await open({});
+    const filePath = await drop('ledger.XLS', 'Konto\tBetrag\n4100\t1.250,50\n4200\t980,00\n');
+    const { manifest, summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    expect(manifest).toMatchObject({ format: 'xls', columns: ['Konto', 'Betrag'], parseWarning: null });
+    expect(summary!.columns[1]!.sum).toBe(2230.5);
+    const { previewRows } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: manifest!.id });
+    expect(previewRows).toContainEqual({ Konto: '4200', Betrag: '980,00' });
+  });
+
   test('adds up every row of a long file, wherever it is cut on its way', async () => {
     const { desktopIDE, drop } = await open({});
     const rows = Array.from({ length: 100_000 }, (_, at) => `Straße ${at % 8};Düse, ${at};${at % 100}\n`);

@@ -25,8 +25,11 @@ async function analyzeFile(
   const start = await firstBytes(path);
   const [first, second] = start;
   const isWide = (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff);
+  const isText = isWide || !start.includes(0);
+  // Many programs call a table with tabs a workbook.
+  const readAsFormat = isText && /^xlsx?$/.test(format) ? 'txt' : format;
   // A workbook under another name.
-  if (!isWide && start.includes(0) && /^(csv|tsv|json|xml|txt)$/.test(format)) {
+  if (!isText && /^(csv|tsv|json|xml|txt)$/.test(format)) {
     return { rowCount: 0, columns: [], previewRows: [], parseWarning: NO_TEXT, summary: null };
   }
   async function readAs(encoding: string, fatal: boolean): Promise<FileAnalysis> {
@@ -40,7 +43,7 @@ async function analyzeFile(
       reader.take(decoder.decode());
       return true;
     }
-    const reader = readerOf(format, mostRows, answers);
+    const reader = readerOf(readAsFormat, mostRows, answers);
     const isWhole = await feed(reader, want === 'rows');
     const { sums, ...found } = reader.end();
     // What is cut off here is no fault of the file.

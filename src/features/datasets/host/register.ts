@@ -235,7 +235,7 @@ const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> => ({
 
 /** Whoever imports a file that will show no rows knows it beforehand. */
 function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: FileAnalysis): string {
-  if (/^xlsx?$/.test(format)) return NO_TEXT;
+  if (/^xlsx?$/.test(format) && !previewRows.length) return NO_TEXT;
   if (parseWarning || previewRows.length) return parseWarning ?? '';
   if (!columns.length) return 'There is nothing in this file.';
   return format === 'xml'
