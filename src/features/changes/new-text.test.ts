@@ -109,6 +109,11 @@ describe('the new text of a file', () => {
   );
 });
 
+it('may be of any length', () => {
+  const content = 'x\n'.repeat(800);
+  expect(newTextOf('', { type: 'write_full_file', path: 'a', content })).toBe(content);
+});
+
 it.each([
   ['aaaa', 'aaa', ''],
   ['a', '', '(original_code_block / original_snippet must be non-empty)'],

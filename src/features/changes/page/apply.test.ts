@@ -140,12 +140,6 @@ describe('a batch', () => {
       /outside active workspace/,
     ],
     ['write out of the folder', () => {}, create('/etc/x', 'text'), /./],
-    [
-      'rewrite 501 lines',
-      () => {},
-      { type: 'write_full_file', path: 'x', content: '\n'.repeat(501) },
-      /500 lines/,
-    ],
     ['edit what is not there', () => write('x', 'a'), edit('x', 'b', 'c'), /Could not find/],
     ['edit without a change', () => write('x', 'a'), edit('x', 'a', 'a'), /produced no file changes/],
     ['change no file at all', () => {}, create(' ', 'text'), /Invalid AI file path for create_file action/],
