@@ -1,7 +1,8 @@
-import { spawn } from 'node:child_process';
+import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { type AddressInfo, createServer } from 'node:net';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
@@ -12,8 +13,9 @@ import { type Host, type OpenWindow, openHost } from '../../../../test/in-proces
 const NPM = `#!/bin/sh
 what=$(cat "$HOME/npm.txt" 2>/dev/null); rm -f "$HOME/npm.txt"
 echo run >> "$HOME/npm-runs"
+export npm_config_cache="$HOME/npm" npm_config_registry="$what"
+case "$what" in http*) exec "${join(dirname(process.execPath), 'npm')}" "$@";; esac
 mkdir -p node_modules/express
-case "$what" in http*) npm_config_registry=$what exec "${join(dirname(process.execPath), 'npm')}" "$@";; esac
 if [ "$what" = hang ]; then sleep 60; fi
 echo "module.exports = require('${join(import.meta.dirname, '../../../../node_modules/express')}')" > node_modules/express/index.js
 echo {} > node_modules/.package-lock.json
@@ -91,25 +93,49 @@ test('runs its setup commands and no other, and only in the open folder', async 
   expect(await run('npm install')).toMatchObject({ ok: true, exit_code: 0 });
 });
 
+test('without a connection packages come from an earlier installation, else it soon fails', async () => {
+  host.home.write('package/package.json', '{ "name": "express", "version": "4.21.0" }');
+  execFileSync('tar', ['-czf', 'express.tgz', 'package'], { cwd: host.home.folder });
+  let isOnline = false;
+  let asked = 0;
+  const registry = createServer(({ socket, url }, response) => {
+    asked++;
+    if (!isOnline) return socket.destroy();
+    if (url === '/express.tgz') return response.end(readFileSync(join(host.home.folder, 'express.tgz')));
+    const version = { name: 'express', version: '4.21.0', dist: { tarball: `${address}/express.tgz` } };
+    return response.end(JSON.stringify({ name: 'express', versions: { '4.21.0': version } }));
+  });
+  await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => void registry.close());
+  const address = `http://127.0.0.1:${(registry.address() as AddressInfo).port}`;
+
+  const folder = await prepare();
+  const install = () => {
+    host.home.write('npm.txt', address);
+    return window.desktopIDE.runGuidedDemoShell({ command: 'npm install', cwd: folder });
+  };
+  expect(await install()).toMatchObject({ exit_code: 1 });
+  // At the third it would have waited for more than a minute.
+  expect(asked).toBe(2);
+  isOnline = true;
+  expect(await install()).toMatchObject({ exit_code: 0 });
+  isOnline = false;
+  asked = 0;
+  for (const name of ['node_modules', 'package-lock.json']) rmSync(join(folder, name), { recursive: true });
+  expect(await install()).toMatchObject({ exit_code: 0 });
+  expect(asked).toBe(0);
+});
+
 test('the server comes up after an installation that failed, and after one that was stopped half-way', async () => {
   const folder = await prepare();
   const port = await freePort();
   const start = (signal?: AbortSignal) =>
     window.desktopIDE.startGuidedDemoServer({ cwd: folder, port }, signal);
 
-  let tries = 0;
-  const registry = createServer((socket) => {
-    tries++;
-    socket.destroy();
-  });
-  await new Promise<void>((resolve) => registry.listen(0, '127.0.0.1', resolve));
-  host.home.write('npm.txt', `http://127.0.0.1:${(registry.address() as AddressInfo).port}`);
+  host.home.write('npm.txt', 'http://127.0.0.1:9');
   expect(await start()).toMatchObject({
     message: 'npm could not reach its registry. Check the connection, then try again.',
   });
-  registry.close();
-  // At the third it would have waited for more than a minute.
-  expect(tries).toBe(2);
 
   host.home.write('npm.txt', 'hang');
   const ending = new AbortController();

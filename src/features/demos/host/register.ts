@@ -27,6 +27,8 @@ const NPM = {
   // Without a connection it would wait for more than a minute at each package.
   npm_config_fetch_retries: '1',
   npm_config_fetch_retry_mintimeout: '1000',
+  // What one demo has brought the next needs no connection for.
+  npm_config_prefer_offline: 'true',
 };
 
 interface DemoHost {
