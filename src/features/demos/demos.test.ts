@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
@@ -8,6 +9,7 @@ import { filesOf, slugs } from '../../../scripts/pack-demos.js';
 import { startProject } from '../../../test/demo-project.ts';
 import { addressOf, demoNamed, demoOfPackage, demos } from './demos.ts';
 
+const PACKAGES = join(import.meta.dirname, '../../../node_modules');
 const PLAYER = /cdn\.jsdelivr\.net\/npm\/([@\w/-]+)@[\d.]+\/([^']+)'[\s\S]{0,80}?'sha384-([^']+)'/g;
 
 test('a demo is found by its names and by its package, and nothing else is', () => {
@@ -43,7 +45,7 @@ describe.each(slugs())('the project of %s', (slug) => {
   test('loads from the network only what it knows the hash of', () => {
     const scripts = files.filter(({ path }) => path.endsWith('.js')).map(({ content }) => content.toString());
     for (const [, name, file, hash] of scripts.join('').matchAll(PLAYER)) {
-      const player = readFileSync(join(import.meta.dirname, '../../../node_modules', name!, file!));
+      const player = readFileSync(join(PACKAGES, name!, file!));
       expect(hash).toBe(createHash('sha384').update(player).digest('base64'));
     }
     for (const { path, content } of files) expect(content.includes('<script src="http'), path).toBe(false);
@@ -59,6 +61,9 @@ describe.each(slugs())('the project of %s', (slug) => {
       const [{ statusCode }] = await once(get(project.url, { headers }), 'response');
       expect(statusCode).toBe(403);
     }
+    const env = { ...process.env, PORT: new URL(project.url).port, NODE_PATH: PACKAGES };
+    const second = spawnSync(process.execPath, ['server.js'], { cwd: project.folder, env, encoding: 'utf8' });
+    expect(second.stderr).toMatch(/^Port \d+ is taken\. .*\n$/);
   });
 
   test('starts anew when its data cannot be read, and keeps what was there', async () => {

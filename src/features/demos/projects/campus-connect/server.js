@@ -17,6 +17,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.json());
 app.use(
   express.static(path.join(__dirname, 'public'), {
@@ -588,7 +590,7 @@ app.post(
 // What is wrong with the store shows here, not at the first sign-in.
 readStore();
 
-app.listen(PORT, '127.0.0.1', () => {
+listen(() => {
   console.log(`VevozuDarurar → http://localhost:${PORT}/login.html`);
   console.log('Demo: student@vevozudarurar.example / admin@vevozudarurar.example (trial58)');
 });

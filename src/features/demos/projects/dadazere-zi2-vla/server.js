@@ -13,6 +13,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.json());
 app.use(express.static(path.join(__dirname, 'public')));
 
@@ -312,7 +314,7 @@ app.post('/api/reset', (_request, response) => {
   response.json({ ok: true });
 });
 
-app.listen(PORT, '127.0.0.1', () => {
+listen(() => {
   console.log(`CellMind ER2+VLA demo: http://127.0.0.1:${PORT}/dashboard.html`);
   wakeUp();
 });

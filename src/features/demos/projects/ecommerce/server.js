@@ -34,6 +34,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.json());
 fs.mkdirSync(UPLOADS, { recursive: true });
 app.use(
@@ -211,4 +213,4 @@ function isSigned({ razorpay_order_id, razorpay_payment_id, razorpay_signature }
 // Data that is missing or cannot be read starts anew here, not at somebody's first click.
 if (fs.existsSync(DB_PATH)) readDb();
 else seed();
-app.listen(PORT, '127.0.0.1', () => console.log(`ShopLite Pro demo running at http://127.0.0.1:${PORT}`));
+listen(() => console.log(`ShopLite Pro demo running at http://127.0.0.1:${PORT}`));

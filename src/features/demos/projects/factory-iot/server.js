@@ -16,6 +16,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.static(path.join(__dirname, 'public')));
 
 // @include stream.js
@@ -171,6 +173,4 @@ app.post('/api/machines/:id/ack', (request, response) => {
 
 setInterval(tickTelemetry, TICK_MS);
 tickTelemetry();
-app.listen(PORT, '127.0.0.1', () =>
-  console.log(`FactoryPulse IoT dashboard → http://127.0.0.1:${PORT}/dashboard.html`),
-);
+listen(() => console.log(`FactoryPulse IoT dashboard → http://127.0.0.1:${PORT}/dashboard.html`));

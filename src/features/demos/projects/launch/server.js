@@ -14,6 +14,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.json());
 app.use(
   express.static(PUBLIC, {
@@ -169,4 +171,4 @@ app.get('*', (_request, response) => response.sendFile(path.join(PUBLIC, 'dashbo
 
 migrateLegacyCountdown();
 setInterval(tickCountdown, 1000);
-app.listen(PORT, '127.0.0.1', () => console.log(`LaunchPad listening on http://127.0.0.1:${PORT}`));
+listen(() => console.log(`LaunchPad listening on http://127.0.0.1:${PORT}`));

@@ -16,6 +16,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.static(path.join(__dirname, 'public')));
 
 // @include stream.js
@@ -181,6 +183,4 @@ app.post('/api/stations/:id/resume', (request, response) => {
 
 setInterval(tickTelemetry, TICK_MS);
 tickTelemetry();
-app.listen(PORT, '127.0.0.1', () =>
-  console.log(`LineBot robotics board → http://127.0.0.1:${PORT}/dashboard.html`),
-);
+listen(() => console.log(`LineBot robotics board → http://127.0.0.1:${PORT}/dashboard.html`));

@@ -16,6 +16,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.json());
 app.use(express.static(PUBLIC));
 
@@ -231,6 +233,4 @@ app.post('/api/acknowledge', (request, response) => {
 app.get('*', (_request, response) => response.sendFile(path.join(PUBLIC, 'dashboard.html')));
 
 setInterval(tickTelemetry, TICK_MS);
-app.listen(PORT, '127.0.0.1', () =>
-  console.log(`OrbitLink Ground Station listening on http://127.0.0.1:${PORT}`),
-);
+listen(() => console.log(`OrbitLink Ground Station listening on http://127.0.0.1:${PORT}`));

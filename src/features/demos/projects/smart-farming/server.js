@@ -14,6 +14,8 @@ const app = express();
 
 // @include own-pages.js
 
+// @include listen.js
+
 app.use(express.static(path.join(__dirname, 'public')));
 
 // @include stream.js
@@ -204,4 +206,4 @@ app.post('/api/fields/:id/ack', (request, response) => {
 
 setInterval(tickTelemetry, TICK_MS);
 tickTelemetry();
-app.listen(PORT, '127.0.0.1', () => console.log(`AgriSense Farm: http://localhost:${PORT}/dashboard.html`));
+listen(() => console.log(`AgriSense Farm: http://localhost:${PORT}/dashboard.html`));
