@@ -109,9 +109,11 @@ describe('the new text of a file', () => {
   );
 });
 
-it('may be of any length', () => {
+it('may be of any length where there is none yet', () => {
   const content = 'x\n'.repeat(800);
-  expect(newTextOf('', { type: 'write_full_file', path: 'a', content })).toBe(content);
+  const action = { type: 'write_full_file', path: 'a', content };
+  expect(newTextOf('', action)).toBe(content);
+  expect(() => newTextOf('x\n', action)).toThrow(/500 lines/);
 });
 
 it.each([

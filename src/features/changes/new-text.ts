@@ -20,6 +20,11 @@ const AMBIGUOUS =
 const NO_CHANGE =
   'AI edit produced no file changes (snippet/range did not match). Please regenerate or use explicit replacement.';
 
+const TOO_LONG =
+  'write_full_file is limited to 500 lines or fewer; use apply_edit with an exact snippet for larger files.';
+
+const MOST_REWRITTEN_LINES = 500;
+
 /** The lines of a text, as everything shown counts them: the break at its end begins no line of its own. */
 export function linesOf(text: string): string[] {
   const lines = text.split(/\r?\n/);
@@ -33,6 +38,9 @@ export function linesOf(text: string): string[] {
 export function newTextOf(current: string, action: FileActionRecord): string {
   switch (action.type) {
     case 'write_full_file':
+      // In a new file there is nothing that an edit could fit.
+      if (current && linesOf(action.content ?? '').length > MOST_REWRITTEN_LINES) throw new Error(TOO_LONG);
+      return newTextFor(current, action.content ?? '', action.meta?.moved);
     case 'create_file':
       return newTextFor(current, action.content ?? '', action.meta?.moved);
     case 'apply_edit':
