@@ -85,7 +85,8 @@ function delimiterOf(text: string): string {
   const lines = text
     .replace(QUOTED, '_')
     .split(/[\r\n]+/)
-    .filter((line) => line.trim());
+    // Nor does what is drawn between them tell anything.
+    .filter((line) => /[\p{L}\p{N}]/u.test(line));
   // The last one may go on.
   if (text.length === SAMPLE && lines.length > 1) lines.pop();
   const [heading = '', ...others] = lines;

@@ -180,7 +180,9 @@ function openSums(
       // A total of both sides shows that they belong together.
       (apart === money || !totals.sums.has(at));
     const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null } : one));
-    const byLabel = groupings.map(({ at, groups }) => {
+    // What stood above the table has left its column empty.
+    const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
+    const byLabel = filled.map(({ at, groups }) => {
       const all = [...groups];
       // What is no sum can only be told where each label has one row.
       const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
