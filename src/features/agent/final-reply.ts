@@ -18,8 +18,11 @@ export function wordsOf({ response_text, actions }: AgentFinalEvent, before: str
   return reply || before.trim() || response_text.trim();
 }
 
-/** The changes that its last event brings, else those that stand in its words as they would travel. */
-export function changesOf({ response_text, actions }: AgentFinalEvent): FileActionRecord[] {
+/** The changes that an answer brings, else those that stand in its words as they would travel. */
+export function changesOf({
+  response_text,
+  actions,
+}: Pick<AgentFinalEvent, 'response_text' | 'actions'>): FileActionRecord[] {
   const sent = actions.filter(isAiFileMutationAction);
   if (sent.length) return sent;
   const said = [response_text, chatTextOf(actions)].map((text) =>

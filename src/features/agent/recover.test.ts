@@ -69,6 +69,13 @@ const CASES: Record<string, Case> = {
     has: { 'hello.py': 'print("hello")\n' },
     says: 'Changed 1 file',
   },
+  'words alone, and then JSON that nobody has read': {
+    prompt: 'create hello.py',
+    first: [answer('Print a greeting.')],
+    again: [json({ success: true, reply: JSON.stringify({ actions: [create('hello.py')] }) })],
+    has: { 'hello.py': 'text\n' },
+    says: 'Changed 1 file',
+  },
   'words alone about a file that is there': {
     prompt: 'fix the sum in app.py',
     files: { 'app.py': 'x = 1\n' },

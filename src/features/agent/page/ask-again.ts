@@ -1,7 +1,8 @@
 /** Asks the platform once more for what a reply does not bring: changes of files alone, in one piece. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { type FileActionRecord, isAiFileMutationAction, readActions } from '../../changes/actions.ts';
+import { type FileActionRecord, readActions } from '../../changes/actions.ts';
 import { model } from '../../composer/page/composer.ts';
+import { changesOf } from '../final-reply.ts';
 import { showLatencyNotice } from './latency.ts';
 import { contextFor } from './request.ts';
 import type { Run } from './run.ts';
@@ -47,5 +48,5 @@ export async function askForActions(
   const answer = await desktopIDE.aiChat(request, signal);
   if (!answer.ok) throw new Error(answer.message);
   if (answer.latency_notice) showLatencyNotice(answer.latency_notice);
-  return run.rooted(readActions(answer.actions).filter(isAiFileMutationAction));
+  return run.rooted(changesOf({ actions: readActions(answer.actions), response_text: answer.text }));
 }
