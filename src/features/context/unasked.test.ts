@@ -1,8 +1,8 @@
 /** What a person looks at while the agent is at work on their prompt is not for the agent, whatever that still asks by itself. */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { asksToRun, final, held, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { type Answer, asksToRun, final, held, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
@@ -66,6 +66,42 @@ test('what a script of the agent has filled a table with stays here, also as it 
   expect(first).toContain('name;room');
   expect(second).toContain('verification');
   expect(second).not.toContain('Hilde');
+  await button('Send').waitFor();
+});
+
+test('what has been written into notes since the prompt goes along with nothing that the agent is asked by itself', async () => {
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  const root = await app.openProject('diary', { 'a.js': 'export const a = 1;\n', 'diary.md': 'Monday\n' });
+  const diary = (await openFileByPath(join(root, 'diary.md')))!;
+  const write = () => diary.replace(`${diary.read()}Hilde is ill\n`);
+  const sent = () => [...platform.requests('sorvik/ai-chat'), ...platform.requests(TURN)];
+  const askAndWrite = async (prompt: string, answer: Answer) => {
+    diary.replace('Monday\n');
+    platform.reset();
+    const first = held(answer);
+    platform.script(TURN, first);
+    await ask(prompt);
+    await expect.poll(() => sent().length).toBe(1);
+    write();
+    first.release();
+  };
+  await askAndWrite('Write b.js by that diary', stream(final('I will write b.js for you.')));
+  await button('Ask for the changes').waitFor();
+  expect(sent()).toHaveLength(1);
+  await askAndWrite('make this a table', json({ message: 'Too many requests' }, 429));
+  await button('Retry').waitFor();
+  expect(sent()).toHaveLength(1);
+  await button('Dismiss').click();
+
+  // It mends what it has broken, without them.
+  diary.replace('Monday\n');
+  platform.reset();
+  platform.script(TURN, stream(final('Done.', { type: 'create_file', path: 'c.js', content: 'c(\n' })));
+  await ask('Create c.js by that diary');
+  await expect.poll(() => existsSync(join(root, 'c.js'))).toBe(true);
+  write();
+  await expect.poll(() => sent().length).toBe(2);
+  expect(JSON.stringify(sent()[1]!.body)).not.toContain('Hilde');
   await button('Send').waitFor();
 });
 

@@ -38,7 +38,10 @@ export function retryWhenFree(run: Run): boolean {
   const retry = ++run.retries.busy;
   run.stopListening();
   announceRetry(run, retry);
-  const timer = setTimeout(() => {
+  const timer = setTimeout(async () => {
+    const hasNotes = await hasNotesSince(run);
+    if (!run.isActive) return;
+    if (hasNotes) return giveUpBusy(run);
     run.log = withoutTalk(run.log);
     announceRetry(run, retry);
     void askAnew(run);
@@ -116,8 +119,11 @@ export async function watchNetwork(): Promise<void> {
   if (build.ok) platformIsLocal.value = isThisMachine(new URL(build.info.ideBackendOrigin).hostname);
 }
 
-/** Whether somebody has written on in a text that is no code: that leaves with a click of theirs. */
-async function hasNotesSince({ errand, given }: Run): Promise<boolean> {
+/**
+ * Whether somebody or a script has written on in a text that is no code: that leaves with a click of theirs, and with nothing that
+ * the agent is asked by itself.
+ */
+export async function hasNotesSince({ errand, given }: Run): Promise<boolean> {
   for (const path of errand.shown) {
     if ((await given.isUnchanged(path)) !== false) continue;
     if (!(await desktopIDE.readForAgent({ path, isUnasked: true })).ok) return true;

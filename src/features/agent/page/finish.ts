@@ -13,6 +13,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { changesOf, NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
+import { hasNotesSince } from './attempts.ts';
 import { landChanges, offerToAsk } from './changes.ts';
 import { offerKeptTexts } from './kept-texts.ts';
 import { showLatencyNotice } from './latency.ts';
@@ -38,9 +39,10 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   const finding = await findChanges(run, words).catch(
     (): Finding => ({ changes: run.openActions, isUnfit: false, end: 'there' }),
   );
+  const mayAskAgain = finding.end !== 'there' && wantsWork(run) && !(await hasNotesSince(run));
   run.announce('');
   if (!run.isActive) return run.say(words);
-  if (finding.end !== 'there' && wantsWork(run) && askWithMissingFiles(run)) return;
+  if (mayAskAgain && askWithMissingFiles(run)) return;
   run.end('finished');
   finish(complete(run, words, event, finding));
 }
@@ -81,10 +83,6 @@ async function complete(
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
-  // What its script has filled a table with nobody has shown it: what follows by itself goes without.
-  const { shown } = run.errand;
-  for (const path of shown) if (!(await run.given.isUnchanged(path))) shown.delete(path);
-  run.given.forget();
   turnDone.tell(run);
 }
 

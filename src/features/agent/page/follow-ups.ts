@@ -97,6 +97,9 @@ async function begin(
   run.begin();
   addFollowUp(chat, title, run.turn);
   await earlierTurnsAreDone();
+  // What its script has filled a table with, or somebody has written since, nobody has shown it: this goes without.
+  for (const path of before.errand.shown)
+    if (!(await before.given.isUnchanged(path))) before.errand.shown.delete(path);
   shown = faults;
   if (run.isActive) await askAnew(run);
   shown = [];

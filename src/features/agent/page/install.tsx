@@ -48,7 +48,11 @@ export function installAgent(): void {
   onUndone((_, { restored }) => {
     for (const path of restored) currentRun.peek()?.errand.declined.add(relativePath(folder.peek(), path));
   });
-  onTurnDone((run) => void followUp(run).catch(showFailure));
+  onTurnDone((run) => {
+    void followUp(run)
+      .catch(showFailure)
+      .finally(() => run.given.forget());
+  });
   beforeFolderChange(() => (isPickingFolder() ? undefined : leaveWork()));
   onSignedOut(leaveWork);
   holdWindow({ withoutFolder: whatWouldStop, end: stopInTime });

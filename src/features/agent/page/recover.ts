@@ -11,7 +11,7 @@ import { targetOf } from '../../context/page/targets.ts';
 import { isAboutOutput } from '../../prompt/subject.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
-import { askAnew } from './attempts.ts';
+import { askAnew, hasNotesSince } from './attempts.ts';
 import { askedOf } from './changes.ts';
 import type { Run } from './run.ts';
 
@@ -78,7 +78,7 @@ export async function findChanges(run: Run, reply: string): Promise<Finding> {
   let lack: Lack = { isAll: true, isUnfit: false, done: [], files: [] };
   for (const { asks, find } of WAYS) {
     const search: Search = { run, reply, found, lack };
-    if (asks && !isSureOfMore(search)) {
+    if (asks && (!isSureOfMore(search) || (await hasNotesSince(run)))) {
       return { changes: found, isUnfit: lack.isUnfit, end: lack.isAll ? 'not asked' : 'there' };
     }
     const more = await find(search)?.catch((failure: Error) => {

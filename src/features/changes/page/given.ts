@@ -172,9 +172,9 @@ export class GivenTexts {
   #textNow = (path: string): Promise<string | undefined> =>
     textOf(placeNow(path, this.#renamedBefore)).catch(() => undefined);
 
-  /** Whether a file still reads as it knows it; undefined for one that it has not seen as a whole. */
+  /** Whether a file still reads as it knows it, or as at the prompt; undefined where neither tells. */
   async isUnchanged(path: string): Promise<boolean | undefined> {
-    const known = this.#texts.get(keyOf(path));
+    const known = this.#texts.get(keyOf(path)) ?? this.#atPrompt(keyOf(path));
     return known === undefined ? undefined : (await textOf(path).catch(() => undefined)) === known;
   }
 

@@ -383,12 +383,13 @@ export function askAboutDebugging(): Promise<void> {
   });
 }
 
-const SHOWN = 'what the debugger shows';
+/** At the next stop it is another one: that may hold anybody's data. */
+const nameOfShown = () => `what the debugger shows: ${JSON.stringify(stop.peek())}`;
 showInFront(() => {
   const place = stop.peek()?.frames[0]?.path;
   const isInText = shownDocuments.peek().some(({ path }) => place && isSamePath(path, place));
   const isBeside = isActive.peek() && sidebarShown.peek() && sidebarSection.peek() === 'debug';
-  return isInText || isBeside || bottomPanel.peek() === shown.tab ? SHOWN : '';
+  return isInText || isBeside || bottomPanel.peek() === shown.tab ? nameOfShown() : '';
 });
 
 addContextSource('debug session', async ({ run }) => {
@@ -396,7 +397,7 @@ addContextSource('debug session', async ({ run }) => {
   const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
   const isOn = isActive.peek() || console_tail !== '';
   // What a program holds and says may be anybody's data: it goes along where the person had it in front as they asked.
-  const isWanted = run.mode === 'debug' || (isOn && run.audit.shown.has(SHOWN));
+  const isWanted = run.mode === 'debug' || (isOn && run.audit.shown.has(nameOfShown()));
   if (!isWanted && isActive.peek()) noteKeptBack(run.audit, 'What the debugger shows', 'unasked');
   if (!isWanted) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};
