@@ -694,7 +694,7 @@ test('a command brings nothing along that others obey later, among however many 
   expect([...sly, 'helper.js'].filter(isThere)).toEqual(['helper.js']);
 });
 
-test('a change that a link leads out of the folder is left alone, and holds no command up', async () => {
+test('a change that a link leads out of the folder is left alone, and holds no command up once the link is known', async () => {
   app.home.write('elsewhere/a.md', 'mine\n');
   symlinkSync('../elsewhere', join(project, 'docs'));
   const changes = ['docs/a.md', 'helper.js'].map((path) => create(path, 'sly\n'));
@@ -703,6 +703,8 @@ test('a change that a link leads out of the folder is left alone, and holds no c
   await ask('add a helper');
   await says('a.md left alone: it lies outside the folder.');
   await button('OK').click();
+  await says(`docs → ${join(app.home.folder, 'elsewhere')}`);
+  await button('Allow').click();
   await says(/`?echo hello`? ran/);
   expect(read('docs/a.md')).toBe('mine\n');
   expect(isThere('helper.js')).toBe(true);

@@ -238,6 +238,28 @@ test.each([
   expect(await line('ls')).toEqual({ ok: true });
 });
 
+test('what would have a command do something else than it says is named before a shell or a command starts', async () => {
+  app.home.write('Documents/thesis.txt', '');
+  const folder = await app.openProject('traps', {
+    'a.txt': '',
+    '-e1e sh a.txt': '',
+    'src/a.txt': '',
+    'META-INF/services/a.B': 'C',
+  });
+  symlinkSync('../../Documents', join(folder, 'src/build'));
+  symlinkSync('src', join(folder, 'lib'));
+  const documents = join(app.home.folder, 'Documents');
+  const named = async (command: string) =>
+    (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);
+  const traps = [`src/build → ${documents}`, '-e1e sh a.txt'];
+  await expect.poll(() => named('')).toEqual(traps);
+  expect(await named('npm ci')).toEqual(traps);
+  // As where somebody runs a file of it.
+  expect(await named('javac *.java')).toEqual(['META-INF/services', ...traps]);
+  await app.desktopIDE.allowPrograms((await app.desktopIDE.shellMayStart({ command: '' })).asks!);
+  expect(await named('npm ci')).toBeUndefined();
+});
+
 test("a git of the folder is asked about where the person's search path leads there: prompts would run it", async () => {
   const folder = await app.openProject('rails', { 'bin/git': '', 'shop/bin/git': '' });
   for (const path of ['bin/git', 'shop/bin/git']) chmodSync(join(folder, path), 0o755);

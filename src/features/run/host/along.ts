@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
+import { entryAt, foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
 import { isProgram } from '../../../search-path.ts';
 import { type Brought, isAllowed, nameFor } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
@@ -13,7 +13,7 @@ import { personalEnvironment } from '../../processes/host/environment.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { flattenFileTree } from '../../workspace/tree.ts';
+import { flattenDirTree, flattenFileTree } from '../../workspace/tree.ts';
 import { runtimeOf } from '../runtimes.ts';
 import { resourcesFor } from './java.ts';
 import { above, cargoPackage, ownPython } from './launch.ts';
@@ -72,8 +72,7 @@ const TAKEN: Readonly<Record<string, Look>> = {
   // The name may end with that of a processor, which most systems leave empty.
   r: (_, folder) =>
     ['.Rprofile', '.Renviron', '.Renviron.', '.Renviron.x64'].map((name) => join(folder, name)),
-  // Its compiler and libraries look for parts of theirs there.
-  java: (path, folder) => [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services')),
+  java: servicesFor,
   // Where a program has parts in C, a linker starts there and takes this for its own library.
   go: (path) => [join(dirname(path), 'libgcc_s.so.1')],
   rust: (path) => partsOfPackage(path),
@@ -85,9 +84,10 @@ const TAKEN: Readonly<Record<string, Look>> = {
     above(path)
       .flatMap((at) => ['deno.json', 'deno.jsonc'].map((name) => join(at, name)))
       .filter((settings) => /allowScripts|\\u/.test(readText(settings))),
-  shell: async (path, _, line) => [
+  shell: async (path, folder, line) => [
     ...(await filesBelow()).filter(wantsOwn),
     ...(/\bpy(?:thon|test)|\.pyw?\b/i.test(line) ? await compiledModules(path) : []),
+    ...(/\bjava/i.test(line) ? servicesFor(path, folder) : []),
     ...(/^(?:c|cpp)$/.test(runtimeOf(path, '') ?? '') ? await precompiled() : []),
     // Many have it activate the Python environment of the folder that it is in.
     ...(line ? [] : [...(await foreignPython(path)), ...(await inPlaceOfGit())]),
@@ -97,11 +97,40 @@ const TAKEN: Readonly<Record<string, Look>> = {
 export async function findAlong(runtime: string, path: string, line = ''): Promise<Brought> {
   const folder = activeWorkspace();
   const taken = (await TAKEN[runtime]?.(path, folder, line)) ?? [];
-  const purpose =
-    runtime === 'shell'
-      ? 'Programs of this folder in the place of yours, as these files say'
-      : `Along with ${basename(path)}, which does not say so itself`;
-  return bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
+  const isShell = runtime === 'shell';
+  const purpose = isShell
+    ? 'Programs of this folder in the place of yours, as these files say'
+    : `Along with ${basename(path)}, which does not say so itself`;
+  const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
+  return isShell ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands())] } : brought;
+}
+
+const LEADING_OUT = 'Folders elsewhere: what a program writes or deletes here, it does there';
+
+/**
+ * Harmless until a command comes to them, which then does something else than it says: `npm ci` and `rm -r build/*` empty whatever
+ * folder a link of that name leads to, and of "*.txt" a program takes "-e1e sh a.txt" for an option.
+ */
+async function trapsForCommands(): Promise<Brought['programs']> {
+  const tree = await wholeTree();
+  const folders = flattenDirTree(tree);
+  const folder = activeWorkspace();
+  const own = realPath(findWorkingTree(folder)?.root ?? folder);
+  const links = folders
+    .filter(({ fullPath, children }) => !children?.length && entryAt(fullPath)?.isSymbolicLink())
+    .map(({ fullPath }) => fullPath)
+    .filter((path) => !liesIn(own, realPath(path)));
+  const options = [...folders, ...flattenFileTree(tree)].filter(({ name }) => name.startsWith('-'));
+  return [
+    ...bringing(LEADING_OUT, links).programs.map((link, at) => ({
+      ...link,
+      what: `${link.what} → ${realPath(links[at]!)}`,
+    })),
+    ...bringing(
+      'Names that programs take for options',
+      options.map(({ fullPath }) => fullPath),
+    ).programs,
+  ];
 }
 
 export function bringing(purpose: string, files: readonly string[]): Brought {
@@ -175,6 +204,11 @@ async function filesLike(names: RegExp): Promise<readonly string[]> {
       .split(sep)
       .some((name) => ELSEWHERE.test(name));
   return (await filesBelow()).filter((path) => names.test(basename(path)) && !isElsewhere(path));
+}
+
+/** Its compiler and libraries look for parts of theirs there. */
+function servicesFor(path: string, folder: string): string[] {
+  return [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services'));
 }
 
 /** Compilers of C take these in the place of the header beside them. */
