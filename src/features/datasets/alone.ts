@@ -34,7 +34,7 @@ export const digitsOf = (value: number): string => `${value}`.replace(/^[-0.]+|0
 /** Takes the rows one after the other, and finds such columns by their figures. */
 export function openAlone(columns: readonly Column[]) {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
-  const witnesses = [openPrices(columns, amounts), openBalances(amounts)];
+  const witnesses = [openPrices(columns, amounts), openBalances(amounts), openCarried(amounts)];
   const results = openResults(columns, amounts);
   return {
     /** `isOwn`: no row of totals. `isOpen`: its figures may still be the rest of others. */
@@ -145,5 +145,23 @@ function openBalances(amounts: readonly number[]) {
       levels
         .filter(({ isDownwards, isUpwards, steps }) => (isDownwards || isUpwards) && steps > 2)
         .map(({ at }) => at),
+  };
+}
+
+/** What one row ends with the next begins with: both are what is there then. */
+function openCarried(amounts: readonly number[]) {
+  let pairs = amounts.flatMap((end) => amounts.flatMap((start) => (start === end ? [] : { start, end })));
+  let steps = 0;
+  let before: Values | undefined;
+  return {
+    follow(values: Values): void {
+      if (before && pairs.length) {
+        pairs = pairs.filter(({ start, end }) => values[start] && values[start] === before![end]);
+        // What never changes may be a price.
+        if (pairs.some(({ start }) => values[start] !== before![start])) steps++;
+      }
+      before = values;
+    },
+    found: () => (steps > 1 ? pairs.flatMap(({ start, end }) => [start, end]) : []),
   };
 }

@@ -106,7 +106,8 @@ export function openColumn(name: string, isFirst: boolean) {
 
   /** Whether they number something, as those of accounts and orders do. */
   function lookOfNumbers(isGrouped: boolean): Look | undefined {
-    const numbers = [...labels].filter((label) => /\d/.test(label));
+    // "Total 10001" says nothing of them.
+    const numbers = [...labels].filter((label) => /^\d/.test(label) || readFigure(label));
     if (!numbers.every((label) => /^\d+$/.test(label))) return undefined;
     // 00123 is no figure, and what stands below it none either.
     if (isNumbering(name) || numbers.some((label) => /^0\d/.test(label))) return 'number';
