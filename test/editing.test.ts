@@ -474,7 +474,7 @@ test('in the place where one was the day before', async () => {
   await app.page.keyboard.type('b');
   await app.page.keyboard.press('Shift+ArrowLeft');
   await app.page.close({ runBeforeUnload: true });
-  await app.page.getByRole('dialog').getByRole('button', { name: 'End' }).click();
+  await app.page.getByRole('dialog').getByRole('button', { name: 'Close Window' }).click();
   expect(await app.host.ended).toBe(0);
 
   const next = await start({ window: true, home: app.home });

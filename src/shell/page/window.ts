@@ -16,13 +16,15 @@ const isOwnWindow = location.hostname === 'workbench.localhost';
 export interface Holder {
   /** Something would be lost if the window simply went. */
   isUnsaved?(): boolean;
-  /** Saves or asks; false keeps the window open. */
+  /** What would end with the window, a sentence each: the person is asked once, about all of it. */
+  wouldEnd?(): readonly string[] | Promise<readonly string[]>;
+  /** Saves, or asks what becomes of texts; false keeps the window open. */
   leave?(): boolean | Promise<boolean>;
   /** Ends its work: the window goes, as nobody has kept it open. */
   end?(): Promise<unknown>;
   /**
-   * What another folder would mean for it, a sentence each; `isHere` where it is opened from this window. Without a
-   * `leave` of its own, the person is asked the same before the window closes.
+   * What another folder would mean for it, a sentence each; `isHere` where it is opened from this window. That would end with the
+   * window, too.
    */
   withoutFolder?(isHere: boolean): readonly string[];
 }
@@ -42,9 +44,8 @@ export const goingOn = (isHere: boolean): readonly string[] =>
 async function mayLeave(): Promise<boolean> {
   // Who has a say may still be on the way.
   await wholePage().catch(() => {});
-  const message = [...holders].flatMap((holder) =>
-    holder.leave ? [] : (holder.withoutFolder?.(true) ?? []),
-  );
+  const ending = await Promise.all([...holders].map((holder) => holder.wouldEnd?.() ?? []));
+  const message = [...goingOn(true), ...ending.flat()];
   const question = { title: 'Close this window?', confirmLabel: 'Close Window', danger: true, unasked: true };
   if (message.length && !(await confirm({ ...question, message: message.join('\n') }))) return false;
   for (const holder of holders) if ((await holder.leave?.()) === false) return false;

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, openWorkbench, says } from '../../../../test/workbench.ts';
+import { LEAVE } from '../../../shell/questions.ts';
 
 test('a program that ends while one is asked about it leaves its output until one has said to run the next', async () => {
   const app = await openWorkbench();
@@ -24,4 +25,20 @@ test('a program that ends while one is asked about it leaves its output until on
   expect(output.text()).toContain('its result');
   await button('Run').last().click();
   await expect.poll(() => output.text()).toContain('\nnext\n');
+});
+
+test('whoever closes the window is asked once about all that would end with it', async () => {
+  const app = await openWorkbench();
+  await app.openProject('work', { 'long.sh': 'sleep 100' });
+  const { holdWindow } = await import('../../../shell/page/window.ts');
+  holdWindow({ wouldEnd: async () => ['ping is still running in the terminal.'] });
+  await app.page.getByText('long.sh').first().click();
+  await app.page.getByRole('tab', { name: 'long.sh' }).waitFor();
+  await button('Run file').click();
+  await says('Running');
+  const mayLeave = app.bridge.ask(app.bridge.newest()!, LEAVE, undefined);
+  await says(/ping is still running in the terminal\. long\.sh is still running\./);
+  await button('Close Window').click();
+  expect(await mayLeave).toBe(true);
+  await app.close();
 });

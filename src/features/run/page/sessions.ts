@@ -98,18 +98,7 @@ holdWindow({
   isUnsaved: () => running().length > 0,
   withoutFolder: (isHere) =>
     isHere ? [] : running().map((program) => `${program.title()} would run on without its project.`),
-  leave() {
-    const titles = running().map((program) => program.title());
-    if (!titles.length) return true;
-    const are = titles.length === 1 ? 'is' : 'are';
-    return confirm({
-      title: titles.length === 1 ? 'End the running program?' : 'End the running programs?',
-      message: `${new Intl.ListFormat('en').format(titles)} ${are} still running and would end with this window.`,
-      confirmLabel: 'End',
-      danger: true,
-      unasked: true,
-    });
-  },
+  wouldEnd: () => running().map((program) => `${program.title()} is still running.`),
 });
 
 /**

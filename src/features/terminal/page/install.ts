@@ -12,12 +12,12 @@ import { TerminalStage } from './stage.tsx';
 import {
   areTerminalsBusy,
   closeTerminal,
-  mayEnd,
   openTerminal,
   releaseKeyboard,
   showTerminal,
   showTerminalBeside,
   splitTerminal,
+  stillRunning,
   terminals,
   terminalToOpen,
 } from './terminals.ts';
@@ -57,6 +57,6 @@ export function installTerminals(): void {
   effect(() => {
     untracked(bottomPanel.value ? terminalToOpen : releaseKeyboard);
   });
-  holdWindow({ isUnsaved: areTerminalsBusy, leave: () => mayEnd() });
+  holdWindow({ isUnsaved: areTerminalsBusy, wouldEnd: stillRunning });
   addPrograms(() => terminals.peek().map(({ label }) => label.peek()));
 }

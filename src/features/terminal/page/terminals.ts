@@ -100,7 +100,10 @@ export function showTerminalBeside(step: 1 | -1): void {
 export async function closeTerminal(terminal = activeTerminal.peek()): Promise<void> {
   const session = all.peek().find((one) => one === terminal);
   if (!session) return;
-  if (!(await mayEnd([session])) || !all.peek().includes(session)) return;
+  const [message] = await stillRunning([session]);
+  const question = { title: 'End what is running?', confirmLabel: 'End', danger: true, unasked: true };
+  if (message && !(await confirm({ ...question, message }))) return;
+  if (!all.peek().includes(session)) return;
   const hadFocus = session.hasFocus();
   leave(session);
   if (hadFocus) active.peek()?.focus();
@@ -109,19 +112,14 @@ export async function closeTerminal(terminal = activeTerminal.peek()): Promise<v
 /** Whether something would end with the page, as far as that can be said at once. */
 export const areTerminalsBusy = (): boolean => all.peek().some((session) => session.isBusy());
 
-/** Asks before anything but shells ends. */
-export async function mayEnd(sessions = all.peek()): Promise<boolean> {
+/** What would end with these terminals beside their shells: nothing, or one sentence. */
+export async function stillRunning(sessions = all.peek()): Promise<string[]> {
   const used = sessions.filter((session) => session.isUsed());
   const programs = (await Promise.all(used.map(({ id }) => runningPrograms(id)))).flat();
-  if (programs.length === 0) return true;
+  if (programs.length === 0) return [];
   const names = programs.map((program) => (program.length > 100 ? `${program.slice(0, 99)}…` : program));
-  return confirm({
-    title: programs.length === 1 ? 'End the running program?' : 'End the running programs?',
-    message: `${new Intl.ListFormat('en').format(names)} ${names.length === 1 ? 'is' : 'are'} still running in the terminal.`,
-    confirmLabel: 'End',
-    danger: true,
-    unasked: true,
-  });
+  const are = names.length === 1 ? 'is' : 'are';
+  return [`${new Intl.ListFormat('en').format(names)} ${are} still running in the terminal.`];
 }
 
 /** What the panel opens with: the terminal that showed last, after a change of folder the last of the new folder. */
