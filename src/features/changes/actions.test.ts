@@ -104,6 +104,11 @@ test.each([
   expect(readActions([sent])).toEqual([{ type: 'create_file', path: 'docs/.gitkeep', content: '' }]),
 );
 
+test('a folder that gets files needs none to be kept', () => {
+  const file = { type: 'create_file', path: 'docs/a.md', content: 'x' };
+  expect(readActions([{ type: 'create_folder', path: 'docs' }, file])).toEqual([file]);
+});
+
 test('new files may come by their names', () =>
   expect(readActions([{ type: 'create_multiple_files', files: { 'a.txt': 'x' } }])).toMatchObject([
     { type: 'create_file', path: 'a.txt', content: 'x' },

@@ -167,7 +167,7 @@ export const isActionType = (type: unknown): boolean =>
 
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
-  readKeptActions(json).map((sent) => {
+  withoutNeedless(readKeptActions(json)).map((sent) => {
     const action = withBreaks(withoutFence(sent));
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
@@ -293,6 +293,13 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
 
 /** A folder comes with a file in it: this one is there for nothing else. */
 const KEEPS_FOLDER = '/.gitkeep';
+
+/** Where the folder gets files of its own, it needs no other. */
+const withoutNeedless = (actions: readonly FileActionRecord[]): FileActionRecord[] =>
+  actions.filter(({ path }) => {
+    const inside = path.endsWith(KEEPS_FOLDER) ? path.slice(0, 1 - KEEPS_FOLDER.length) : '';
+    return !inside || !actions.some((other) => other.path !== path && other.path.startsWith(inside));
+  });
 
 /** All that a file is to hold. Whoever misses it would empty the file. */
 const wholeTextIn = (texts: Texts): string | undefined =>
