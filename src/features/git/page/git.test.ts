@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { eventually } from '../../../../test/eventually.ts';
 import { gitAt } from '../../../../test/git.ts';
 import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
+import { gitChannels } from '../channels.ts';
 
 let app: Workbench;
 beforeAll(async () => {
@@ -283,4 +284,36 @@ test('a remote that was chosen in one project is not where the next one goes', a
   git('switch', '-q', 'main');
   git('branch', '-q', '-u', 'public/main');
   await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe('../payroll-public.git');
+});
+
+test('what waits to be published is the branch, and the words, that were there as somebody pressed', async () => {
+  const { home, page, desktopIDE } = app;
+  const git = gitAt(join(home.folder, 'letters'));
+  home.write('letters/a.txt', 'one\n');
+  git('init', '-q', '-b', 'main');
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+  git('init', '-q', '--bare', '../letters.git');
+  git('remote', 'add', 'origin', '../letters.git');
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'letters') });
+  await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe('../letters.git');
+  const { act } = await import('./actions.ts');
+  let arrive = () => {};
+  const server = new Promise<void>((resolve) => (arrive = resolve));
+  const fetching = { only: 'server', doing: 'Fetching…', done: '', failed: '' } as const;
+  void act(fetching, () => server.then(() => ({ ok: true })));
+  await page.getByRole('button', { name: 'Push', exact: true }).click();
+  const asked: object[] = [];
+  app.bridge.handle(gitChannels.gitCreatePr, (request) => {
+    asked.push(request);
+    return { provider: 'github', url: '', number: 1, title: '' } as const;
+  });
+  await page.getByLabel('PR title').fill('Begin');
+  await page.getByRole('button', { name: 'Create PR' }).click();
+  await page.getByLabel('PR title').fill('Hilde earns');
+  git('switch', '-qc', 'salaries');
+  arrive();
+  await page.getByText('PR #1 created').first().waitFor();
+  expect(gitAt(join(home.folder, 'letters.git'))('branch', '--format=%(refname:short)')).toBe('main\n');
+  expect(asked).toMatchObject([{ title: 'Begin', head: 'main' }]);
 });

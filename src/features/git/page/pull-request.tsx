@@ -11,6 +11,7 @@ import { type GitProvider, PROVIDERS } from '../remote-url.ts';
 import { act } from './actions.ts';
 import { mergeSource } from './merge.tsx';
 import { selectedRemote } from './remote.tsx';
+import { repository } from './state.ts';
 import { State } from './state-line.tsx';
 
 interface Told {
@@ -76,19 +77,21 @@ const keepDraft = () => writeForFolder(DRAFT, { title: title.peek(), base: base.
 
 async function createPullRequest(): Promise<void> {
   if (!title.peek().trim()) return showStatus('Enter a PR title');
+  // What somebody writes there until it is its turn is for the next one.
+  const wanted = {
+    title: title.peek(),
+    base: base.peek().trim() || mergeSource.peek() || 'main',
+    body: body.peek(),
+    head: repository.peek()?.branch ?? '',
+    remote: selectedRemote(),
+  };
   const answer = await act(
     {
       doing: 'Creating pull request…',
       done: ({ number }) => (number ? `PR #${number} created` : 'Pull request created'),
       failed: 'Create PR failed',
     },
-    () =>
-      desktopIDE.gitCreatePr({
-        title: title.peek(),
-        base: base.peek().trim() || mergeSource.peek() || 'main',
-        body: body.peek(),
-        remote: selectedRemote(),
-      }),
+    () => desktopIDE.gitCreatePr(wanted),
   );
   if (!answer) return;
   if (!answer.ok) {

@@ -117,6 +117,8 @@ async function push(): Promise<void> {
   if (remoteUrl.peek().trim() !== (active.peek()?.url ?? '')) {
     return showReason('Not pushed: press “Set Remote” first, the new address does not count yet');
   }
+  // Until it is its turn, or somebody has signed in, another one may be checked out.
+  const { branch = '' } = repository.peek() ?? {};
   await act(
     {
       only: 'server',
@@ -126,7 +128,7 @@ async function push(): Promise<void> {
       failed: 'Push failed',
     },
     async () => {
-      const answer = await desktopIDE.gitPush({ remote, setUpstream: true });
+      const answer = await desktopIDE.gitPush({ remote, branch, setUpstream: true });
       // Who presses that means them, and looks elsewhere by now.
       return answer.ok && isNothing(answer.output) && changeCount.peek()
         ? { ok: false, message: 'Nothing pushed: your changes are not committed yet' }
