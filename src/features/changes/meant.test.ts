@@ -26,6 +26,7 @@ it.each([
 it.each([
   ['edits in the file that is there', [edit('Src/App.js')], ['src/app.js']],
   ['edits the one of that name in some folder', [edit('app.js')], ['src/app.js']],
+  ['deletes none of that name elsewhere', [{ type: 'delete_file', path: 'app.js' }], ['app.js']],
   ['begins another with a whole text', [whole('Cart.py'), edit('Cart.py')], ['Cart.py', 'Cart.py']],
   [
     'renames in capital letters',

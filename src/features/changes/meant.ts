@@ -31,8 +31,9 @@ export function asMeant(
   return actions.map((action) => {
     const { path, to } = action;
     const place = meant(path);
-    const isNewByName = action.type === 'create_file';
-    const alike = inOtherCase(place, files) || (isNewByName ? '' : elsewhere(place, files));
+    // One that is to go may have gone already: another of its name stays.
+    const isWorkedOn = /^(?:apply_edit|write_full_file)$/.test(action.type);
+    const alike = inOtherCase(place, files) || (isWorkedOn ? elsewhere(place, files) : '');
     if (alike && !beginsFile(action)) return { ...action, path: alike };
     if (place !== path) return { ...action, path: place, ...(to && { to: meant(to) }) };
     // A whole text may also begin a folder of the same name, as packages have it: the person decides.
