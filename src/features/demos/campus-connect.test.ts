@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startProject } from '../../../test/demo-project.ts';
@@ -79,6 +79,22 @@ test('a session lasts through a restart and a new seed, and ends with its person
   const admin = await signIn(project, ADMIN);
   expect(await admin('POST /api/logout')).toEqual({ status: 200, ok: true });
   expect(await admin('GET /api/me')).toEqual(refused);
+});
+
+test('a slip in the data is told in the page, and costs nothing once it is mended', async () => {
+  const project = await startProject('campus-connect');
+  const file = join(project.folder, 'data/campus.json');
+  const text = readFileSync(file, 'utf8');
+  const slip = text.replace('"users"', 'users');
+  const signIn = () =>
+    project.post('/api/login', { email: 'student@vevozudarurar.example', password: 'trial58' });
+  writeFileSync(file, slip);
+  expect(await signIn()).toMatchObject({
+    message: expect.stringMatching(/^data\/campus.json is no valid JSON/),
+  });
+  expect(readFileSync(file, 'utf8')).toBe(slip);
+  writeFileSync(file, text);
+  expect(await signIn()).toMatchObject({ ok: true });
 });
 
 test('a commit of all files signs nobody else in', async () => {

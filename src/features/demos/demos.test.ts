@@ -66,18 +66,22 @@ describe.each(slugs())('the project of %s', (slug) => {
     expect(second.stderr).toMatch(/^Port \d+ is taken\. .*\n$/);
   });
 
-  test('starts anew when its data cannot be read, and keeps what was there', async () => {
-    const project = await startProject(slug);
-    await project.stop();
-    const stores = readdirSync(join(project.folder, 'data')).filter((name) => name.endsWith('.json'));
-    expect(stores.length).toBeGreaterThan(0);
-    for (const name of stores) writeFileSync(join(project.folder, 'data', name), '{ "half": ');
-    await project.start();
-    await project.get(`/${demo.page}`).catch(() => {});
-    await project.pass(2);
-    for (const name of stores) {
-      expect(project.readFile(`data/${name}.unreadable`)).toBe('{ "half": ');
-      expect(JSON.parse(project.readFile(`data/${name}`))).toBeTypeOf('object');
-    }
-  });
+  // Where people sign in, the data is theirs.
+  test.skipIf(demo.page === 'login.html')(
+    'starts anew when its data cannot be read, and keeps what was there',
+    async () => {
+      const project = await startProject(slug);
+      await project.stop();
+      const stores = readdirSync(join(project.folder, 'data')).filter((name) => name.endsWith('.json'));
+      expect(stores.length).toBeGreaterThan(0);
+      for (const name of stores) writeFileSync(join(project.folder, 'data', name), '{ "half": ');
+      await project.start();
+      await project.get(`/${demo.page}`).catch(() => {});
+      await project.pass(2);
+      for (const name of stores) {
+        expect(project.readFile(`data/${name}.unreadable`)).toBe('{ "half": ');
+        expect(JSON.parse(project.readFile(`data/${name}`))).toBeTypeOf('object');
+      }
+    },
+  );
 });

@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto';
-import { mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
@@ -32,6 +32,22 @@ async function publish(project: Project, headers: HeadersInit, fields: object, n
 const orders = (project: Project) => JSON.parse(project.readFile('data/shoplite.json')).orders;
 const PAY = '/api/razorpay/create-order';
 const VERIFY = '/api/razorpay/verify';
+
+test('a slip in the data is told in the page, and costs nothing once it is mended', async () => {
+  const project = await startProject('ecommerce');
+  const file = join(project.folder, 'data/shoplite.json');
+  const text = readFileSync(file, 'utf8');
+  const slip = text.replace('"users"', 'users');
+  const signIn = () =>
+    project.post('/api/auth/login', { email: 'buyer@shoplite.example', password: 'trial58' });
+  writeFileSync(file, slip);
+  expect(await signIn()).toMatchObject({
+    message: expect.stringMatching(/^data\/shoplite.json is no valid JSON/),
+  });
+  expect(readFileSync(file, 'utf8')).toBe(slip);
+  writeFileSync(file, text);
+  expect(await signIn()).toMatchObject({ ok: true });
+});
 
 test('a commit of all files leaves out the payment keys', async () => {
   const { folder } = await startProject('ecommerce', { files: { '.env': 'RAZORPAY_KEY_SECRET=mine' } });

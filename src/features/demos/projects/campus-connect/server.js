@@ -42,15 +42,8 @@ function need(condition, status, message) {
   if (!condition) throw new Refusal(status, message);
 }
 
-/** Sends what the handler gives back, or its refusal. */
-const answer = (handle) => (request, response, next) => {
-  try {
-    response.json({ ok: true, ...handle(request, response) });
-  } catch (error) {
-    if (!(error instanceof Refusal)) return next(error);
-    response.status(error.status).json({ ok: false, message: error.message });
-  }
-};
+/** Sends what the handler gives back. */
+const answer = (handle) => (request, response) => response.json({ ok: true, ...handle(request, response) });
 
 const textOf = (value) => String(value ?? '').trim();
 const now = () => new Date().toISOString();
@@ -587,8 +580,10 @@ app.post(
   }),
 );
 
-// What is wrong with the store shows here, not at the first sign-in.
-readStore();
+/** Whatever hinders an answer the person reads in the page. */
+app.use((error, _request, response, _next) =>
+  response.status(error.status ?? 500).json({ ok: false, message: error.message }),
+);
 
 listen(() => {
   console.log(`VevozuDarurar → http://localhost:${PORT}/login.html`);

@@ -107,12 +107,7 @@ const onePicture = multer({
   limits: { fileSize: 5 * 1024 * 1024 },
 }).single('image');
 
-const tooLarge = (failure, _request, response, next) =>
-  failure.code === 'LIMIT_FILE_SIZE'
-    ? refuse(response, 413, 'The picture is larger than 5 MB')
-    : next(failure);
-
-app.post('/api/seller/products', seller, onePicture, tooLarge, ({ body, file, user }, response) => {
+app.post('/api/seller/products', seller, onePicture, ({ body, file, user }, response) => {
   const title = String(body.title ?? '').trim();
   const price = Number(body.price ?? 0);
   if (!title || !price || !Number.isFinite(price)) return refuse(response, 400, 'Title and price required');
@@ -210,7 +205,12 @@ function isSigned({ razorpay_order_id, razorpay_payment_id, razorpay_signature }
   return given.length === expected.length && timingSafeEqual(given, expected);
 }
 
-// Data that is missing or cannot be read starts anew here, not at somebody's first click.
-if (fs.existsSync(DB_PATH)) readDb();
-else seed();
+/** Whatever hinders an answer the person reads in the page. */
+app.use(({ code, status = 500, message }, _request, response, _next) =>
+  code === 'LIMIT_FILE_SIZE'
+    ? refuse(response, 413, 'The picture is larger than 5 MB')
+    : refuse(response, status, message),
+);
+
+if (!fs.existsSync(DB_PATH)) seed();
 listen(() => console.log(`ShopLite Pro demo running at http://127.0.0.1:${PORT}`));

@@ -2,10 +2,10 @@ const fs = require('node:fs');
 const path = require('node:path');
 
 /**
- * One JSON document in `data/`, read and written whole. A missing one starts as `empty`; one that cannot be read
- * is set aside as `….unreadable`, and `seed` gives the document to go on with.
+ * One JSON document in `data/`, read and written whole. A missing one starts as `empty`. One that cannot be read stays
+ * for whoever has edited it to mend, or is set aside as `….unreadable` where `seed` gives a document to go on with.
  */
-function openStore(name, { empty, seed = () => empty }) {
+function openStore(name, { empty, seed }) {
   const file = path.join(__dirname, '..', 'data', name);
 
   function save(data) {
@@ -29,6 +29,7 @@ function openStore(name, { empty, seed = () => empty }) {
     } catch {
       // It has been edited, or its disk was full.
     }
+    if (!seed) throw new Error(`data/${name} is no valid JSON. Mend it, or start anew with: npm run seed`);
     fs.renameSync(file, `${file}.unreadable`);
     console.error(`data/${name} could not be read. It is now ${name}.unreadable, and the demo starts anew.`);
     return write(structuredClone(seed()));

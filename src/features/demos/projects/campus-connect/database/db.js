@@ -4,7 +4,6 @@
 
 const store = openStore('campus.json', {
   empty: { users: [], courses: [], enrollments: [], notices: [], assignments: [], nextId: {} },
-  seed: () => require('./seed').campus(),
 });
 
 /** The next id of a kind, like `course`. Whoever takes it writes the store. */

@@ -74,9 +74,5 @@ function campus() {
   };
 }
 
-module.exports = { campus };
-
-if (require.main === module) {
-  const [student, admin] = writeStore(campus()).users;
-  console.log(`Seeded VevozuDarurar — ${student.email} / ${admin.email} (${PASSWORD})`);
-}
+const [student, admin] = writeStore(campus()).users;
+console.log(`Seeded VevozuDarurar — ${student.email} / ${admin.email} (${PASSWORD})`);

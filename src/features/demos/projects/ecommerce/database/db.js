@@ -3,7 +3,7 @@
 // @include passwords.js
 
 const EMPTY = { users: [], products: [], orders: [], nextId: { user: 1, product: 1, order: 1 } };
-const store = openStore('shoplite.json', { empty: EMPTY, seed: () => require('./seed').shop() });
+const store = openStore('shoplite.json', { empty: EMPTY });
 
 /** Reads the disk each time: what is edited by hand counts at once. */
 const readDb = () => (fs.existsSync(store.file) ? store.read() : structuredClone(EMPTY));

@@ -36,6 +36,6 @@ function seed() {
   console.log(`Demo logins — ${BUYER} / ${SELLER} (${PASSWORD})`);
 }
 
-module.exports = { shop, seed };
+module.exports = { seed };
 
 if (require.main === module) seed();

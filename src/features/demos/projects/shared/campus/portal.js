@@ -41,6 +41,7 @@ async function requireRole(role, load) {
     await load(user);
   } catch (error) {
     if (error.status === 401) return setTimeout(goLogin, 500);
+    at('trouble').firstChild.textContent = error.message;
     at('trouble').hidden = false;
   }
 }
