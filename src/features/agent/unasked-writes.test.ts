@@ -320,6 +320,28 @@ test('nor does one open an editor that the folder names, or follow its aliases u
   }
 });
 
+test("another branch takes the place of no file of the person's that git leaves out", async () => {
+  git('config', '--unset', 'core.hooksPath');
+  app.home.write(`${basename(project)}/.gitignore`, 'members.csv\n');
+  git('add', '.gitignore');
+  git('commit', '-q', '-m', 'One');
+  git('switch', '-q', '-c', 'theirs');
+  app.home.write(`${basename(project)}/members.csv`, 'nobody\n');
+  git('add', '--force', 'members.csv');
+  git('commit', '-q', '-m', 'Two');
+  git('switch', '-q', '-');
+  app.home.write(`${basename(project)}/members.csv`, 'Ada\n');
+  const tries = ['git checkout theirs', 'git -C . switch theirs', 'git merge theirs'];
+  platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
+  platform.script(AFTER_COMMAND, ...tries.map((command) => stream(final(`So much for ${command}.`))));
+  for (const command of tries) {
+    await ask('bring their branch');
+    await button('OK').click();
+    await says(`So much for ${command}.`);
+    expect(read('members.csv')).toBe('Ada\n');
+  }
+});
+
 test("nor does one start modules or hooks of the folder through the person's own settings", async () => {
   git('config', '--unset', 'core.hooksPath');
   const mark = `open(${JSON.stringify(join(project, 'started'))}, 'w')\n`;

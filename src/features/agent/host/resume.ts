@@ -10,6 +10,7 @@ import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { limitsForAgent } from '../../git/host/git.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
+import { keepingOwn } from '../../git/host/submodules.ts';
 import { withoutNewSecrets } from '../../git/host/working-tree.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import { buildAiStreamErrorEvent } from '../../platform/failures.ts';
@@ -184,7 +185,7 @@ async function answerShell(
     ...(/\bgit\b/i.test(command) && (await limitsForAgent(command))),
   };
   const [result, secrets] = await withoutNewSecrets(command, () =>
-    runCommand(command, {
+    runCommand(keepingOwn(command), {
       folder,
       env,
       stopped: line.cut,

@@ -8,6 +8,12 @@ import { repository } from './working-tree.ts';
 
 /** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
 export const KEEPING = '--no-overwrite-ignore';
+/** The same for a command as the agent writes it. */
+export const keepingOwn = (command: string): string =>
+  command.replace(
+    /^git(?:\s+-[Cc]\s+(?:"[^"]*"|'[^']*'|\S+))*\s+(?:checkout|switch|merge)(?=\s)(?!\s+--(?:abort|continue|quit))/,
+    `$& ${KEEPING}`,
+  );
 
 /** A step that may bring other commits. */
 export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
