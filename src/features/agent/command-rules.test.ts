@@ -17,6 +17,8 @@ test.each([
   'node_modules/.bin/eslint .',
   'rm -rf ./build',
   'rm -rf ~/project/build',
+  'rm -rf $HOME/project/build',
+  'rm -rf $BUILD',
   'rm "a / b"',
   `echo ${'x'.repeat(7_995)}`,
 ])('%s runs', (command) => expect(validateAgentTerminalCommand(command)).toBe(''));
@@ -56,6 +58,8 @@ test.each([
     '-- build /',
     '--force ~ x',
     '~>log',
+    '"$BUILD"/*',
+    '$OUT/$NAME/',
   ].map((operands) => `rm -r ${operands}`),
   '/bin/rm -r ~',
   '"rm" -rf /',

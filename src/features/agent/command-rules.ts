@@ -42,11 +42,14 @@ const DANGERS: readonly DangerRule[] = [
   },
 ];
 
-/** Whether any operand of an `rm`, however that is written, is the root or the home folder, or all in it. */
+/**
+ * Whether any operand of an `rm`, however that is written, is the root or the home folder, or all in it. So is "$BUILD/*" where
+ * nobody has set that.
+ */
 function deletesRootOrHome(command: string): boolean {
   return [...command.matchAll(/(?:^|[\s;|&/\\"'])rm["']?\s+([^;|&]*)/gi)].some(([, operands = '']) =>
     (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g) ?? []).some((operand) =>
-      /^(?:\/|~|\$HOME|\$\{HOME\})(?:\/|\/?\*)?$/i.test(operand.replace(/["']/g, '')),
+      /^(?:(?:~|\$HOME)\/?\*?|(?=.*\/)(?:\/|\$\w+)+\*?)$/i.test(operand.replace(/["']/g, '')),
     ),
   );
 }
