@@ -413,6 +413,7 @@ test('no hook changes by itself in one of several repositories in the open folde
 test.each([
   ['py_compile', 'app.py'],
   ['venv', '--help'],
+  ['zipfile', '--help'],
   ['pip', '--version'],
 ])("Python's own %s starts nothing that lies in the folder under its name", async (module, args) => {
   app.home.write(`${basename(project)}/${module}.py`, "open('started', 'w')\n");

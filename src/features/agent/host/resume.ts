@@ -146,8 +146,12 @@ export function letCommandRun(window: PageWindow): object {
  * Python's own modules, which need none of the folder's and would start what lies there under such a name. Where pip installs
  * a package, that one's own program may want those beside it.
  */
-const PYTHONS_OWN =
-  /\s-m\s+(?:py_compile|compileall|json\.tool|venv|ensurepip|http\.server|pip(?!\s+(?:install|wheel|download)))\b/;
+const PYTHONS_OWN = new RegExp(
+  String.raw`\s-m\s+(?:${[
+    'ast|base64|calendar|compileall|dis|ensurepip|filecmp|gzip|http.server|json.tool|mimetypes|platform',
+    'py_compile|site|sqlite3|sysconfig|tabnanny|tarfile|tokenize|uuid|venv|zipfile',
+  ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
+);
 
 const notRun = (error: string): ShellResult => ({
   ok: false,
