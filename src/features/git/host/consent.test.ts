@@ -339,6 +339,8 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['gc.recentobjectshook', 'x'],
     ['alias.st', '!x'],
     ['difftool.x.cmd', 'x'],
+    ['man.konqueror.path', './x'],
+    ['browser.firefox.path', './x'],
     ['remote.pushdefault', 'https://203.0.113.9/shop.git'],
     ['branch.main.pushremote', 'mirror'],
     ['branch.main.remote', 'https://203.0.113.9/shop.git'],
@@ -693,6 +695,14 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
     'somebody enters "git log"',
     (git, folder) => {
       git('config', 'core.pager', 'touch "$HOME/mark"; cat');
+      return folder;
+    },
+  ],
+  [
+    'somebody enters "git commit --help"',
+    (git, folder) => {
+      git('config', 'man.viewer', 'konqueror');
+      git('config', 'man.konqueror.path', './mark.sh');
       return folder;
     },
   ],

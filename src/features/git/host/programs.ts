@@ -37,6 +37,7 @@ const HOOKS = 'When you commit, merge, push or change branches';
 const WAY = 'On the way to other repositories, where your sign-in may go along';
 const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
 const SHOWING = 'To show what has changed';
+const HELP = 'To show help, as for "git commit --help"';
 const BRANCH = 'Its branch is called like a command, which the prompts of some shells run';
 export const INSIDE = 'In repositories inside this one';
 const BESIDE = 'Your commits go there too, or in place of the address that shows';
@@ -78,6 +79,7 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
   // These have git work also in repositories that no commit names yet.
   [/^(?:submodule|push)\.recurse(?:submodules)?$/, INSIDE, /^(?:false|no|off|0)$/i],
+  [/^(?:(?:man|browser)\..*\.(?:cmd|path)|(?:help|web)\.browser)$/s, HELP],
   [/^(?:alias\..*|.*\.(?:\w*cmd|difffilter|browser|httpd|smtpserver)|\w+tool\..*\.path)$/s, ENTERED],
   [/\.editor$/, ENTERED, /^(?:vim?|nvim|nano|emacs|micro|code|subl|notepad)(?: --?w(?:ait)?)?$/],
   // A mere "git push" takes along what these name: all branches, or what was stashed.
@@ -93,7 +95,7 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
 function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]): ReadonlySet<string> {
   const isNamed = (name: RegExp) => settings.some(({ key }) => name.test(key));
   return new Set([
-    ...[MONITOR, FILES, SHOWING, ELSEWHERE, BRANCH],
+    ...[MONITOR, FILES, SHOWING, HELP, ELSEWHERE, BRANCH],
     ...(isNamed(/^(?:extensions\.partialclone|remote\..*\.promisor)$/s) ? [SIGN_IN, REACH, WAY] : []),
     ...(isNamed(/^log\.showsignature$/) ? [SIGNING] : []),
     ...(hooks.some((path) => basename(path) === 'post-index-change') ? [HOOKS] : []),
