@@ -168,6 +168,7 @@ test('the server that runs stays until its code changes', async () => {
   };
   write();
   const first = await start();
+  writeFileSync(join(folder, 'README.md'), 'mine');
   expect(await start()).toBe(first);
   write();
   expect(await start()).not.toBe(first);

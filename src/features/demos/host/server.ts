@@ -39,12 +39,17 @@ async function isStartedByHand(folder: string, port: number): Promise<boolean> {
   return (await findOwnServer(named, folder)) !== undefined;
 }
 
-/** When somebody last wrote what the server reads as it starts. */
+/** What the server reads as it starts. Whoever edits the notes beside it stays signed in. */
+const READ = /\.([cm]?js|json)$|^\.env$/;
+
+/** When somebody last wrote any of that. */
 function changedAt(folder: string): number {
   const places = [folder, join(folder, 'database')].filter((place) => existsSync(place));
   const files = places.flatMap((place) => {
     const entries = readdirSync(place, { withFileTypes: true });
-    return entries.filter((entry) => entry.isFile()).map((entry) => join(place, entry.name));
+    return entries
+      .filter((entry) => entry.isFile() && READ.test(entry.name))
+      .map((entry) => join(place, entry.name));
   });
   return Math.max(...files.map((file) => statSync(file).mtimeMs));
 }
