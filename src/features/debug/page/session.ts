@@ -53,27 +53,39 @@ export function takeCurrentFile(): boolean {
 
 // ---- the session
 
-/** How the last one ended. */
-let ending: Pick<OutputQuestion, 'state' | 'exitCode'> = { state: 'ended' };
+type Ending = Pick<OutputQuestion, 'state' | 'exitCode'>;
+
+/** What is known of a program from its start on. */
+const begun = (home: string) => ({
+  /** Whose program it is. It may go on while the person is at another project. */
+  home,
+  /** Of the line that answers it. */
+  typed: '',
+  ending: { state: 'ended' } as Ending,
+  /** Files in which it has stood. */
+  stood: new Set<string>(),
+  /** A debugger stops before all else on the first line. */
+  isAtStart: true,
+  /** It has moved since it was last shown where. */
+  isOnItsWay: true,
+  /** Once for each session: who turns to something else in the side bar between two steps keeps that. */
+  areVariablesShown: false,
+});
+let last = begun('');
+
 const IDLE: Badge = { tone: 'muted', label: 'Idle' };
 const badge = signal(IDLE);
 /** Where the program stands; undefined while it runs. */
 export const stop = signal<Stop | undefined>(undefined);
 /** What runs; choosing something else in the form does not change it. */
 const session = signal({ runtime: 'node', targetPath: '' });
-/** Whose program it is. It may go on while the person is at another project. */
-let home = '';
 export const canPause = computed(
   () => isActive.value && !stop.value && findDebugger(session.value.runtime)?.canPause === true,
 );
 
-let typed = '';
-/** Files in which the last program has stood. */
-const stood = new Set<string>();
-
 /** Who is in a part of the last program means that program. */
 export function takeProgramOf(document: OpenDocument | undefined): boolean {
-  const isPart = document && stood.has(document.path) && !hasMain(document.read());
+  const isPart = document && last.stood.has(document.path) && !hasMain(document.read());
   return profile.takeCurrent(document, isPart ? session.peek() : undefined);
 }
 
@@ -97,18 +109,18 @@ export const shown = addSession({
 /** The program has no terminal that would show what one types. */
 function type(text: string): void {
   if (!isActive.peek()) return;
-  if (!typed) isSecret = asksForSecret(output.lastLines.peek().split('\n').at(-1)!);
+  if (!last.typed) isSecret = asksForSecret(output.lastLines.peek().split('\n').at(-1)!);
   for (const key of text) {
     if (key === '\r') {
       void output.write('\r\n');
-      desktopIDE.debugInput({ line: typed });
-      typed = '';
+      desktopIDE.debugInput({ line: last.typed });
+      last.typed = '';
     } else if (key === '\x7f') {
-      if (typed) void output.write('\b \b');
-      typed = typed.slice(0, -1);
+      if (last.typed) void output.write('\b \b');
+      last.typed = last.typed.slice(0, -1);
     } else if (key >= ' ') {
       void output.write(isSecret ? '•' : key);
-      typed += key;
+      last.typed += key;
     }
   }
 }
@@ -131,14 +143,8 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   showOutput(shown);
   output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));
   session.value = { runtime, targetPath };
-  home = folder.peek();
-  typed = '';
-  ending = { state: 'ended' };
-  isOnItsWay = true;
+  last = begun(folder.peek());
   edited.value = new Map();
-  stood.clear();
-  isAtStart = true;
-  areVariablesShown = false;
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
   answerWhenAsked(shown, { areSaved: true });
@@ -156,11 +162,11 @@ export async function stopDebugging(): Promise<void> {
   else showStatus(answer.message || 'No active debug session');
 }
 
-function end(line: string, says: string, how: typeof ending): void {
+function end(line: string, says: string, how: Ending): void {
   // It was another window's.
   if (isActive.peek()) {
     isActive.value = false;
-    ending = how;
+    last.ending = how;
     setStop(undefined);
     output.end(`\n${line}`);
     badge.value = IDLE;
@@ -182,12 +188,6 @@ export async function act(action: DebugAction): Promise<void> {
 
 /** Most steps take less: what stays then does not flicker. */
 const STEP_MS = 120;
-/** A debugger stops before all else on the first line. */
-let isAtStart = false;
-/** Once for each session: who turns to something else in the side bar between two steps keeps that. */
-let areVariablesShown = false;
-/** It has moved since it was last shown where. */
-let isOnItsWay = false;
 /** The person has left the editors alone since they let it go on. */
 let isFree = freeFromNow();
 let leaving: ReturnType<typeof setTimeout> | undefined;
@@ -240,7 +240,7 @@ function hear(event: DebugEvent): Promise<void> | undefined {
     case 'output':
       return output.write(event.chunk.replace(/\r?\n/g, '\r\n'));
     case 'running':
-      isOnItsWay = true;
+      last.isOnItsWay = true;
       clearTimeout(leaving);
       leaving = setTimeout(() => {
         setStop(undefined);
@@ -276,20 +276,20 @@ function isOnWayToBreakpoint({ frames: [top] }: Stop): boolean {
 }
 
 function pauseAt(to: Stop): undefined {
-  for (const { path } of to.frames) stood.add(path);
-  const isFirst = isAtStart;
-  isAtStart = false;
+  for (const { path } of to.frames) last.stood.add(path);
+  const isFirst = last.isAtStart;
+  last.isAtStart = false;
   if (isFirst && isOnWayToBreakpoint(to)) return void desktopIDE.debugCommand({ action: 'cont' });
   setStop(to);
   badge.value = { tone: 'warn', label: 'Paused' };
   // A server may stop while somebody types a file's name there, or a commit message.
-  if (!areVariablesShown && !isIn('.sidebar :is(input, textarea)')) {
-    areVariablesShown = true;
+  if (!last.areVariablesShown && !isIn('.sidebar :is(input, textarea)')) {
+    last.areVariablesShown = true;
     showSection('debug');
   }
   // Another watch does not lead back to where one has looked away from.
-  if (!isOnItsWay) return;
-  isOnItsWay = false;
+  if (!last.isOnItsWay) return;
+  last.isOnItsWay = false;
   void showPause(to);
 }
 
@@ -376,7 +376,7 @@ export function askAboutDebugging(): Promise<void> {
   const top = stop.peek()?.frames[0];
   return askQavAboutOutput({
     kind: 'debug',
-    ...(isActive.peek() ? { state: top ? 'paused' : 'running' } : ending),
+    ...(isActive.peek() ? { state: top ? 'paused' : 'running' } : last.ending),
     output: output.text(MOST_ASKED),
     ...session.peek(),
     paused: top?.path ? { file: top.path, line: top.line } : undefined,
@@ -393,7 +393,7 @@ showInFront(() => {
 });
 
 addContextSource('debug session', async ({ run }) => {
-  if (home && home !== folder.peek()) return undefined;
+  if (last.home && last.home !== folder.peek()) return undefined;
   const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
   const isOn = isActive.peek() || console_tail !== '';
   // What a program holds and says may be anybody's data: it goes along where the person had it in front as they asked.
