@@ -42,3 +42,24 @@ test('whoever closes the window is asked once about all that would end with it',
   expect(await mayLeave).toBe(true);
   await app.close();
 });
+
+test('nobody looks for the questions of a program that had not begun when it was to be answered', async () => {
+  const app = await openWorkbench();
+  const { signal } = await import('@preact/signals');
+  const { createConsole } = await import('./console.ts');
+  const { answerWhenAsked } = await import('./sessions.ts');
+  const looks: string[] = [];
+  const sessionOf = (name: string, isBegun: boolean) => {
+    const isReading = async () => looks.push(name) < 0;
+    const program = { isActive: signal(isBegun), stop: async () => {}, title: () => name, isReading };
+    const badge = signal({ tone: 'info', label: '' } as const);
+    return { name, badge, program, output: createConsole({ onInput() {}, onSize() {} }) };
+  };
+  const [early, other] = [sessionOf('early', false), sessionOf('other', true)];
+  answerWhenAsked(early);
+  early.program.isActive.value = true;
+  answerWhenAsked(other);
+  await expect.poll(() => looks).toContain('other');
+  expect(looks).not.toContain('early');
+  await app.close();
+});

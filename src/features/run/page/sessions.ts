@@ -214,10 +214,11 @@ const FIRST_MS = 50;
  */
 function followQuestions(session: Session, watch: AbortController, tell: (asks: boolean) => void): void {
   const { output, program } = session;
+  if (!program?.isActive.peek()) return watch.abort();
   const stop = effect(() => {
     void output.lastLines.value;
-    void program?.reader?.value;
-    if (!program?.isActive.value) return watch.abort();
+    void program.reader?.value;
+    if (!program.isActive.value) return watch.abort();
     let isSame = true;
     const look = async () => {
       for (let ms = FIRST_MS; ; ms = Math.max(STILL_MS, 2 * ms)) {
