@@ -267,17 +267,26 @@ export function refusalsIn(decisions: readonly Decision[]): string[] {
 /** Agents may send one change in two forms: an edit says nothing more beside the whole text that has it. */
 function withoutOvertaken(actions: readonly FileActionRecord[]): FileActionRecord[] {
   const texts = new Map<string, string>();
-  return actions.filter((action, at) => {
-    const path = action.path;
-    if (writesWhole(action)) texts.set(path, action.content ?? '');
-    if (action.type !== 'apply_edit') return true;
+  /** What the edits were made from that a later whole text has: now that is made from it. */
+  const bases = new Map<string, string>();
+  return actions.flatMap((action, at) => {
+    const { path, meta } = action;
+    if (writesWhole(action)) {
+      texts.set(path, action.content ?? '');
+      const base = bases.get(path);
+      bases.delete(path);
+      return base === undefined ? action : { ...action, meta: { ...meta, base } };
+    }
+    if (action.type !== 'apply_edit') return action;
     const written = texts.get(path);
     if (written === undefined) {
-      return !actions.slice(at).some((later) => writesWhole(later) && later.path === path);
+      if (!actions.slice(at).some((later) => writesWhole(later) && later.path === path)) return action;
+      if (meta?.base !== undefined && !bases.has(path)) bases.set(path, meta.base);
+      return [];
     }
     const edited = newTextIfItFits(written, action) ?? written;
     texts.set(path, edited);
-    return edited !== written;
+    return edited === written ? [] : action;
   });
 }
 

@@ -76,6 +76,26 @@ test('what a full disk has kept out can be written once there is room', async ()
   expect(readFileSync(join(folderPath, 'b.txt'), 'utf8')).toBe('new\n');
 });
 
+test('a whole text that comes beside an edit of its file brings that edit, too', async () => {
+  const host = await openHost({ files: { 'w/a.html': '<h1>Yoga</h1>\n' } });
+  const folderPath = join(host.home.folder, 'w');
+  const page = await host.openWindow(load);
+  await page.desktopIDE.openWorkspace({ folderPath });
+  await page.adoptFolder(folderPath);
+  await page.changeSettings({ aiAutoApplyActions: true });
+  const run = new page.Run({ prompt: 'add times', mode: 'agent', errand: page.beginErrand('add times') });
+  run.begin();
+  const edits = [{ old_text: '</h1>', new_text: '</h1>\n<p>at 7</p>' }];
+  const content = '<h1>Yoga</h1>\n<p>at 7</p>\n<p>at 9</p>\n';
+  const changes = await run.rooted([
+    { type: 'apply_edit', path: 'a.html', edits },
+    { type: 'write_full_file', path: 'a.html', content },
+  ]);
+  run.end('finished');
+  await page.landChanges(run, changes);
+  expect(readFileSync(join(folderPath, 'a.html'), 'utf8')).toBe(content);
+});
+
 test('what is decided about changes is what happens to the files', async () => {
   const host = await openHost();
   const page = await host.openWindow(load);
