@@ -9,15 +9,19 @@ import { packDemos } from '../../../../scripts/pack-demos.js';
 import { freePort } from '../../../../test/demo-project.ts';
 import { type Host, type OpenWindow, openHost } from '../../../../test/in-process.ts';
 
-/** Installs what is here already. What `npm.txt` says it does instead, once: `hang`, or ask a registry as the real one does. */
+/**
+ * Installs what is here already; as for the real one, a package whose folder is there counts as whole. What `npm.txt` says it
+ * does instead, once: `hang`, or ask a registry.
+ */
 const NPM = `#!/bin/sh
 what=$(cat "$HOME/npm.txt" 2>/dev/null); rm -f "$HOME/npm.txt"
-echo run >> "$HOME/npm-runs"
 export npm_config_cache="$HOME/npm" npm_config_registry="$what"
-case "$what" in http*) exec "${join(dirname(process.execPath), 'npm')}" "$@";; esac
+case "$what" in http*) echo run >> "$HOME/npm-runs"; exec "${join(dirname(process.execPath), 'npm')}" "$@";; esac
+isThere=$(ls -d node_modules/express 2>/dev/null)
 mkdir -p node_modules/express
+echo run >> "$HOME/npm-runs"
 if [ "$what" = hang ]; then sleep 60; fi
-echo "module.exports = require('${join(import.meta.dirname, '../../../../node_modules/express')}')" > node_modules/express/index.js
+[ "$isThere" ] || echo "module.exports = require('${join(import.meta.dirname, '../../../../node_modules/express')}')" > node_modules/express/index.js
 echo {} > node_modules/.package-lock.json
 `;
 

@@ -1,5 +1,6 @@
 /** Writes the demos' projects out, gets them ready and runs their one server. */
 import { existsSync, mkdirSync, readdirSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
@@ -137,8 +138,12 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
       const result = await run(command, folder, signal);
       if (!result.ok) throw new Refusal(reasonOf(command, result));
     };
-    // npm writes it last: half an installation is done again.
-    if (!existsSync(join(folder, 'node_modules', '.package-lock.json'))) await need(INSTALL);
+    const packages = join(folder, 'node_modules');
+    // npm writes it last. It would go on from half an installation, and take packages that are half there for whole.
+    if (!existsSync(join(packages, '.package-lock.json'))) {
+      await rm(packages, { recursive: true, force: true });
+      await need(INSTALL);
+    }
     if (existsSync(join(folder, 'database', 'seed.js')) && !hasData(folder)) await need(SEED);
   }
 }
