@@ -104,6 +104,11 @@ test.each([
   expect(readActions([sent])).toEqual([{ type: 'create_file', path: 'docs/.gitkeep', content: '' }]),
 );
 
+test('an edit without an old text keeps the new one, which may begin a file', () =>
+  expect(readActions([{ type: 'apply_edit', path: 'a.txt', old_text: '', new_text: 'x' }])).toEqual([
+    { type: 'apply_edit', path: 'a.txt', content: 'x' },
+  ]));
+
 test('a folder that gets files needs none to be kept', () => {
   const file = { type: 'create_file', path: 'docs/a.md', content: 'x' };
   expect(readActions([{ type: 'create_folder', path: 'docs' }, file])).toEqual([file]);

@@ -288,7 +288,9 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   // A fragment in `content` must not replace a whole file unless that was asked for.
   const isWhole = raw.full_file === true || texts.replacement_mode?.toLowerCase() === 'full_file';
   const whole = firstNonEmpty(texts, 'modified', 'new_content', 'content', 'after');
-  return isWhole && whole ? { ...action, full_file: true, content: whole } : action;
+  if (isWhole && whole) return { ...action, full_file: true, content: whole };
+  const begun = wholeTextIn(texts);
+  return begun === undefined ? action : { ...action, content: begun };
 }
 
 /** A folder comes with a file in it: this one is there for nothing else. */

@@ -37,6 +37,12 @@ it.each([
   expect(asMeant(actions, '/w/shop', FILES).map(({ path }) => path)).toEqual(paths),
 );
 
+it('lets an edit that names no old text begin a file, where there is none', () => {
+  const begin = (path: string) => ({ type: 'apply_edit', path, content: 'text' });
+  const types = asMeant([begin('new.js'), begin('cart.py')], '/w/shop', FILES).map(({ type }) => type);
+  expect(types).toEqual(['create_file', 'apply_edit']);
+});
+
 it('tells of a file that is called so but for capital letters', () =>
   expect(asMeant([whole('Cart.py')], '/w/shop', FILES)[0]!.meta).toEqual({ twin: 'cart.py' }));
 

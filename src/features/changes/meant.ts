@@ -35,6 +35,10 @@ export function asMeant(
     const isWorkedOn = /^(?:apply_edit|write_full_file)$/.test(action.type);
     const alike = inOtherCase(place, files) || (isWorkedOn ? elsewhere(place, files) : '');
     if (alike && !beginsFile(action)) return { ...action, path: alike };
+    // With nothing that it takes the place of, an edit begins a file.
+    const isBeginning = action.type === 'apply_edit' && !action.edits && !!action.content?.trim();
+    if (isBeginning && place && !files.includes(place) && !isWithin(folder, place))
+      return { ...action, type: 'create_file', path: place };
     if (place !== path) return { ...action, path: place, ...(to && { to: meant(to) }) };
     // A whole text may also begin a folder of the same name, as packages have it: the person decides.
     const twin = alike || (hasOwn ? '' : restOf(path, name));
