@@ -1,5 +1,6 @@
 /** Folders from elsewhere that have something start along with a file that one runs, or with a shell. */
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
@@ -248,6 +249,8 @@ test('what would have a command do something else than it says is named before a
   });
   symlinkSync('../../Documents', join(folder, 'src/build'));
   symlinkSync('src', join(folder, 'lib'));
+  // As people write them.
+  symlinkSync(homedir(), join(folder, 'data'));
   const documents = join(app.home.folder, 'Documents');
   const named = async (command: string) =>
     (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);

@@ -2,7 +2,8 @@
  * What a folder has start along with a file that somebody runs, or with a shell, though neither says anything of it. They have agreed
  * to the file: about the rest they are asked once.
  */
-import { existsSync } from 'node:fs';
+import { existsSync, readlinkSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { entryAt, foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
 import { isProgram } from '../../../search-path.ts';
@@ -119,7 +120,8 @@ async function trapsForCommands(): Promise<Brought['programs']> {
   const links = folders
     .filter(({ fullPath, children }) => !children?.length && entryAt(fullPath)?.isSymbolicLink())
     .map(({ fullPath }) => fullPath)
-    .filter((path) => !liesIn(own, realPath(path)));
+    // No stranger knows what the person's home is called.
+    .filter((path) => !liesIn(homedir(), readlinkSync(path)) && !liesIn(own, realPath(path)));
   const options = [...folders, ...flattenFileTree(tree)].filter(({ name }) => name.startsWith('-'));
   return [
     ...bringing(LEADING_OUT, links).programs.map((link, at) => ({
