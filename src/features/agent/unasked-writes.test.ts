@@ -165,14 +165,15 @@ test('what runs or is on show starts no new file before somebody has looked at i
   const answer = (...paths: string[]) =>
     platform.script(TURN, stream(final('Here it is.', ...paths.map((path) => create(path, 'export {};\n')))));
 
-  app.home.write(`${basename(project)}/test.js`, 'setInterval(() => {}, 1_000);\n');
+  // It may begin anew with each file that comes, as "npm run dev" does in many projects.
+  app.home.write(`${basename(project)}/server.js`, 'setInterval(() => {}, 1_000);\n');
   const { form, runTask, task } = await import('../run/page/tasks.ts');
-  form.edit({ command: 'node test.js' });
+  form.edit({ command: 'node server.js' });
   await runTask();
-  answer('price.js', 'price.test.js');
+  answer('models/invoice.js', 'notes.md');
   await ask('add a small helper');
   await says('2 files to review');
-  expect(isThere('price.test.js')).toBe(false);
+  expect(isThere('models/invoice.js')).toBe(false);
   await task.program.stop();
 
   const preview = await import('../preview/page/preview.ts');
@@ -182,6 +183,18 @@ test('what runs or is on show starts no new file before somebody has looked at i
   await ask('add a style sheet');
   await says('1 file to review');
   expect(isThere('menu.js')).toBe(false);
+
+  // Only the page that is missing there shows as soon as it has come.
+  await preview.navigate('http://127.0.0.1:1/contact');
+  preview.problem.value = undefined;
+  answer('contact.html');
+  await ask('add the missing page');
+  await expect.poll(() => platform.requests(TURN).length).toBe(3);
+  await says('contact.html');
+  answer('about.html');
+  await ask('add another page');
+  await expect.poll(() => isThere('about.html')).toBe(true);
+  expect(isThere('contact.html')).toBe(false);
   preview.hide();
   answer('cart.js', 'cart.test.js');
   await ask('add another helper');

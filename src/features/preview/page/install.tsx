@@ -15,6 +15,7 @@ import {
   forget,
   hearFiles,
   hearOfServer,
+  isAddressed,
   isOpen,
   openDevServer,
   openDevServerInBrowser,
@@ -26,11 +27,14 @@ import {
   width,
 } from './preview.ts';
 
-/** The page on show, or its server, may load such a file as soon as it is there. Other pages wait until somebody goes to them. */
+/**
+ * The page on show, or its server, may load such a file as soon as it is there. Other pages wait until somebody goes to them: only the
+ * one on show may still be missing.
+ */
 const SCRIPT = /\.(?:[cm]?[jt]sx?|vue|svelte)$/i;
 
 export function installPreview(): void {
-  addTaker((path) => isOpen.peek() && !problem.peek() && SCRIPT.test(path));
+  addTaker((path) => isOpen.peek() && !problem.peek() && (SCRIPT.test(path) || isAddressed(path)));
   addCommands(
     {
       id: 'toggle-live-preview',

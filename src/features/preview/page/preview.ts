@@ -15,6 +15,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { createExtent } from '../../workbench/page/extent.ts';
 import { windowSize } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { basename } from '../../workspace/paths.ts';
 import { isHtmlPath } from '../pages.ts';
 import {
   asShown,
@@ -287,6 +288,13 @@ export async function hearOfServer(): Promise<void> {
 
 export const isShowingPage = (): boolean =>
   isOpen.peek() && currentUrl.peek() !== '' && problem.peek() === undefined;
+
+/** Whether the address on show may mean this file: "/contact" is "contact.php", and "/" any "index". */
+export function isAddressed(path: string): boolean {
+  const { pathname } = new URL(currentUrl.peek() || 'about:blank');
+  const titleOf = (name: string) => name.replace(/\.\w+$/, '').toLowerCase();
+  return titleOf(basename(pathname) || 'index') === titleOf(encodeURI(basename(path)));
+}
 
 /** Loads the page on show again. */
 export function reloadCurrent({ isSilent = false } = {}): void {

@@ -36,7 +36,7 @@ export const task = addSession({
   ),
 });
 
-addPrograms(() => (isActive.peek() ? [lastCommand] : []));
+addPrograms(() => isActive.peek());
 
 export async function runTask(): Promise<void> {
   if (isActive.peek()) return showStatus('Task already running');

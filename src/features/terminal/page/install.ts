@@ -58,5 +58,5 @@ export function installTerminals(): void {
     untracked(bottomPanel.value ? terminalToOpen : releaseKeyboard);
   });
   holdWindow({ isUnsaved: areTerminalsBusy, wouldEnd: stillRunning });
-  addPrograms(() => terminals.peek().map(({ label }) => label.peek()));
+  addPrograms(areTerminalsBusy);
 }
