@@ -336,9 +336,11 @@ describe('a turn', () => {
         box.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
     });
     await says('AI stream stopped (Esc)');
+    expect(await prompt().inputValue()).toBe('create late.txt');
     await ask('create next.txt');
     await says('I created next.txt.');
     expect(platform.requests(TURN)).toHaveLength(1);
+    expect(JSON.stringify(platform.requests(TURN)[0]!.body)).not.toContain('late.txt');
   });
 
   test('goes on where Escape, pressed twice, was meant for its command', async () => {

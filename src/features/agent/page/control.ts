@@ -1,6 +1,7 @@
 /** Ends runs from outside: the Stop button, another folder, a run that is stuck. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { takeBackUnsent } from './queue.ts';
 import { currentRun } from './run.ts';
 
 /** The host ends what it still does for this window's run and says no more of it. */
@@ -27,5 +28,7 @@ export function endWork(): boolean {
   stopStreams();
   if (!run) return false;
   run.closeLog('stopped');
-  return run.end('stopped');
+  const isStopped = run.end('stopped');
+  if (!run.request && !run.followUp && !run.toolsAsked.size) takeBackUnsent(run);
+  return isStopped;
 }

@@ -1,6 +1,6 @@
 /** Prompts that wait for the run before them. When the page goes they are kept with what was being written. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { activeChat, type Chat } from '../../chat/page/chats.ts';
+import { activeChat, type Chat, chatOf, removeTurn } from '../../chat/page/chats.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, rememberGone } from '../../composer/page/composer.ts';
 import { inFront } from '../../context/page/sendable.ts';
@@ -8,6 +8,7 @@ import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
+import type { Run } from './run.ts';
 
 export interface QueuedPrompt {
   readonly id: string;
@@ -61,12 +62,21 @@ export function takeBack(id?: string): void {
   const taken = waiting.peek().filter(isMeant);
   if (!taken.length) return;
   waiting.value = waiting.peek().filter((prompt) => !isMeant(prompt));
-  for (const { text, images, subject, chat } of taken.toReversed()) {
-    if (subject) continue;
-    chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
-    chat.images.value = [...images, ...chat.images.peek()];
-  }
+  for (const { text, images, subject, chat } of taken.toReversed())
+    if (!subject) giveBack(chat, text, images);
   if (id) activeChat.value = taken[0]!.chat;
+}
+
+function giveBack(chat: Chat, text: string, images: readonly AttachedImage[]): void {
+  chat.draft.value = [text, chat.draft.peek()].filter(Boolean).join('\n\n');
+  chat.images.value = [...images, ...chat.images.peek()];
+}
+
+/** One that was stopped before anything has left: else it would go along with the next prompt, as said before. */
+export function takeBackUnsent({ turn, prompt, images, subject }: Run): void {
+  const chat = chatOf(turn);
+  removeTurn(turn);
+  if (chat && !subject) giveBack(chat, prompt, images);
 }
 
 /** What was written in a chat and not sent yet. */

@@ -36,6 +36,7 @@ export async function runExplicitMcpToolRequest(run: Run, call: ToolCall): Promi
     return answerHere(run, 'MCP tool call cancelled.');
   }
   run.note(`Running MCP ${name}…`, 'loading', step);
+  run.toolsAsked.add('mcp');
   const outcome: Partial<ToolOutcome> = await desktopIDE
     .mcpCallTool(call)
     .catch(({ message }: Error) => ({ error: `MCP call error: ${message}` }));
