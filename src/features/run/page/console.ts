@@ -1,6 +1,6 @@
 /** What a program has said: all of it on a screen that takes keys too, and the end of it as text. */
 import { type ReadonlySignal, signal } from '@preact/signals';
-import { linesOnScreen, stripAnsiSequences } from '../../processes/output.ts';
+import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import type { Screen } from '../../terminal/page/screen.ts';
 import { loadScreens } from '../../terminal/page/session.ts';
 import { refreshTree } from '../../workspace/page/tree.ts';
@@ -77,7 +77,7 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
       void write(HIDE_CURSOR);
     },
     write,
-    text: (most = MOST_KEPT) => textIn(kept.slice(-most)),
+    text: (most = MOST_KEPT) => textIn(sinceCleared(kept.slice(-most))),
     async fitInto(element) {
       const createScreen = await loadScreens();
       if (!screen) {

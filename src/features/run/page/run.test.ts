@@ -132,6 +132,20 @@ test('runs the file that was in view when it was asked for, also where one has g
   expect(run.output.text()).toContain('one.sh');
 });
 
+test('what a program has taken from its screen is no part of its output', async () => {
+  const { run, documents, folder } = await open({
+    'a.sh': "printf 'Hilde\\n\\033[H\\033[2J\\033[3Jmenu'",
+    'b.sh': "printf 'Hilde\\n\\033[1;1H\\033[0Jmenu'",
+    'c.sh': "printf 'menu\\033[?1049hHilde\\033[?1049l'",
+  });
+  for (const name of ['a.sh', 'b.sh', 'c.sh']) {
+    await documents.openFileByPath(join(folder, name));
+    await run.runCurrentFileNow();
+    await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+    expect(run.output.text()).toMatch(/^(?:\[run\] .*\n)?menu\n\[process exited: 0\]\n$/);
+  }
+});
+
 test('gives the arguments of one program to no other', async () => {
   const { run, documents, folder } = await open({ 'one.sh': '', 'two.sh': '' });
   const start = async (name: string) => {

@@ -1,6 +1,6 @@
 /** Watches what the terminals say for a command that was not found or not permitted, until the next one is entered. */
 import { computed, signal } from '@preact/signals';
-import { stripAnsiSequences } from '../../processes/output.ts';
+import { sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
 import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
 import { type ShellError, shellErrorIn } from '../shell-errors.ts';
@@ -13,8 +13,6 @@ export interface FoundError {
 }
 
 const KEPT = 16_000;
-/** Whoever clears the screen shows nobody what stood there. */
-const CLEARED = /^[\s\S]*\x1b\[[23]J/;
 /** What came since the last Enter, with the line that it ended. */
 const outputs = new WeakMap<Terminal, { readonly said: string; readonly enteredAt: number }>();
 const found = signal<FoundError | undefined>(undefined);
@@ -30,7 +28,7 @@ export function watchOutput(): void {
     const before = outputs.get(terminal) ?? { said: '', enteredAt };
     const said = before.enteredAt === enteredAt ? before.said : before.said.replace(/^.*\n/s, '');
     // With what came before, as a sequence may arrive in pieces.
-    const output = stripAnsiSequences((said + chunk).slice(-KEPT).replace(CLEARED, ''));
+    const output = stripAnsiSequences(sinceCleared((said + chunk).slice(-KEPT)));
     outputs.set(terminal, { said: output, enteredAt });
     const kind = shellErrorIn(output);
     if (!kind) {
