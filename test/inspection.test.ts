@@ -134,6 +134,8 @@ test('three stills of the camera are looked at together, and the camera ends wit
   await app.page.evaluate(() => localStorage.setItem('kuv.roboticsEr.camera', 'gone'));
   await button('Camera').click();
   await says('Camera live');
+  // Its first picture takes longer on a busy machine.
+  await app.page.waitForFunction(() => (document.querySelector('video')?.videoWidth ?? 0) > 0);
   await button('Burst×3').click();
   await says('Done');
   const { images, image_base64 } = sent();
@@ -156,13 +158,13 @@ test('three stills of the camera are looked at together, and the camera ends wit
       () => (document.querySelector('video')!.srcObject as MediaStream).getTracks()[0]!.label,
     );
   const [first, second] = await choice.locator('option').allTextContents();
-  expect(await inView()).toBe(first);
+  await expect.poll(inView).toBe(first);
   await choice.selectOption(second!);
   await expect.poll(inView).toBe(second);
   await button('Stop camera').click();
   await button('Camera').click();
   await says('Camera live');
-  expect(await inView()).toBe(second);
+  await expect.poll(inView).toBe(second);
   expect(await choice.evaluate((select: HTMLSelectElement) => select.selectedOptions[0]!.text)).toBe(second);
 
   await button('Close Dadazere-ZI').click();
