@@ -21,29 +21,45 @@ test.each<[string, string, string[]]>([
     'const add = async (a, b) => {\n};\nlet old = function () {}',
     ['function add 1-2', 'function old 3-3'],
   ],
-  ['a.js', 'function f(options = {}, more) {\n  work();\n}', ['function f 1-1']],
+  ['a.js', 'function f(options = {}, more) {\n  work();\n}', ['function f 1-1', 'file_section a.js:2-3 2-3']],
   ['a.js', 'const f = (a) => {\n  return a.split(/[/{]/) / 2 + a.replace(/"/g, "");\n}', ['function f 1-3']],
   ['a.jsx', 'function f() {\n  return <a b={1} /> / <b>{"}"}</b>;\n}', ['function f 1-3']],
   ['a.js', 'function f() { // }\n  return \'}\' + `}` + "\\"}"; /* } */\n}', ['function f 1-3']],
-  ['a.jsx', 'save(a);\nif (b) {}\nfunction f() { g({}); }', ['function f 3-3']],
+  ['a.jsx', 'save(a);\nif (b) {}\nfunction f() { g({}); }', ['function f 3-3', 'file_section a.jsx:1-2 1-2']],
   [
     'a.php',
     '<?php\nclass Cart {\n  $x;\n\n  public static function add() {}\n}',
-    ['class Cart 2-6', 'function add 3-5'],
+    ['class Cart 2-6', 'function add 3-5', 'file_section a.php:1-1 1-1'],
   ],
   [
     'a.py',
     'import os\nclass A(B):\n  def f(self):\n    pass\n\n@wrap\ndef g():\n  pass\nasync def h():\n  pass',
-    ['class A 2-5', 'function g 7-10'],
+    ['class A 2-5', 'function g 7-10', 'file_section a.py:1-6 1-6'],
   ],
   ['.env', 'A=1', ['file .env 1-1']],
   [
     'notes.md',
-    'x\n'.repeat(400),
-    ['file_section notes.md:1-400 1-400', 'file_section notes.md:401-401 401-401'],
+    'x\n'.repeat(101),
+    ['file_section notes.md:1-100 1-100', 'file_section notes.md:101-102 101-102'],
   ],
   ['a.js', ' \n', []],
 ])('%s with %j', (path, text, chunks) => expect(cut(path, text)).toEqual(chunks));
+
+test('what stands around functions is found, too, and the end of a long class', () => {
+  const routes =
+    "const hash = (text) => {\n  return sha(text);\n};\n\napp.post('/login', async (request) => {\n});";
+  expect(parseFileIntoChunks('server.js', routes).map(({ content }) => content)).toEqual([
+    'const hash = (text) => {\n  return sha(text);\n}',
+    "app.post('/login', async (request) => {\n});",
+  ]);
+  const python = `@app.route('/')\ndef home():\n  pass\n\n@app.route('/login')\ndef login():\n  pass\n`;
+  expect(parseFileIntoChunks('app.py', python).at(-1)!.content).toBe(
+    "@app.route('/')\n…\n@app.route('/login')",
+  );
+  const methods = Array.from({ length: 200 }, (_, at) => `  def method${at}(self):\n    return ${at}\n`);
+  const long = parseFileIntoChunks('a.py', `class A:\n${methods.join('\n')}`);
+  expect(long.some(({ content }) => content.slice(0, 5_500).includes('method199'))).toBe(true);
+});
 
 test('a moved symbol is another chunk with the same text; a long one is cut', () => {
   const [here] = parseFileIntoChunks('a.js', 'function f() {}');

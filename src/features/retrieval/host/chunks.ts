@@ -1,6 +1,6 @@
 /**
  * Cuts a source file into what the search index finds: classes, functions and methods where the language is known,
- * else the file itself or sections of it. Symbols are found by text patterns, not by a parser: an index stays true to
+ * and sections of all else. Symbols are found by text patterns, not by a parser: an index stays true to
  * its file through unfinished code, and its chunks are those that earlier indexes hold.
  */
 import { createHash } from 'node:crypto';
@@ -23,7 +23,9 @@ export interface Chunk {
 const MAX_CHUNK_CHARS = 12_000;
 /** Larger files are in no index; also in characters. */
 export const MAX_FILE_BYTES = 1.5 * 1024 * 1024;
-const LINES_IN_SECTION = 400;
+const LINES_IN_SECTION = 100;
+/** Of a longer text the vector tells of the beginning alone. */
+const MOST_TOLD = 5_500;
 const MOST_IN_MAP = 1_200;
 
 const LANGUAGES = new Map(
@@ -82,31 +84,45 @@ export function parseFileIntoChunks(path: string, text: string): Chunk[] {
     const key = [kind, name, startLine, endLine].join(':');
     if (!symbols.has(key)) symbols.set(key, symbol);
   }
-  if (!symbols.size) return filePlaces(baseName(path), text).map(chunkAt);
-  return Array.from(symbols.values(), (symbol) => {
-    const { content } = symbol;
+  const found = [...symbols.values()];
+  return [...found, ...sectionsOf(baseName(path), text, found)].map((place) => {
+    const { content } = place;
     const isLong = content.length > MAX_CHUNK_CHARS;
     return chunkAt({
-      ...symbol,
+      ...place,
       content: isLong ? `${content.slice(0, MAX_CHUNK_CHARS)}\n/* … truncated */` : content,
     });
   });
 }
 
-function filePlaces(name: string, text: string): Place[] {
+/**
+ * What stands in no symbol, like the routes of a server or its settings, and what lies so far down in a long one that its vector
+ * does not tell of it.
+ */
+function sectionsOf(name: string, text: string, symbols: readonly Place[]): Place[] {
   const lines = text.split('\n');
-  if (lines.length <= LINES_IN_SECTION) {
-    const content = text.slice(0, MAX_CHUNK_CHARS);
-    return [{ kind: 'file', name, startLine: 1, endLine: lines.length, content }];
+  const known = new Set<number>();
+  for (const { startLine, content } of symbols) {
+    const { length } = content.slice(0, MOST_TOLD).split('\n');
+    for (let line = startLine; line < startLine + length; line++) known.add(line);
+  }
+  /** Line numbers. Blank lines between two symbols are nothing. */
+  const left: number[] = [];
+  for (const [before, line] of lines.entries()) {
+    if (!known.has(before + 1) && (line.trim() || left.at(-1) === before)) left.push(before + 1);
   }
   const sections: Place[] = [];
-  for (let start = 0; start < lines.length; start += LINES_IN_SECTION) {
-    const section = lines.slice(start, start + LINES_IN_SECTION);
-    const [startLine, endLine] = [start + 1, start + section.length];
-    const content = section.join('\n');
+  for (let start = 0; start < left.length; start += LINES_IN_SECTION) {
+    const own = left.slice(start, start + LINES_IN_SECTION);
+    const [startLine, endLine] = [own[0]!, own.at(-1)!];
+    const content = own
+      .map((line, at) => `${at && own[at - 1] !== line - 1 ? '…\n' : ''}${lines[line - 1]}`)
+      .join('\n');
+    if (!/[\p{L}\d]/u.test(content)) continue;
     sections.push({
-      kind: 'file_section',
-      name: `${name}:${startLine}-${endLine}`,
+      ...(own.length === lines.length
+        ? { kind: 'file', name }
+        : { kind: 'file_section', name: `${name}:${startLine}-${endLine}` }),
       startLine,
       endLine,
       content,
@@ -324,8 +340,10 @@ export const buildChunkEmbedText = ({ path, name, kind, language, ...chunk }: Ch
 
 export function buildSymbolMapText(chunks: readonly Chunk[]): string {
   if (!chunks.length) return '';
-  const listed = chunks.slice(0, MOST_IN_MAP);
-  const left = chunks.length - listed.length;
+  // A section has no name of its own.
+  const named = chunks.filter(({ kind }) => kind !== 'file_section');
+  const listed = named.slice(0, MOST_IN_MAP);
+  const left = named.length - listed.length;
   return [
     '# Codebase symbol map (functions, classes, methods)',
     '# path | kind | name | lines',

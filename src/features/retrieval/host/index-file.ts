@@ -6,7 +6,7 @@ import type { Chunk } from './chunks.ts';
 import type { Vectors } from './vectors.ts';
 
 /** Goes up when what stands in index files may no longer be used. */
-const INDEX_VERSION = 3;
+const INDEX_VERSION = 4;
 
 export interface FileState {
   readonly mtimeMs: number;
