@@ -144,13 +144,16 @@ export function watchFrames(pipe: Pipe): Frames {
     tell(frame.id, { kind: 'moved', address });
     if (address === 'about:blank') void forgetWorkers(pipe, session).catch(() => {});
     if (signIns.arrive(frame, address, session) && known.session) {
-      // "Back" leads no further: to what was shown before, maybe of another project.
-      if (known.isLed) void pipe.send('Page.resetNavigationHistory', undefined, known.around).catch(() => {});
+      const { isLed } = known;
       known.isLed = false;
       void besidePage(pipe, frame.id, session)
         .then((evaluate) =>
           Promise.all([files.hearPress(evaluate), evaluate(passChords(known.sign)), evaluate(NOTE_ENTERED)]),
         )
+        .catch(() => {})
+        // "Back" leads no further: to what was shown before, maybe of another project. The engine may tell of a page before it
+        // notes that for "Back", but not before the page has answered.
+        .then(() => (isLed ? pipe.send('Page.resetNavigationHistory', undefined, known.around) : undefined))
         .catch(() => {});
       // While a page is on its way, the engine takes this too late for what that loads first.
       const cacheDisabled = IN_TURNS.test(new URL(address).hostname);
