@@ -562,6 +562,19 @@ test('Git LFS raises no question for its own hooks, but for a server that only a
   });
 });
 
+test('a bare repository, like a backup on a disk, raises a question for its hooks alone', async () => {
+  const host = await openHost({ files: { '.gitconfig': ADA } });
+  const { ide, git } = await openShop(host);
+  const backup = join(host.home.folder, 'backup.git');
+  git('init', '-q', '--bare', backup);
+  const command = `git remote add disk ${backup}`;
+  expect(await ide.shellMayStart({ command })).toEqual({ ok: true });
+  writeAt(join(backup, 'hooks/post-receive'), '#!/bin/sh\n', 0o755);
+  expect(await ide.shellMayStart({ command })).toMatchObject({
+    asks: { programs: [{ what: 'hooks/post-receive' }] },
+  });
+});
+
 test("a shell's prompt starts nothing in ordinary repositories, so that nobody is asked before one", async () => {
   const host = await openHost({ files: { '.gitconfig': ADA } });
   const { ide, root, git, hook } = await openShop(host);

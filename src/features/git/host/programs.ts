@@ -127,7 +127,7 @@ export async function programsOf(
       // It lies among the files, and need not be there. No look starts anything of it.
       folder && !isLook ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
       // To find those that are not staged takes long where there are many.
-      folder ? given(isLook ? LIST_STAGED : LIST_ENTRIES, folder, at) : '',
+      folder ? entriesIn(folder, at, isLook ? LIST_STAGED : LIST_ENTRIES) : '',
     ]);
     const common = folderIn(shared, root);
     const settings = readSettings(list);
@@ -184,12 +184,25 @@ export async function programsOf(
 
 /** Repositories that lie among the files of another one, with data of their own: somebody has put them there. */
 export async function repositoriesAmong({ folder, gitFolder }: Place): Promise<string[]> {
-  const entries = await given(LIST_ENTRIES, folder, { GIT_DIR: gitFolder });
+  const entries = await entriesIn(folder, { GIT_DIR: gitFolder });
   return entries
     .split('\0')
     .filter((entry) => entry.startsWith('160000 ') || entry.endsWith('/'))
     .map((entry) => join(folder, entry.slice(entry.indexOf('\t') + 1)))
     .filter((path) => isFolder(join(path, '.git')));
+}
+
+/** None in a bare repository, like a backup on a disk: git refuses to list them there. */
+async function entriesIn(
+  folder: string,
+  at: GitOptions['env'],
+  list: readonly string[] = LIST_ENTRIES,
+): Promise<string> {
+  return given(list, folder, at).catch(async (failure) => {
+    const isBare = await given(['rev-parse', '--is-bare-repository'], folder, at);
+    if (isBare.trim() === 'true') return '';
+    throw failure;
+  });
 }
 
 const LIST_STAGED = ['ls-files', '--stage', '--full-name', '-z'];
