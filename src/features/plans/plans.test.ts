@@ -170,6 +170,17 @@ test('what the person leaves out stays in the plan, until they discard it', asyn
   await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });
 });
 
+test('a plan takes out nothing that is written while its review stands open', async () => {
+  const edit = { type: 'apply_edit', path: 'cart.js', old_text: 'let sum = 0;', new_text: 'let sum = 1;' };
+  await plan('count from one', planned([edit, newFile('a.js')]));
+  await says('Composer review');
+  app.home.write(`shop${shops}/cart.js`, CART.replace('sum = 0', 'sum = 5'));
+  await says('it would take out what was written since');
+  await button('Apply all').click();
+  await expect.poll(() => existsSync(join(project, 'a.js'))).toBe(true);
+  expect(read('cart.js')).toContain('sum = 5');
+});
+
 test('the card of a plan says why a change of it cannot be made', async () => {
   await plan('mend it', planned([{ type: 'apply_edit', file: 'cart.js', old_text: 'gone', new_text: 'x' }]));
   await says('1 proposed file change');

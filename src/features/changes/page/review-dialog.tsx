@@ -71,7 +71,12 @@ interface ReviewProps {
 export function Review(props: ReviewProps) {
   const { title, children, changes, words, ids, onLeave, onApply, isBusy = false } = props;
   const undoubted = changes.flatMap(({ doubt, actionIndex }) => (doubt ? [] : actionIndex));
-  const [chosen, setChosen] = useState<ReadonlySet<number>>(new Set(undoubted));
+  /** What the person has ticked or not, with what was said against it by then: files may change below an open review. */
+  const [choices, setChoices] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const keyOf = ({ actionIndex, doubt }: PreviewedChange) => `${actionIndex} ${doubt}`;
+  const chosen = new Set(
+    changes.flatMap((change) => ((choices.get(keyOf(change)) ?? !change.doubt) ? change.actionIndex : [])),
+  );
   const paths = [...new Set(changes.map(({ filePath }) => filePath))];
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set(paths.slice(0, OPEN_AT_FIRST)));
   const list = useRef<HTMLDivElement>(null);
@@ -80,7 +85,7 @@ export function Review(props: ReviewProps) {
     changes: changes.filter(({ filePath }) => filePath === path),
     chosen,
     onChoose: (some: readonly PreviewedChange[], isChosen: boolean) =>
-      setChosen(some.reduce((set, { actionIndex }) => withMember(set, actionIndex, isChosen), chosen)),
+      setChoices(new Map([...choices, ...some.map((change) => [keyOf(change), isChosen] as const)])),
   }));
   const isPartial = !undoubted.every((index) => chosen.has(index));
   const take = (some: ReadonlySet<number>) => onApply?.(some.size === changes.length ? 'all' : some);
