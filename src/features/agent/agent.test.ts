@@ -532,9 +532,12 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toContain('3 of 3 passed');
     await says('1 proposed file change');
     expect(read('other.js')).toBe('one\n');
+    await button('Undo').click();
+    await says('1 file undone');
     await button('Review & Apply').click();
     await button('Apply').click();
     await expect.poll(() => read('other.js')).toBe('two\n');
+    await says('Changed 1 file · 1 file undone · no commands run');
   });
 
   test('names the file of which only a part was taken', async () => {

@@ -312,12 +312,16 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
   const result = await reviewAndApply(actions.map(underNewName), { ...optionsOf(run), applyInferred });
   if (!result?.applied) return;
-  noteWritten(run.turn, actions, result);
-  noteProblems(run.turn, result);
   const open = (await stillOpenIn(result)).map(({ action }) => placeOf(action));
   const untouched = open.filter((place) => !result.changedPaths.includes(place));
   const stays = new Set([...(result.left ?? []), ...untouched]);
   const left = actions.filter((action) => stays.has(placeOf(underNewName(action))));
+  noteWritten(
+    run.turn,
+    actions.filter((action) => !left.includes(action)),
+    result,
+  );
+  noteProblems(run.turn, result);
   const places = new Set(left.map(placeOf));
   run.turn.proposal.value = left.length
     ? { state: 'open', files: files.filter(({ path }) => places.has(path)), actions: left }
