@@ -193,6 +193,29 @@ describe('a turn', () => {
     }
   });
 
+  test('changes files for a question before a command where the person ticks that, and loses none by the next command', async () => {
+    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
+    const start = stream(...asksToRun('node check.js', change));
+    platform.script(TURN, start, start);
+    platform.script(AFTER_COMMAND, stream(final('It passes.')));
+    await ask('it fails, what now?');
+    await app.page.getByLabel('Change it before it runs').click();
+    await button('OK').click();
+    await says('Changed 1 file · node check.js passed');
+    expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
+      result: { stdout: 'all 3 passed\n', stderr: '' },
+    });
+    await button('Undo').click();
+
+    platform.script(AFTER_COMMAND, stream(...asksToRun('node --version')), stream(final('It should pass.')));
+    await ask('it still fails, what now?');
+    await button('OK').click();
+    await says('node --version');
+    await button('OK').click();
+    await says('It should pass.');
+    await says(/^1 file to review · /);
+  });
+
   test('keeps for a review what the agent had ready when it was declined or stopped', async () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     platform.script(

@@ -1,5 +1,6 @@
 /** Names the files that change before a command of the agent runs, below the question whether it may. */
 import './changed-first.css';
+import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FolderName } from '../../../ui/file-name.tsx';
@@ -10,7 +11,14 @@ import type { BeforeCommand } from './changes.ts';
 /** What replaces or takes away comes first: of many files only some are in view. */
 const ORDER = ['deleted', 'changed', 'new'] as const;
 
-export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
+export function ChangedFirst({ files, inDoubt, takeDoubtful, leftOut, look }: BeforeCommand) {
+  // What waits stays named while one ticks it: nothing moves below the pointer.
+  const [waits] = useState(leftOut);
+  const lookAtThem = (
+    <button type="button" class="quiet" onClick={() => void attempt(look)}>
+      Look at the changes
+    </button>
+  );
   const rows = ORDER.flatMap((deed) => files.filter((file) => file.deed === deed));
   return (
     <div class="changed-first">
@@ -18,9 +26,7 @@ export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
         <>
           <p>
             {counted(rows.length, 'file')} {rows.length === 1 ? 'changes' : 'change'} before it runs:
-            <button type="button" class="quiet" onClick={() => void attempt(look)}>
-              Look at the changes
-            </button>
+            {lookAtThem}
           </p>
           <ul data-selectable>
             {rows.map(({ place, deed }) => (
@@ -34,7 +40,16 @@ export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
           </ul>
         </>
       )}
-      {leftOut && <p>{leftOut}</p>}
+      {waits && <p>{waits}</p>}
+      {inDoubt.length > 0 && (
+        <p>
+          <label>
+            <input type="checkbox" onChange={(event) => takeDoubtful(event.currentTarget.checked)} />
+            Change {inDoubt.length === 1 ? 'it' : 'them'} before it runs
+          </label>
+          {lookAtThem}
+        </p>
+      )}
     </div>
   );
 }

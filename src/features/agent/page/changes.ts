@@ -139,8 +139,11 @@ const reasonIn = (problem: string): string => problem.replace(/\.(?:\s.*)?$/s, '
 /** What the agent has changed so far, which must be on disk before a command looks at it. */
 export interface BeforeCommand {
   readonly files: readonly ChangedBefore[];
-  /** Which changes the command runs without, and why; empty when there are none. */
-  readonly leftOut: string;
+  /** Files that change first once the person wants it, as only the prompt leaves a doubt. */
+  readonly inDoubt: readonly ChangedBefore[];
+  readonly takeDoubtful: (isWanted: boolean) => void;
+  /** Which changes the command runs without as things stand, and why; empty when there are none. */
+  readonly leftOut: () => string;
   /** Shows what would change. */
   readonly look: () => Promise<unknown>;
   /** Writes just these files and nothing else. Says why it could not. */
@@ -159,14 +162,18 @@ interface ChangedBefore {
 export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
   const asked = await askedOf(run, pending);
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
-  const isLeft = ({ action, outcome }: Decision) =>
-    run.errand.wish.isQuestion || outcome === 'refused' || !!action.meta?.doubt;
-  const actions = decisions.flatMap((one) => (isLeft(one) ? [] : one.action));
+  const mayCome = ({ action, outcome }: Decision) => outcome !== 'refused' && !action.meta?.doubt;
+  const possible = decisions.flatMap((one) => (mayCome(one) ? one.action : []));
+  const { isQuestion } = run.errand.wish;
+  let isWanted = !isQuestion;
+  const files = filesChangedBy(possible, asked);
   return {
-    files: filesChangedBy(actions, asked),
-    leftOut: toldOfLeft(decisions.filter(isLeft)),
-    look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(actions))),
-    write: () => writeBeforeCommand(run, actions, asked),
+    files: isQuestion ? [] : files,
+    inDoubt: isQuestion ? files : [],
+    takeDoubtful: (isTicked) => void (isWanted = isTicked),
+    leftOut: () => toldOfLeft(decisions.filter((one) => !isWanted || !mayCome(one))),
+    look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
+    write: () => writeBeforeCommand(run, isWanted ? possible : [], asked),
     async keep() {
       const open = decisions.filter(({ outcome }) => outcome !== 'refused');
       const files = proposedIn(await filesOf(open));
@@ -174,7 +181,8 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
       run.turn.proposal.value = { state: 'open', files, actions: open.map(({ action }) => action) };
     },
     decline() {
-      for (const action of actions) run.errand.declined.add(asked.project.placeOf(action.path));
+      if (!isWanted) return;
+      for (const action of possible) run.errand.declined.add(asked.project.placeOf(action.path));
     },
   };
 }

@@ -41,8 +41,7 @@ const LONG_COMMAND = 80;
 
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
   const request = { terminal_id: id, command };
-  run.pending = pendingActions;
-  run.pending = await run.rooted(pendingActions);
+  await run.takePending(pendingActions);
   const shown = command.trim() || '(command not shown)';
   // Else a line of the steps has no room for what follows.
   const brief = shown.length > LONG_COMMAND ? `${shown.slice(0, LONG_COMMAND)}…` : shown;
@@ -106,7 +105,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   if (!run.isActive) return;
   if (!mayRun) return skip();
   run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
-  resume({ left_out: before.leftOut });
+  resume({ left_out: before.leftOut() });
 }
 
 let mayStart = async (_command: string): Promise<boolean> => true;

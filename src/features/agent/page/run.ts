@@ -108,7 +108,7 @@ export class Run {
   readonly turn: Turn;
   /** What it has seen of the files. */
   given = new GivenTexts();
-  /** Changes that it had ready at its last command. */
+  /** Changes that it had ready before its commands. */
   pending: readonly FileActionRecord[] = [];
   /** What its log has said of what was not sent. */
   readonly keptBack = new Set<string>();
@@ -252,6 +252,13 @@ export class Run {
     return [...heldBack, ...this.actions]
       .filter(isAiFileMutationAction)
       .filter((action) => !this.hasWritten(action));
+  }
+
+  /** Takes what it has ready before a command. What an earlier one ran without is still open, whether it is told again or not. */
+  async takePending(sent: readonly FileActionRecord[]): Promise<void> {
+    const open = this.openActions.filter((action) => !holds(sent, action));
+    this.pending = [...open, ...sent];
+    this.pending = [...open, ...(await this.rooted(sent))];
   }
 
   /** Takes into the log what the agent tells of a step. How a command ended it cannot know better: that is mere words. */
