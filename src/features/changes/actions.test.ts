@@ -83,6 +83,8 @@ test.each([
   [{ file: 'src/app.py', search: 'a', replace: 'b' }, 'a', 'b'],
   [{ type: 'apply_edit', file: 'src/app.py', original_snippet: 'a', replacement: 'b' }, 'a', 'b'],
   [{ type: 'str_replace', file_path: 'src/app.py', old_string: 'a', new_string: 'b' }, 'a', 'b'],
+  [{ type: 'apply_edit', path: 'src/app.py', old_text: 'a', content: 'b' }, 'a', 'b'],
+  [{ path: 'src/app.py', old_text: 'a', new_text: '', content: 'b' }, 'a', ''],
 ])('an edit by another name is one as well: %j', (fields, old_text, new_text) =>
   expect(readActions([{ type: 'edit_file', ...fields }])).toEqual([
     expect.objectContaining({ type: 'apply_edit', path: 'src/app.py', edits: [{ old_text, new_text }] }),
@@ -93,6 +95,7 @@ test.each([
   { type: 'write_file', file_path: 'a.txt', content: 'x' },
   { type: 'Write_Full_File', path: 'a.txt', new_content: 'x' },
   { type: 'write_full_file', path: 'a.txt', new_text: 'x' },
+  { type: 'write_full_file', path: 'a.txt', content: '', new_content: 'x' },
 ])('a file is written with its text however both are called: %j', (sent) =>
   expect(readActions([sent])).toEqual([{ type: 'write_full_file', path: 'a.txt', content: 'x' }]),
 );

@@ -155,15 +155,18 @@ export const isBegun = (action: FileActionRecord): boolean =>
 type Json = Readonly<Record<string, unknown>>;
 type Texts = Readonly<Record<string, string>>;
 
-const EDITS = /^(?:apply_edit|propose_edit|edit_file|replace_in_file|str_replace|search_replace)$/;
-const WRITINGS = /^(?:write_full_file|write_file|write_to_file|overwrite_file)$/;
-const FOLDERS = /^(?:create_folder|create_directory|create_dir|mkdir)$/;
-const RENAMINGS = /^(?:rename|move)(?:_file)?$/;
-const OTHERS = /^(?:create_file|delete_file|create_multiple_files|show_diff|chat)$/;
+const EDITS = 'apply_edit|propose_edit|edit_file|replace_in_file|str_replace|search_replace';
+const WRITINGS = 'write_full_file|write_file|write_to_file|overwrite_file';
+const FOLDERS = 'create_folder|create_directory|create_dir';
+const RENAMINGS = 'rename_file|move_file';
+const OTHERS = 'create_file|delete_file|create_multiple_files|show_diff|chat';
+/** Between strokes. Words such as "move" alone stand in all kinds of JSON. */
+export const ACTION_TYPES = [EDITS, WRITINGS, FOLDERS, RENAMINGS, OTHERS].join('|');
+const isOneOf = (types: string, type: string): boolean => types.split('|').includes(type);
 
 /** Whether JSON with this type is an action. */
 export const isActionType = (type: unknown): boolean =>
-  typeof type === 'string' && [EDITS, WRITINGS, FOLDERS, RENAMINGS, OTHERS].some((types) => types.test(type));
+  typeof type === 'string' && isOneOf(ACTION_TYPES, type);
 
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
@@ -233,64 +236,67 @@ function withoutRepeats<T>(list: readonly T[], isOnce: (one: T) => boolean): T[]
 
 const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
 
-/** Names that models know from other tools. */
-const SYNONYMS: Texts = {
-  file_path: 'path',
-  filepath: 'path',
-  filename: 'path',
-  old_string: 'old_text',
-  old_str: 'old_text',
-  new_string: 'new_text',
-  new_str: 'new_text',
-};
-
-/** Numbers and the like count as their text. */
-function textsIn(raw: Json): Texts {
-  const texts = Object.entries(raw).flatMap(([name, value]): [string, string][] =>
-    /^(?:string|number|boolean)$/.test(typeof value) ? [[name, String(value)]] : [],
+/** Numbers count as their text. */
+const textsIn = (raw: Json): Texts =>
+  Object.fromEntries(
+    Object.entries(raw).flatMap(([name, value]) =>
+      /^(?:string|number)$/.test(typeof value) ? [[name, String(value)]] : [],
+    ),
   );
-  const named = texts.map(([name, text]) => [SYNONYMS[name] ?? name, text]);
-  return { ...Object.fromEntries(named), ...Object.fromEntries(texts) };
+
+/** What stands under these names: agents may send all that they know, and leave some empty. Undefined where none is there. */
+function textOf(texts: Texts, names: readonly string[]): string | undefined {
+  const given = names.flatMap((name) => texts[name] ?? []);
+  return given.find(Boolean) ?? given[0];
 }
 
-/** The first of these that is there, even when it is empty. */
-const firstSet = (texts: Texts, ...names: readonly string[]): string =>
-  names.map((name) => texts[name]).find((text) => text !== undefined) ?? '';
+const PATH = ['path', 'file', 'file_path', 'filepath', 'filename'];
+const OLD_TEXT = [
+  ...['original_code_block', 'original_snippet', 'old_code_block', 'old_text', 'old_string', 'old_str'],
+  ...['search', 'before', 'from'],
+];
+const NEW_TEXT = [
+  ...['new_code_block', 'new_text', 'new_string', 'new_str', 'new_snippet', 'new_code'],
+  ...['replacement', 'replace', 'after', 'to', 'content'],
+];
+/** All that a file is to hold. */
+const WHOLE_TEXT = ['content', 'new_content', 'contents', 'file_text', 'code', 'modified', ...NEW_TEXT];
 
-/** The first of these that says something. */
-const firstNonEmpty = (texts: Texts, ...names: readonly string[]): string =>
-  names.map((name) => texts[name]).find(Boolean) ?? '';
+const pathIn = (texts: Texts, names = PATH): string => (textOf(texts, names) ?? '').trim();
 
 function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   const texts = textsIn(raw);
   const { text } = texts;
-  const sent = firstSet(texts, 'type').trim().toLowerCase();
-  const type = WRITINGS.test(sent) ? 'write_full_file' : sent;
-  const isEdit = EDITS.test(type);
-  const content = writesWhole({ type }) ? wholeTextIn(texts) : texts.content;
+  const sent = (texts.type ?? '').trim().toLowerCase();
+  if (sent === 'create_multiple_files') return newFilesIn(raw);
+  const isEdit = isOneOf(EDITS, sent);
+  const type = isEdit ? 'apply_edit' : isOneOf(WRITINGS, sent) ? 'write_full_file' : sent;
+  const whole = textOf(texts, WHOLE_TEXT);
+  const content = writesWhole({ type }) ? whole : texts.content;
   const action = {
-    type: isEdit ? 'apply_edit' : type,
-    path: firstNonEmpty(texts, ...(isEdit ? ['file', 'path'] : ['path', 'file'])).trim(),
+    type,
+    path: pathIn(texts, isEdit ? ['file', ...PATH] : PATH),
     ...(content !== undefined && { content }),
     ...(text !== undefined && { text }),
     ...(isJsonObject(raw.meta) && { meta: raw.meta }),
   };
-  if (type === 'create_multiple_files') return newFilesIn(raw);
   const isFolder = writesWhole(action) && !content?.trim() && /[\\/]$/.test(action.path);
-  if (isFolder || FOLDERS.test(type)) {
+  if (isFolder || isOneOf(FOLDERS, type)) {
     const path = action.path.replace(/[\\/]*$/, KEEPS_FOLDER);
     return { ...action, type: 'create_file', path, content: '' };
   }
-  if (RENAMINGS.test(type)) return { ...action, type: 'rename_file', ...renamingIn(texts) };
+  if (isOneOf(RENAMINGS, type)) return { ...action, type: 'rename_file', ...renamingIn(texts) };
   if (!isEdit) return action;
-  const edits = editsIn(raw, type === 'apply_edit' ? texts : coerced(texts));
+  const listed = withoutRepeats(objectsIn(raw.edits).flatMap(readEdit), ({ range }) => !range);
+  const edits = listed.length ? listed : [readEdit(raw)].flat();
   if (edits.length) return { ...action, edits };
-  // A fragment in `content` must not replace a whole file unless that was asked for.
+  // A fragment must not replace a whole file unless that was asked for; where there is none it may begin one.
   const isWhole = raw.full_file === true || texts.replacement_mode?.toLowerCase() === 'full_file';
-  const whole = firstNonEmpty(texts, 'modified', 'new_content', 'content', 'after');
-  if (isWhole && whole) return { ...action, full_file: true, content: whole };
-  const begun = wholeTextIn(texts);
-  return begun === undefined ? action : { ...action, content: begun };
+  return {
+    ...action,
+    ...(whole !== undefined && { content: whole }),
+    ...(isWhole && whole && { full_file: true }),
+  };
 }
 
 /** A folder comes with a file in it: this one is there for nothing else. */
@@ -303,17 +309,11 @@ const withoutNeedless = (actions: readonly FileActionRecord[]): FileActionRecord
     return !inside || !actions.some((other) => other.path !== path && other.path.startsWith(inside));
   });
 
-/** All that a file is to hold. Whoever misses it would empty the file. */
-const wholeTextIn = (texts: Texts): string | undefined =>
-  ['content', 'new_content', 'new_text', 'contents', 'file_text', 'code']
-    .map((name) => texts[name])
-    .find((text) => text !== undefined);
-
 function renamingIn(texts: Texts): { path: string; to: string } {
-  const told = (...names: readonly string[]) => firstNonEmpty(texts, ...names).trim();
-  const path = told('old_path', 'old_name', 'from', 'source', 'source_path', 'path', 'file');
-  const to = told('new_path', 'to', 'destination', 'destination_path', 'target', 'new_name', 'path');
-  const isBeside = to === told('new_name') && !/[\\/]/.test(to);
+  const path = pathIn(texts, ['old_path', 'old_name', 'from', 'source', 'source_path', ...PATH]);
+  const places = ['new_path', 'to', 'destination', 'destination_path', 'target', 'new_name', 'path'];
+  const to = pathIn(texts, places);
+  const isBeside = to === pathIn(texts, ['new_name']) && !/[\\/]/.test(to);
   if (isBeside) return { path, to: path.replace(/[^\\/]*$/, () => to) };
   return { path, to: /[\\/]$/.test(to) ? to + basename(path) : to };
 }
@@ -325,50 +325,21 @@ function newFilesIn({ files, meta }: Json): FileActionRecord[] {
     : objectsIn(files);
   return rows.flatMap((row: Json) => {
     const texts = textsIn(row);
-    const path = firstNonEmpty(texts, 'path', 'file').trim();
+    const path = pathIn(texts);
     if (!path) return [];
     const own = isJsonObject(row.meta) ? row.meta : {};
     const tool = shared.tool || 'create_multiple_files';
     const all = { ...shared, ...own, expanded_from_multiple: true, tool };
-    return { type: 'create_file', path, content: wholeTextIn(texts) ?? '', meta: all };
+    return { type: 'create_file', path, content: textOf(texts, WHOLE_TEXT) ?? '', meta: all };
   });
-}
-
-/** Where the new text of an edit may stand. Whoever misses it would take the old one out. */
-const NEW_TEXT = ['new_text', 'new_snippet', 'new_code_block', 'replacement', 'replace', 'to', 'after'];
-
-/** An edit by another name may have it in further places. */
-const coerced = (texts: Texts): Texts => ({
-  ...texts,
-  original_snippet: firstSet(texts, 'original_snippet', 'original_code_block', 'old_text'),
-  new_snippet: firstSet(texts, 'new_snippet', 'new_code', 'new_text', 'content', ...NEW_TEXT),
-});
-
-/** A block decides alone; else what is listed, else a snippet. */
-function editsIn({ edits }: Json, texts: Texts): FileActionEdit[] {
-  const block = firstNonEmpty(texts, 'original_code_block', 'original_snippet', 'old_code_block');
-  if (block) {
-    return [{ old_text: block, new_text: firstSet(texts, 'new_code_block', 'new_snippet', ...NEW_TEXT) }];
-  }
-  const listed = withoutRepeats(objectsIn(edits).flatMap(readEdit), ({ range }) => !range);
-  if (listed.length) return listed;
-  const old_text = firstNonEmpty(texts, 'old_text', 'search', 'before', 'from');
-  return old_text ? [{ old_text, new_text: firstSet(texts, ...NEW_TEXT) }] : [];
 }
 
 /** None where it names no place. */
 function readEdit(raw: Json): FileActionEdit | [] {
   const texts = textsIn(raw);
-  const old_text = firstNonEmpty(
-    texts,
-    'old_text',
-    'original_snippet',
-    'original_code_block',
-    'search',
-    'before',
-    'from',
-  );
-  const new_text = firstSet(texts, ...NEW_TEXT);
+  const old_text = textOf(texts, OLD_TEXT);
+  // An empty one takes the old text out.
+  const new_text = texts[NEW_TEXT.find((name) => name in texts) ?? ''] ?? '';
   if (old_text) return { old_text, new_text };
   const range = isJsonObject(raw.range) ? raw.range : {};
   const start = Number(range.start_line ?? range.startLine);

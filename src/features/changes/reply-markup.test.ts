@@ -70,6 +70,7 @@ test.each([
   ['an action by itself shows nothing', '{"type": "create_file", "path": "a.html", "content": "<h1>', ''],
   ['a dump among prose is replaced', `One\n${fenced(wrapped(chat('Two')))}\nThree`, 'One\nTwo\nThree'],
   ['code stays', 'Run:\n```js\nconst a = {};\n```', 'Run:\n```js\nconst a = {};\n```'],
+  ['what a game calls a move stays', '{"type": "move", "from": "e2"}', '{"type": "move", "from": "e2"}'],
   [
     'code with actions of its own stays',
     'Add:\n```json\n{"menu": {"actions": [{"id": 1}]}}\n```\nDone.',

@@ -3,7 +3,7 @@
  * the tokens, finding a plan, and getting back the words that the JSON carries.
  */
 import { type JsonObject, parseJson, parseObject } from '../../json.ts';
-import { type AgentJsonPlan, isActionType } from './actions.ts';
+import { ACTION_TYPES, type AgentJsonPlan, isActionType } from './actions.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
 
@@ -89,8 +89,9 @@ function* protocolIn(text: string): Generator<Protocol> {
 }
 
 /** How protocol begins. Code that a reply shows may have "actions" too. */
-const PROTOCOL =
-  /\{\s*(?:"\w+"\s*:\s*"[^"]*"\s*,\s*)?"(?:actions"\s*:\s*\[|(?:files_to_create|files_to_modify|env_updates)"|type"\s*:\s*"(?:chat|show_diff|create_file|write_full_file|apply_edit|delete_file)")/;
+const PROTOCOL = new RegExp(
+  String.raw`\{\s*(?:"\w+"\s*:\s*"[^"]*"\s*,\s*)?"(?:actions"\s*:\s*\[|(?:files_to_create|files_to_modify|env_updates)"|type"\s*:\s*"(?:${ACTION_TYPES})")`,
+);
 
 /** Whether the reply ends in the middle of its protocol, or of some code. */
 export function breaksOff(reply: string): boolean {
