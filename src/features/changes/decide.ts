@@ -177,8 +177,10 @@ function losesMost(
   return isMost(before.filter((line) => !allAfter.has(line)).length);
 }
 
-const textAfter = (action: FileActionRecord): string =>
-  action.type === 'delete_file' ? '' : (newTextIfItFits(action.meta?.base ?? '', action) ?? '');
+function textAfter(action: FileActionRecord): string {
+  const { base = '' } = action.meta ?? {};
+  return action.type === 'delete_file' ? '' : (newTextIfItFits(base, action) ?? base);
+}
 
 const wordsByLine = (text = ''): string[] => linesOf(text).flatMap((line) => line.trim() || []);
 
@@ -191,9 +193,7 @@ const undoesOthers = (place: string, action: FileActionRecord): boolean =>
 
 /** Whether a list of what is left out loses lines, or gets exceptions. */
 function showsMore(action: FileActionRecord): boolean {
-  const { base = '' } = action.meta ?? {};
-  const next = action.type === 'delete_file' ? '' : newTextIfItFits(base, action);
-  const [before, after] = [patternsIn(base), patternsIn(next ?? base)];
+  const [before, after] = [patternsIn(action.meta?.base), patternsIn(textAfter(action))];
   const isException = (pattern: string) => pattern.startsWith('!');
   return (
     before.some((pattern) => !isException(pattern) && !after.includes(pattern)) ||
@@ -201,7 +201,7 @@ function showsMore(action: FileActionRecord): boolean {
   );
 }
 
-const patternsIn = (text: string): string[] =>
+const patternsIn = (text = ''): string[] =>
   linesOf(text)
     .filter((line) => !/^\s*(?:#|$)/.test(line))
     .map((line) => line.trim().replace(/^\/|\/$/g, ''));

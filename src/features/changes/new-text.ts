@@ -151,7 +151,7 @@ function replaceLines(
  * Wherever the search text stands: agents write line feeds alone, whatever breaks the file has, and leave out blanks that nobody
  * sees before them.
  */
-function placeOf(text: string, search: string): RegExp {
+function patternOf(search: string, text: string): RegExp {
   const pattern = escapePattern(search);
   const asSent = pattern.replace(/\r?\n/g, '\\r?\\n');
   const isThere = new RegExp(asSent).test(text);
@@ -165,7 +165,7 @@ function replaceExactOnceInFile(
   replacement: string,
 ): { text: string; error?: undefined } | { error: string; text?: undefined } {
   if (!search) return { error: NO_SEARCH_TEXT };
-  const places = placeOf(text, search);
+  const places = patternOf(search, text);
   if (!places.test(text)) return { error: NOT_FOUND };
   if (places.test(text)) return { error: AMBIGUOUS };
   return { text: text.replace(places, () => replacement) };
@@ -178,7 +178,7 @@ export const explainSnippetReplaceFailure = (text: string, snippet: string): str
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
 function replaceOnce(text: string, search: string, replacement: string, original: string): string {
   const wanted = restoreRedacted(search, original);
-  const around: Around = (part) => text.replace(placeOf(text, wanted), () => part);
+  const around: Around = (part) => text.replace(patternOf(wanted, text), () => part);
   const result = replaceExactOnceInFile(text, wanted, newTextFor(original, replacement, wanted, around));
   if (result.error !== undefined) throw new Error(result.error);
   return result.text;

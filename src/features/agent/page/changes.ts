@@ -22,7 +22,7 @@ import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
-import { underNewName } from '../../changes/page/given.ts';
+import { fullPathOf, underNewName } from '../../changes/page/given.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
@@ -246,7 +246,7 @@ async function writeChanges(
   for (const action of actions) {
     if (!isNewFile(action, project) || action.meta?.renaming) continue;
     run.errand.made.add(project.placeOf(action.path)!);
-    run.errand.shown.add(resolveActionFilePath(action.path, folder.peek()));
+    run.errand.shown.add(fullPathOf(action));
   }
   const nothing = (why: string): Outcome => ({
     applied: 0,
@@ -254,7 +254,7 @@ async function writeChanges(
   });
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
-    if (run.mode === 'agent') await noteFaultsBefore(run.errand, actions.map(placeOf));
+    if (run.mode === 'agent') await noteFaultsBefore(run.errand, actions.map(fullPathOf));
     const result = await applyActions(actions, { ...optionsOf(run), isFree: run.errand.isFree });
     if (!result.ok) return nothing(result.message ?? '');
     const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
@@ -265,8 +265,6 @@ async function writeChanges(
     return nothing(formatAiApplyError(failure));
   }
 }
-
-const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());
 
 const optionsOf = ({ gate, folder, turn }: Run) => ({ gate, folder, turn: turn.id });
 
@@ -320,17 +318,17 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
   const result = await reviewAndApply(actions.map(underNewName), { ...optionsOf(run), applyInferred });
   if (!result?.applied) return;
-  const open = (await stillOpenIn(result)).map(({ action }) => placeOf(action));
+  const open = (await stillOpenIn(result)).map(({ action }) => fullPathOf(action));
   const untouched = open.filter((place) => !result.changedPaths.includes(place));
   const stays = new Set([...(result.left ?? []), ...untouched]);
-  const left = actions.filter((action) => stays.has(placeOf(underNewName(action))));
+  const left = actions.filter((action) => stays.has(fullPathOf(underNewName(action))));
   noteWritten(
     run.turn,
     actions.filter((action) => !left.includes(action)),
     result,
   );
   noteProblems(run.turn, result);
-  const places = new Set(left.map(placeOf));
+  const places = new Set(left.map(fullPathOf));
   run.turn.proposal.value = left.length
     ? { state: 'open', files: files.filter(({ path }) => places.has(path)), actions: left }
     : { state: 'applied', files, actions };

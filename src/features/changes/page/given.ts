@@ -17,6 +17,9 @@ import { asMeant } from '../meant.ts';
 import { linesOf, newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
+/** Empty where there is none, or no folder is open. */
+export const fullPathOf = ({ path }: FileActionRecord): string => resolveActionFilePath(path, folder.peek());
+
 /** What was in a file at each of the last prompts, where it was not saved then or is edited since. */
 const earlier = new Map<string, Map<number, string>>();
 const MOST_PROMPTS = 8;
@@ -56,7 +59,7 @@ const placeNow = (path: string, renamedBefore: number): string =>
 /** A change of the agent's for its file under the name that this has by now. */
 export function underNewName(action: FileActionRecord): FileActionRecord {
   const { renamedBefore = countRenamed() } = action.meta ?? {};
-  const place = placeOf(action);
+  const place = fullPathOf(action);
   const now = placeNow(place, renamedBefore);
   if (now === place) return action;
   const meta = { ...action.meta, renamedBefore: countRenamed() };
@@ -96,7 +99,7 @@ export class GivenTexts {
     for (const action of written) {
       if (action.meta?.renaming) continue;
       const text = newTextIfItFits(action.meta?.base ?? '', action);
-      if (text !== undefined) texts.set(keyOf(placeOf(action)), text);
+      if (text !== undefined) texts.set(keyOf(fullPathOf(action)), text);
     }
     for (const path of texts.keys()) this.#written.add(path);
     this.show(texts);
@@ -108,7 +111,7 @@ export class GivenTexts {
     const bases = new Map<string, string | undefined>();
     const rooted: FileActionRecord[] = [];
     const take = async (sent: FileActionRecord): Promise<void> => {
-      const path = placeOf(sent);
+      const path = fullPathOf(sent);
       if (isRenaming(sent)) {
         // What somebody has typed since the prompt goes along.
         const content = texts.has(path) ? texts.get(path) : await this.#textNow(path);
@@ -152,7 +155,7 @@ export class GivenTexts {
    * the person's: it is judged by what stood there at the prompt.
    */
   #withoutTyped(action: FileActionRecord, seen: string | undefined) {
-    const key = keyOf(placeOf(action));
+    const key = keyOf(fullPathOf(action));
     const before = this.#written.has(key) ? undefined : this.#atPrompt(key);
     const { content } = action;
     if (!content || seen === undefined || before === undefined || before === seen)
@@ -194,6 +197,4 @@ async function inFolder(actions: readonly FileActionRecord[]): Promise<readonly 
 
 /** Where the system does not tell letter case apart, "a.js" and "A.js" are one file, which has to stay. */
 const isRenaming = (action: FileActionRecord): action is FileActionRecord & { readonly to: string } =>
-  !!action.to && !isSamePath(placeOf(action), placeOf({ ...action, path: action.to }));
-
-const placeOf = (action: FileActionRecord): string => resolveActionFilePath(action.path, folder.peek());
+  !!action.to && !isSamePath(fullPathOf(action), fullPathOf({ ...action, path: action.to }));

@@ -1,11 +1,10 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { resolveActionFilePath } from '../../workspace/action-paths.ts';
-import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, relativePath } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { formatAiApplyError, mergedTextOf } from '../new-text.ts';
+import { fullPathOf } from './given.ts';
 import { type Content, NotText, readNow, unsavedTextAt } from './safe-change.ts';
 
 export interface PreviewedChange {
@@ -46,7 +45,7 @@ export async function buildAiActionsPreview(
   return actions.flatMap((action, actionIndex) => {
     const kind = KINDS[action.type];
     if (!kind) return [];
-    const path = resolveActionFilePath(action.path, folder.peek());
+    const path = fullPathOf(action);
     const file: File = files.get(path) ?? { content: undefined, failure: undefined };
     const isThere = file.content !== undefined;
     const before = file.content ?? '';
@@ -87,7 +86,7 @@ interface File {
 
 /** The texts as the user sees them: those of open tabs, saved or not, else what is on disk. */
 async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<string, File>> {
-  const paths = new Set(actions.map((action) => resolveActionFilePath(action.path, folder.peek())));
+  const paths = new Set(actions.map(fullPathOf));
   const read = async (path: string): Promise<File> => {
     try {
       const { path: place, content } = await readNow(path);

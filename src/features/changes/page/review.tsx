@@ -4,13 +4,13 @@ import { counted } from '../../../text.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
 import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
 import { chooseActions, expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError, isOfSince } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
+import { fullPathOf } from './given.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
@@ -110,7 +110,7 @@ async function review(
   if (!decision) return void showStatus('Apply cancelled');
   const choice = choiceOf(hunks, changes, decision);
   const result = await write(choice, options);
-  const left = choice.left.map(({ path }) => resolveActionFilePath(path, folder.peek()));
+  const left = choice.left.map(fullPathOf);
   return result && { ...result, left: new Set(left) };
 }
 
