@@ -261,6 +261,11 @@ test('what would have a command do something else than it says is named before a
   expect(await named('javac *.java')).toEqual(['META-INF/services', ...traps]);
   await app.desktopIDE.allowPrograms((await app.desktopIDE.shellMayStart({ command: '' })).asks!);
   expect(await named('npm ci')).toBeUndefined();
+  // A pull may lead it elsewhere.
+  app.home.write('Pictures/a.png', '');
+  rmSync(join(folder, 'src/build'));
+  symlinkSync('../../Pictures', join(folder, 'src/build'));
+  await expect.poll(() => named('npm ci')).toEqual([`src/build → ${join(app.home.folder, 'Pictures')}`]);
 });
 
 test("a git of the folder is asked about where the person's search path leads there: prompts would run it", async () => {

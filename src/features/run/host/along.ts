@@ -106,8 +106,6 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   return isShell ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands())] } : brought;
 }
 
-const LEADING_OUT = 'Folders elsewhere: what a program writes or deletes here, it does there';
-
 /**
  * Harmless until a command comes to them, which then does something else than it says: `npm ci` and `rm -r build/*` empty whatever
  * folder a link of that name leads to, and of "*.txt" a program takes "-e1e sh a.txt" for an option.
@@ -124,9 +122,11 @@ async function trapsForCommands(): Promise<Brought['programs']> {
     .filter((path) => !liesIn(homedir(), readlinkSync(path)) && !liesIn(own, realPath(path)));
   const options = [...folders, ...flattenFileTree(tree)].filter(({ name }) => name.startsWith('-'));
   return [
-    ...bringing(LEADING_OUT, links).programs.map((link, at) => ({
-      ...link,
-      what: `${link.what} → ${realPath(links[at]!)}`,
+    // A yes counts for this place alone.
+    ...links.map((path) => ({
+      purpose: 'Folders elsewhere: what a program writes or deletes here, it does there',
+      what: `${relative(folder, path)} → ${realPath(path)}`,
+      inside: dirname(path),
     })),
     ...bringing(
       'Names that programs take for options',
