@@ -143,3 +143,17 @@ test('wherever groups have their sums, and whatever these are called, each row c
     ).toEqual(all.map((cents) => cents / 100));
   }
 });
+
+test('in a long list each group has its sum below it, also one of a single row', () => {
+  const groups = Array.from({ length: 600 }, (_, group) =>
+    Array.from({ length: 1 + (group % 3) }, () => 100_001 + upTo(9_000_000)),
+  );
+  const line = (name: string, cents: number) => `${name};${(cents / 100).toFixed(2)}`;
+  const lines = groups.flatMap((rows, group) => [
+    ...rows.map((cents) => line(`Area ${group};C${upTo(90)}`, cents)),
+    line(';', sumOf(rows)),
+  ]);
+  const { columns, rowCount } = analyzeText(['Area;Customer;Amount', ...lines].join('\n'), 'csv').summary!;
+  expect([rowCount, columns[2]!.sum]).toEqual([1200, sumOf(groups.flat()) / 100]);
+});
+const sumOf = (cents: readonly number[]) => cents.reduce((sum, one) => sum + one, 0);

@@ -84,10 +84,11 @@ export function openTotals(columns: readonly Column[], mostRows: number) {
       rowCount > 2 &&
       given.every(({ at, value }) => columns[at]!.isAbove(value)) &&
       given.map(({ value }) => digitsOf(value)).join('').length > 4;
-    const isSparse = isResult || isProven || (texts.length < leastTexts && rowCount > 1);
+    // Without a word for it, only what says nothing else is the sum of one row alone.
+    const leastRows = texts.length ? 2 : 1;
+    const isSparse = isResult || isProven || (texts.length < leastTexts && rowCount >= leastRows);
     if (!isKnown && !name && !isSparse) return false;
-    // Without a word for it, one row alone is no sum.
-    const isPart = isKnown || name !== '' || partRows > 1;
+    const isPart = isKnown || name !== '' || partRows >= leastRows;
     const others = given.filter(({ at, value }) => {
       const column = columns[at]!;
       const sums = isPart ? [column.sum(), part[at]!] : [column.sum()];
