@@ -2,7 +2,7 @@
  * What a folder has start along with a file that somebody runs, or with a shell, though neither says anything of it. They have agreed
  * to the file: about the rest they are asked once.
  */
-import { existsSync, readlinkSync } from 'node:fs';
+import { accessSync, constants, existsSync, readdirSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { entryAt, foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
@@ -119,7 +119,8 @@ async function trapsForCommands(): Promise<Brought['programs']> {
     .filter(({ fullPath, children }) => !children?.length && entryAt(fullPath)?.isSymbolicLink())
     .map(({ fullPath }) => fullPath)
     // No stranger knows what the person's home is called.
-    .filter((path) => !liesIn(homedir(), readlinkSync(path)) && !liesIn(own, realPath(path)));
+    .filter((path) => !liesIn(homedir(), readlinkSync(path)) && !liesIn(own, realPath(path)))
+    .filter((path) => holdsOwn(realPath(path)));
   const options = [...folders, ...flattenFileTree(tree)].filter(({ name }) => name.startsWith('-'));
   return [
     // A yes counts for this place alone.
@@ -133,6 +134,20 @@ async function trapsForCommands(): Promise<Brought['programs']> {
       options.map(({ fullPath }) => fullPath),
     ).programs,
   ];
+}
+
+/** Whether the person may change something there: unlike in the store of a package manager, to which each build has a new link. */
+function holdsOwn(folder: string): boolean {
+  const may = (mode: number, path = folder): boolean => {
+    try {
+      accessSync(path, mode);
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  const { R_OK, W_OK } = constants;
+  return may(W_OK) || !may(R_OK) || readdirSync(folder).some((name) => may(W_OK, join(folder, name)));
 }
 
 export function bringing(purpose: string, files: readonly string[]): Brought {
