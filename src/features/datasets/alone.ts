@@ -37,9 +37,9 @@ export function openAlone(columns: readonly Column[]) {
   const witnesses = [openPrices(columns, amounts), openBalances(amounts), openCarried(amounts)];
   const results = openResults(columns, amounts);
   return {
-    /** `isOwn`: no row of totals. `isOpen`: its figures may still be the rest of others. */
-    follow(values: Values, isOwn: boolean, isOpen: boolean): void {
-      if (isOpen) results.follow(values, isOwn);
+    /** `isOwn`: no row of totals. */
+    follow(values: Values, isOwn: boolean): void {
+      results.follow(values, isOwn);
       for (const witness of isOwn ? witnesses : []) witness.follow(values);
     },
     found: () => [...results.found(), ...witnesses.flatMap((witness) => witness.found())],

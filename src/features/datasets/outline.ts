@@ -77,8 +77,6 @@ function readGroups(rows: readonly Sum[], steps: Sum, leastProof: number): Group
     return at + 1;
   }
 
-  // A list and its total, which is no part of the first row.
-  if (rows.length < 3 || isSum(rows.length - 1, sumOf([...rows.keys()].slice(0, -1)))) return undefined;
   const ends = [rows.map((_, at) => at + 1)];
   for (const inner of ends) {
     const outer = rows.map((_, at) => endOf(at, inner));

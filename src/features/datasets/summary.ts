@@ -139,7 +139,7 @@ function openSums(
   function row(cells: Cells, isTotal?: boolean): void {
     const values = columns.map((column, at) => column.read(cells[at] ?? ''));
     const isOwn = totals.isOwn(cells, values, isTotal);
-    alone.follow(values, isOwn, isTotal === undefined);
+    alone.follow(values, isOwn);
     if (!isOwn) {
       if (totals.closing()?.below.length === 0) closed = sumUp();
       return;
