@@ -58,6 +58,28 @@ describe('a turn', () => {
     await expect.poll(() => button('Send').count()).toBe(1);
   });
 
+  test('the next prompt takes along what the last reply was about, though it is not open', async () => {
+    const filesSent = () => {
+      const { context } = platform.requests(TURN).at(-1)!.body as { context: { files: { path: string }[] } };
+      return context.files.map(({ path }) => path);
+    };
+    const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
+    platform.script(
+      TURN,
+      stream(final('Offered.', change)),
+      stream(final('It is in check.js.')),
+      stream(final('Bye.')),
+    );
+    await ask('Raise the count');
+    await says('Offered.');
+    await ask('thanks');
+    await says('It is in check.js.');
+    expect(filesSent()).toEqual(['check.js']);
+    await ask('continue');
+    await says('Bye.');
+    expect(filesSent()).toEqual(['check.js']);
+  });
+
   test('writes its changes before a command looks at them, and only once', async () => {
     const change = { type: 'create_file', path: 'check.mjs', content: 'console.log("all 3 passed");\n' };
     platform.script(TURN, stream(...asksToRun('node check.mjs', change)));

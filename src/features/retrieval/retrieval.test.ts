@@ -398,6 +398,7 @@ test('a prompt takes along what was found, and goes without it when the platform
       audit: createAudit(),
       signal,
       wanted: [],
+      recent: [],
       note() {},
       noteStep() {},
       noteSent() {},

@@ -2,7 +2,7 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
-import { addOffer, type Turn } from '../../chat/page/turn.ts';
+import { addOffer, changedPathsOf, type Turn } from '../../chat/page/turn.ts';
 import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
@@ -23,7 +23,10 @@ import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
-import { isPersonal, refreshTree } from '../../workspace/page/tree.ts';
+import { isCode } from '../../workspace/language.ts';
+import { filesNamedIn } from '../../workspace/named.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isPersonal, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
@@ -157,12 +160,27 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 
+/** The code that the last exchange which had any was about: what was changed or offered then, and what the reply names. */
+function recentFiles(turn: Turn): string[] {
+  const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  for (const bubble of bubblesBefore(turn).toReversed()) {
+    if (bubble.kind !== 'agent') continue;
+    const { proposal, reply } = bubble.turn;
+    const offered = proposal.peek()?.files.map(({ path }) => path) ?? [];
+    const named = filesNamedIn(reply.peek(), folder.peek(), known, currentDocument.peek()?.path);
+    const files = [...changedPathsOf(bubble.turn), ...offered, ...named].filter(isCode);
+    if (files.length) return files;
+  }
+  return [];
+}
+
 const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   mode: run.mode,
   images: run.images,
   audit: createAudit(run.errand.shown),
   signal,
   wanted: [...run.missingFiles],
+  recent: recentFiles(run.turn),
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
   noteSent: (what, paths) => addStep(run, filesStep(what, paths)),

@@ -53,6 +53,7 @@ beforeEach(() => {
     audit: createAudit(),
     signal: new AbortController().signal,
     wanted: [],
+    recent: [],
     note: () => {},
     noteStep: () => {},
     noteSent: () => {},
@@ -265,12 +266,14 @@ test('small talk takes no files along, a task the likeliest ones', async () => {
   ]);
 });
 
-test('where the search index has answered, no path is guessed at, and what the prompt names goes along', async () => {
-  await openFolder({ 'login.php': '', 'session.php': '', 'a.js': '' });
+test('what the prompt names comes first, then what the chat was about, then what the search index has found', async () => {
+  await openFolder({ 'login.php': '', 'session.php': '', 'mail.php': '', 'a.js': '' });
   addContextSource('retrieval', async () => ({ fields: { rag_hits: [{}] }, files: [at('session.php')] }));
-  const context = await build('Add a forgotten password link to the login, as in a.js');
+  const recent = [at('mail.php')];
+  const context = await build('Add a forgotten password link to the login, as in a.js', { recent });
   addContextSource('retrieval', async () => undefined);
-  expect(context.files.map(({ path }) => path)).toEqual(['session.php', 'a.js']);
+  expect(context.files.map(({ path }) => path)).toEqual(['a.js', 'login.php', 'mail.php', 'session.php']);
+  expect((await build('continue', { recent })).files).toHaveLength(1);
   expect(context.inferred_targets).toBeUndefined();
 });
 

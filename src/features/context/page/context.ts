@@ -14,7 +14,7 @@ import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
-import { likelyFiles, targetOf, textsMeantBy, withSiblings } from './targets.ts';
+import { filesMeantBy, likelyFiles, targetOf, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
@@ -24,7 +24,7 @@ const EXAMPLES = 3;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
 const MOST_SHOWN = 12;
-const MOST_MEANT = 3;
+const MOST_RECENT = 6;
 const MOST_TABS_CHECKED = 20;
 
 /** "Hello!", "thanks" or "continue" speaks of no file. */
@@ -52,6 +52,11 @@ export async function buildContext(
   await addMentions(draft);
   await draft.ask('memories');
   await draft.ask('tools');
+  if (isTask) {
+    await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), { most: MOST_SHOWN });
+    await draft.addFiles(filesMeantBy(order));
+  }
+  await draft.addFiles(run.recent, { most: MOST_RECENT });
   // Whether it is searched, the person says, unless they have asked for it with "@web".
   if (promptWantsWebSearch(prompt)) context.web_search_requested = true;
 
@@ -60,10 +65,8 @@ export async function buildContext(
     await draft.ask('serial monitor');
     await draft.ask('project index');
     if (!context.codebase_mention) await draft.ask('retrieval');
-    await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), { most: MOST_SHOWN });
     // What the search index has found in the texts is no guess.
     if (!context.rag_hits) await addLikelyFiles(draft);
-    await draft.addFiles(textsMeantBy(order), { most: MOST_MEANT });
   }
   await draft.ask('debug session');
   await draft.ask('failed run');

@@ -21,6 +21,8 @@ export interface ContextRun {
   readonly images: readonly AttachedImage[];
   /** Files that the agent has missed, relative to the folder. */
   readonly wanted: readonly string[];
+  /** Absolute paths of the files that the chat was about last: "make that 5 minutes" names none. */
+  readonly recent: readonly string[];
   /** Notes what was kept back; the run tells it in its status log. */
   readonly audit: RedactionAudit;
   /** Fires when the run ends: nobody waits for the context any more. */

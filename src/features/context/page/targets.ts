@@ -55,17 +55,21 @@ export function likelyFiles(prompt: string): LikelyFiles {
   };
 }
 
+const MOST_MEANT = 3;
+
 /**
- * Texts and data that are called like a word of the prompt: "the welcome mail" may mean `welcome.txt`. What of these stays
- * here until it is named, the run tells.
+ * Files that are called like a word of the prompt: "the cart" may mean `cart.js`, "the welcome mail" `welcome.txt`. What of texts
+ * and data stays here until it is named, the run tells.
  */
-export function textsMeantBy(prompt: string): string[] {
+export function filesMeantBy(prompt: string): string[] {
   const words = new Set(prompt.toLowerCase().match(/[\p{L}\d_-]{4,}/gu));
-  const isMeant = (name: string) => words.has(name.split('.', 1)[0]!.toLowerCase());
-  return workspaceFiles
+  const isMeant = ({ name }: { name: string }) => words.has(name.split('.', 1)[0]!.toLowerCase());
+  const paths = workspaceFiles
     .peek()
-    .filter(({ name, fullPath }) => isMeant(name) && !isCode(fullPath))
+    .filter(isMeant)
     .map(({ fullPath }) => fullPath);
+  const others = paths.filter((path) => !isCode(path));
+  return [...paths.filter(isCode).slice(0, MOST_MEANT), ...others.slice(0, MOST_MEANT)];
 }
 
 /** Files by their places in the folder, each with what belongs to it, by absolute path. */

@@ -113,6 +113,7 @@ test('debugs the file in the editor as it stands there; what it no longer has di
       mode,
       images: [],
       wanted: [],
+      recent: [],
       audit: createAudit(inFront()),
       signal,
       note() {},
