@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { accountOf, tokenOf } from '../../../../dev/platform/accounts.ts';
-import { json } from '../../../../dev/platform/answers.ts';
+import { held, json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { type KeyPlace, openKeychain } from '../../../shell/keychain.ts';
 import { loadConfig } from '../../config/host/config.ts';
@@ -232,11 +232,45 @@ test('a platform that cannot tell the profile just now keeps the new token for l
   const answer = await start().signIn();
   expect(answer).toMatchObject({
     authenticated: false,
-    message: 'Signed in, but profile refresh failed: Busy. Use Refresh profile in Settings.',
+    message: 'Signed in, but your profile could not be read: Busy. Press Login to try again.',
   });
   const restarted = start();
   await restarted.refreshProfile();
   expect(restarted.who()).toBe('Ada');
+});
+
+test('Login then takes that token, and opens the browser only where it is refused', async () => {
+  const browser = vi.fn(signInAs(ADA));
+  const app = start({ browser });
+  platform.script('api/user-profile', json({ message: 'Busy' }, 503));
+  await app.signIn();
+  expect(await app.signIn()).toMatchObject({ authenticated: true, message: 'Signed in to Quorvia.' });
+  expect(browser).toHaveBeenCalledTimes(1);
+
+  app.signOut();
+  platform.script('api/user-profile', json({ message: 'Busy' }, 503), json({ message: 'Expired' }, 401));
+  await app.signIn();
+  expect(await app.signIn()).toMatchObject({ authenticated: true });
+  expect(browser).toHaveBeenCalledTimes(3);
+});
+
+test.each([
+  ['has signed out', async (app: ReturnType<typeof start>) => app.signOut(), ''],
+  [
+    'has signed in as somebody else',
+    async (app: ReturnType<typeof start>) => expect(await app.takeLink(tokenOf(EVE))).toEqual({ ok: true }),
+    'Eve',
+  ],
+])('a slow answer signs nobody in who %s since', async (_, act, who) => {
+  const app = start({ agrees: true });
+  const slow = held(json({ ok: true, ...ADA }));
+  platform.script('api/user-profile', slow);
+  const signedIn = app.signIn().catch((error: Error) => error.message);
+  await expect.poll(() => platform.requests('api/user-profile')).toHaveLength(1);
+  await act(app);
+  slow.release();
+  expect(await signedIn).toBe('Sign-in cancelled.');
+  expect(app.who()).toBe(who);
 });
 
 test('where the platform is asked again and again, its own word for the user counts', async () => {

@@ -120,10 +120,13 @@ export function createSignIn(options: SignInOptions) {
   /** Signs in with a token. While the platform cannot be asked, one is kept only if it replaces none. */
   async function changeAccount(token: string): Promise<Outcome> {
     if (token === (await tokens.read())) return refreshProfile();
+    const now = ++turn;
     let next: Account;
     try {
       next = readAccount(await askProfile({ Authorization: `Bearer ${token}` }, true), 'browser-sync');
+      if (now !== turn) return { ok: false, message: CANCELLED };
     } catch (error) {
+      if (now !== turn) return { ok: false, message: CANCELLED };
       const isKept = !isRefusal(error) && !account.identity().userUuid && !(await tokens.read());
       if (isKept) await tokens.keep(token);
       return { ...failed(error), isKept };
@@ -171,12 +174,19 @@ export function createSignIn(options: SignInOptions) {
     if (own === waiting) show(own.page);
   }
 
+  const isSomebody = () => account.describe().authenticated;
+
   async function signInByCallback(show: ShowPage): Promise<SignInResult & { message: string }> {
     if (waiting) {
       if (waiting.page) show(waiting.page);
       throw new Error('Sign-in already in progress. Finish in the browser or wait.');
     }
     const own = startWaiting();
+    // What the last sign-in brought may only be read now.
+    if (!isSomebody() && (await refreshProfile()).ok) {
+      stopWaiting(own);
+      return signedIn({ ok: true });
+    }
     own.callback = awaitToken({
       mark: own.mark,
       open: (callback) =>
@@ -187,14 +197,16 @@ export function createSignIn(options: SignInOptions) {
     const token = await own.callback.token.finally(() => stopWaiting(own));
     const outcome = await takeToken(token);
     if (!outcome.ok && !outcome.isKept) throw new Error(outcome.message);
-    return {
-      started: false,
-      authenticated: account.describe().authenticated,
-      message: outcome.ok
-        ? `Signed in to ${DISPLAY_NAME}.`
-        : `Signed in, but profile refresh failed: ${outcome.message}. Use Refresh profile in Settings.`,
-    };
+    return signedIn(outcome);
   }
+
+  const signedIn = (outcome: Outcome) => ({
+    started: false,
+    authenticated: isSomebody(),
+    message: outcome.ok
+      ? `Signed in to ${DISPLAY_NAME}.`
+      : `Signed in, but your profile could not be read: ${outcome.message.replace(/\.$/, '')}. Press Login to try again.`,
+  });
 
   async function signInByLink(show: ShowPage): Promise<SignInResult & { message: string }> {
     const own = startWaiting();
