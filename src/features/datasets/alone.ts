@@ -89,7 +89,7 @@ function openResults(columns: readonly Column[], amounts: readonly number[]) {
       above.push({ values, isOwn });
     },
     // In a long list some agree by chance.
-    found: () => (proof > 4 + above.length / 2 ? amounts : []),
+    found: () => (proof > 4 + above.length / 4 ? amounts : []),
   };
 }
 
