@@ -796,6 +796,16 @@ test('a file that the agent renames stays whole, and neither half of a renaming 
   await expect.poll(() => isThere('src/run.sh')).toBe(false);
   expect(read('src/start.sh')).toBe(text);
 
+  // An empty one waits for no text.
+  app.home.write(`${basename(project)}/notes.txt`, '');
+  const before = platform.requests('sorvik/ai-chat').length;
+  platform.script(TURN, stream(final('Renamed.', rename('notes.txt', 'ideas.txt'))));
+  await ask('rename notes.txt to ideas.txt');
+  await expect.poll(() => isThere('notes.txt')).toBe(false);
+  await says('Changed 2 files');
+  expect(read('ideas.txt')).toBe('');
+  expect(platform.requests('sorvik/ai-chat')).toHaveLength(before);
+
   const moves = { 'src/start.sh': '../start.sh', '.env': 'env.txt', 'logo.png': 'a.png', link: 'text' };
   const others = Object.entries(moves).map(([from, to]) => rename(from, to));
   platform.script(TURN, stream(final('Tidy now.', ...others)));

@@ -148,7 +148,7 @@ const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.noj
 
 /** Whether the file still waits for its text. Making it so never counts as a change. */
 export const isBegun = (action: FileActionRecord): boolean =>
-  isEmptyFile(action) && !MEANT_EMPTY.test(action.path);
+  isEmptyFile(action) && !action.meta?.renaming && !MEANT_EMPTY.test(action.path);
 
 // ---- as others write them
 
