@@ -2,9 +2,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { type Answer, held, html, json } from '../../../dev/platform/answers.ts';
+import { type Answer, final, held, html, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE } from '../../shell/questions.ts';
 import { accountChannels } from '../account/channels.ts';
 
@@ -179,6 +179,30 @@ test('a plan takes out nothing that is written while its review stands open', as
   await button('Apply all').click();
   await expect.poll(() => existsSync(join(project, 'a.js'))).toBe(true);
   expect(read('cart.js')).toContain('sum = 5');
+});
+
+test('what was left out of a plan or a proposal is still left out after a look at a file', async () => {
+  await plan('split the shop', planned([newFile('a.js'), newFile('b.js')]));
+  await app.page.getByLabel('New file a.js').click();
+  await app.page.getByRole('treeitem', { name: 'cart.js' }).click();
+  await expect.poll(() => app.page.getByText('Composer review').count()).toBe(0);
+  await button('Review & Apply').click();
+  await button('Apply Selected').click();
+  await says('Applied 1 file change');
+  expect(readdirSync(project).sort()).toEqual(['b.js', 'cart.js', 'notes.py']);
+
+  await says('1 proposed file change');
+  await button('Dismiss').click();
+  const edits = ['sum = 0', 'return sum'].map((old_text) => ({ old_text, new_text: `${old_text} + 1` }));
+  platform.script(TURN, stream(final('So.', { type: 'apply_edit', path: 'cart.js', edits })));
+  await ask('add one in cart.js');
+  for (const leave of ['Cancel', 'Apply Selected']) {
+    await button('Review & Apply').click();
+    if (leave === 'Cancel') await app.page.getByLabel('Edit [hunk 1/2] cart.js').click();
+    await button(leave).click();
+  }
+  await says('a part of cart.js not changed');
+  expect(read('cart.js')).toBe(CART.replace('return sum', 'return sum + 1'));
 });
 
 test('the card of a plan says why a change of it cannot be made', async () => {

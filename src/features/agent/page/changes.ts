@@ -316,7 +316,8 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const obstacle = run.canChangeFiles && (await whyNoFolder(run));
   if (obstacle) return showStatus(obstacle);
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
-  const result = await reviewAndApply(actions.map(underNewName), { ...optionsOf(run), applyInferred });
+  const options = { ...optionsOf(run), applyInferred, offer: actions };
+  const result = await reviewAndApply(actions.map(underNewName), options);
   if (!result?.applied) return;
   const open = (await stillOpenIn(result)).map(({ action }) => fullPathOf(action));
   const untouched = open.filter((place) => !result.changedPaths.includes(place));

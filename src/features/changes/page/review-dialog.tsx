@@ -16,11 +16,15 @@ import type { PreviewedChange } from './preview.ts';
 export type AiDiffDecision = 'all' | ReadonlySet<number>;
 
 /** Undefined when the user cancels. */
-export const askWhatToApply = (changes: readonly PreviewedChange[]): Promise<AiDiffDecision | undefined> =>
+export const askWhatToApply = (
+  changes: readonly PreviewedChange[],
+  offer: object,
+): Promise<AiDiffDecision | undefined> =>
   openDialog<AiDiffDecision>(
     (close) => (
       <Review
         title="Review & Apply"
+        offer={offer}
         changes={changes}
         words={{ leave: 'Cancel', apply: 'Apply' }}
         ids={{ leave: 'aiDiffCancelBtn', apply: 'aiDiffApplyBtn' }}
@@ -53,11 +57,17 @@ export const showChanges = (changes: readonly PreviewedChange[]): Promise<void> 
 /** How many files are unfolded at first. */
 const OPEN_AT_FIRST = 2;
 
+type Choices = ReadonlyMap<string, boolean>;
+/** Whoever goes to look something up, and comes back to the same offer, finds it as they have ticked it. */
+const choicesIn = new WeakMap<object, Choices>();
+
 interface ReviewProps {
   readonly title: string;
   /** What is said of the changes, below the title. */
   readonly children: ComponentChildren;
   readonly changes: readonly PreviewedChange[];
+  /** The same each time that these changes are shown. */
+  readonly offer?: object;
   /** What the buttons say that take nothing and everything. */
   readonly words: { readonly leave: string; readonly apply: string };
   readonly ids: { readonly leave: string; readonly apply: string };
@@ -69,10 +79,10 @@ interface ReviewProps {
 }
 
 export function Review(props: ReviewProps) {
-  const { title, children, changes, words, ids, onLeave, onApply, isBusy = false } = props;
+  const { title, children, changes, offer = changes, words, ids, onLeave, onApply, isBusy = false } = props;
   const undoubted = changes.flatMap(({ doubt, actionIndex }) => (doubt ? [] : actionIndex));
   /** What the person has ticked or not, with what was said against it by then: files may change below an open review. */
-  const [choices, setChoices] = useState<ReadonlyMap<string, boolean>>(new Map());
+  const [choices, setChoices] = useState<Choices>(choicesIn.get(offer) ?? new Map());
   const keyOf = ({ actionIndex, doubt }: PreviewedChange) => `${actionIndex} ${doubt}`;
   const chosen = new Set(
     changes.flatMap((change) => ((choices.get(keyOf(change)) ?? !change.doubt) ? change.actionIndex : [])),
@@ -84,8 +94,11 @@ export function Review(props: ReviewProps) {
     path,
     changes: changes.filter(({ filePath }) => filePath === path),
     chosen,
-    onChoose: (some: readonly PreviewedChange[], isChosen: boolean) =>
-      setChoices(new Map([...choices, ...some.map((change) => [keyOf(change), isChosen] as const)])),
+    onChoose(some: readonly PreviewedChange[], isChosen: boolean) {
+      const now = new Map([...choices, ...some.map((change) => [keyOf(change), isChosen] as const)]);
+      choicesIn.set(offer, now);
+      setChoices(now);
+    },
   }));
   const isPartial = !undoubted.every((index) => chosen.has(index));
   const take = (some: ReadonlySet<number>) => onApply?.(some.size === changes.length ? 'all' : some);

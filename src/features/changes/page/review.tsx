@@ -22,6 +22,8 @@ export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 export interface ReviewOptions extends ApplyOptions {
   /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
   readonly applyInferred: boolean;
+  /** Where the actions are made anew for each review: what they were made from. */
+  readonly offer?: object;
 }
 
 export interface ReviewResult extends AiApplyResult {
@@ -106,7 +108,7 @@ async function review(
 
   const hunks = expandActionsToHunks(actions);
   const changes = await buildAiActionsPreview(hunks);
-  const decision = await askWhatToApply(changes);
+  const decision = await askWhatToApply(changes, options.offer ?? actions);
   if (!decision) return void showStatus('Apply cancelled');
   const choice = choiceOf(hunks, changes, decision);
   const result = await write(choice, options);

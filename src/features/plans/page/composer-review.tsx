@@ -29,6 +29,7 @@ export function ComposerReview() {
       key={found.plan.actions}
       title="Composer review"
       changes={found.changes}
+      offer={found.plan.actions}
       words={{ leave: 'Discard all', apply: 'Apply all' }}
       ids={{ leave: 'aiComposerDiscardAllBtn', apply: 'aiComposerApplyAllBtn' }}
       onLeave={discardPlan}
