@@ -63,6 +63,7 @@ export function Explorer() {
         }}
         onContextMenu={showExplorerContextMenu}
         onKeyDown={pressKey}
+        onFocus={() => (typed.isLost = false)}
         onPointerDown={() => (typed.isLost = false)}
       >
         {(row) => <Entry row={row} />}

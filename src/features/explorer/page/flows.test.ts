@@ -65,6 +65,11 @@ test('letters after another key begin another name, and where none begins so no 
   await button('Cancel').click();
   await type('Home', ...'zz', 'F2');
   await says('No name begins with "zz"');
+  // Who has been elsewhere since has no such name in mind.
+  await page.getByLabel('Prompt').evaluate((prompt) => prompt.focus());
+  await tree.evaluate((element) => element.focus());
+  await type('F2');
+  expect(await name.inputValue()).toBe('hooks');
   close();
 });
 
