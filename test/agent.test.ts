@@ -2,7 +2,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { asksToRun, stream, TURN } from '../dev/platform/answers.ts';
+import { asksToRun, final, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 import { share } from './share.ts';
@@ -42,6 +42,25 @@ share(async () => {
     await app.close();
     await platform.close();
   };
+});
+
+test('a click on Stop that comes as the run ends sends no half prompt', async () => {
+  platform.script(TURN, stream({ pause: 1000 }, final('So.')));
+  await ask('what is here?');
+  await button('Stop agent').waitFor();
+  await prompt().fill('half a');
+  const takesClick = await app.page.evaluate(async () => {
+    const button = document.querySelector('#aiSendBtn')!;
+    const { x, y, width, height } = button.getBoundingClientRect();
+    const isSend = () => button.ariaLabel === 'Send';
+    await new Promise<void>((resolve) => {
+      new MutationObserver(() => isSend() && resolve()).observe(button, { attributes: true });
+      if (isSend()) resolve();
+    });
+    return button.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  });
+  expect(takesClick).toBe(false);
+  await prompt().fill('');
 });
 
 test('asks without taking the keyboard, and marks the window', async () => {

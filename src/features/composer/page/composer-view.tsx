@@ -266,6 +266,7 @@ function SendButton() {
       id="aiSendBtn"
       type="button"
       class="composer-send"
+      data-stop={isStop ? '' : undefined}
       aria-label={label}
       data-tip={label}
       disabled={isLocked}
