@@ -56,3 +56,29 @@ test('in a split, what is reverted or saved under another name is the file of th
   expect([left, right].map((document) => document.read())).toEqual(['typed into left.txt', '']);
   app.close();
 });
+
+test('in a split, a line shows in the half that has its file, and what stands in the left one stays', async () => {
+  const app = await openWorkbench({
+    files: { 'shop/left.txt': '', 'shop/right.txt': '', 'shop/new.txt': '' },
+  });
+  const folderPath = join(app.home.folder, 'shop');
+  await app.desktopIDE.openWorkspace({ folderPath });
+  const page = await import('./documents.ts');
+  const { onUncovered } = await import('./events.ts');
+  const { revealLine } = await import('./go-to.ts');
+  const { freeFromNow, showUnasked } = await import('./hands.ts');
+  const show = (name: string, pane?: 'secondary') => page.openFileByPath(join(folderPath, name), pane);
+  const shown = () => [page.activeDocument.peek()?.name, page.splitDocument.peek()?.name];
+  await show('left.txt');
+  page.setSplitMode(true);
+  let count = 0;
+  onUncovered(() => count++);
+  const right = (await show('right.txt', 'secondary'))!;
+  void revealLine(right.path, 1);
+  expect(await showUnasked(right.path, freeFromNow())).toBe(right);
+  page.workIn('secondary');
+  void revealLine(join(folderPath, 'new.txt'), 1);
+  await expect.poll(shown).toEqual(['left.txt', 'new.txt']);
+  expect(count).toBe(0);
+  app.close();
+});

@@ -10,7 +10,7 @@ import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
-import { awaited, edited, moved, opened, shown } from './events.ts';
+import { awaited, edited, moved, opened, shown, uncovered } from './events.ts';
 
 export type { OpenDocument } from './document.ts';
 
@@ -42,6 +42,12 @@ export const workIn = (pane: Pane): void => {
 };
 /** The pane that the user works in: it stays so while the keyboard is in the explorer or in the AI column. */
 export const focusedPane = (): Pane => (split.peek() ? lastPane.peek() : 'primary');
+/** The pane that shows a document already; of two, the one that the user works in. */
+export function paneOf(document: OpenDocument | undefined): Pane | undefined {
+  const panes: readonly Pane[] = ['primary', 'secondary'];
+  const showing = panes.filter((pane) => document && shownIn[pane].peek() === document);
+  return showing.find((pane) => pane === focusedPane()) ?? showing[0];
+}
 /** The document that the user works on. */
 export const currentDocument: ReadonlySignal<OpenDocument | undefined> = computed(
   () => (split.value && lastPane.value === 'secondary' && beside.value) || active.value,
@@ -257,6 +263,7 @@ export function openTabInPane(document: OpenDocument, pane: Pane = 'primary', tu
     beside.value = document;
     showStatus(`Opened in split: ${document.name}`);
   } else {
+    uncovered.tell();
     active.value = document;
     turnOf.set(document, turn);
   }

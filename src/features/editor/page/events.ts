@@ -9,6 +9,7 @@ export const savedAs = openNews<[OpenDocument]>();
 export const rewritten = openNews();
 export const opened = openNews<[OpenDocument]>();
 export const shown = openNews<[OpenDocument]>();
+export const uncovered = openNews();
 export const discarded = openNews<[OpenDocument]>();
 export const moved = openNews<[{ readonly from: string; readonly to: string }]>();
 /** A file is on its way from the disk, and then a document. */
@@ -25,6 +26,8 @@ export const onSavedAs = savedAs.on;
 export const onOpened = opened.on;
 /** Somebody wants to see a document, perhaps the one that is on show already. */
 export const onShown = shown.on;
+/** So that is in the primary pane: what stands in its place makes room. */
+export const onUncovered = uncovered.on;
 /** The user closed a document and let its unsaved changes go. */
 export const onDiscarded = discarded.on;
 /** The user renamed a file or a folder, open or not. */

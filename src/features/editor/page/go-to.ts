@@ -6,6 +6,7 @@ import { onceDrawn } from '../../../ui/drawn.ts';
 import { wordIsWhole } from '../../../ui/early-keys.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import {
+  documentAt,
   focusedPane,
   isSplit,
   latestTurn,
@@ -13,6 +14,7 @@ import {
   openFileByPath,
   openTabInPane,
   type Pane,
+  paneOf,
   shownIn,
 } from './documents.ts';
 import { type HeldForText, holdKeysForText, play, typeInto } from './early-moves.ts';
@@ -132,15 +134,15 @@ export function focusEditor(pane = focusedPane()): void {
 }
 
 /**
- * Opens a file and shows a line of it in the middle of the primary editor, or the one that is named, with the cursor there;
- * 1-based. It takes the keyboard there unless told otherwise. Where `text` still stands there, it is marked, for the next key to
- * replace.
+ * Opens a file and shows a line of it in the middle of the editor, with the cursor there; 1-based. In a split that is the half
+ * that shows the file already, else the one in which one works. It takes the keyboard there unless told otherwise. Where `text`
+ * still stands there, it is marked, for the next key to replace.
  */
 export const revealLine = (
   path: string,
   line: number,
   column = 1,
-  { andFocus = true, text = '', pane = 'primary' as Pane } = {},
+  { andFocus = true, text = '', pane = paneOf(documentAt(path)) ?? focusedPane() } = {},
 ): Promise<boolean> => {
   if (andFocus) leavePlace();
   return revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook, pane);

@@ -8,6 +8,7 @@ import {
   currentDocument,
   type OpenDocument,
   openBehind,
+  paneOf,
   presentUnasked,
 } from './documents.ts';
 import { editors, initMonacoEditor } from './editors.ts';
@@ -44,6 +45,7 @@ export const isInHand = (one: OpenDocument): boolean => isInEditors() && current
 export async function showUnasked(path: string, isFree: Free): Promise<OpenDocument | undefined> {
   const opened = await openBehind(path);
   if (!opened || (activeDocument.peek() && !isFree())) return undefined;
+  if (paneOf(opened) === 'secondary') return opened;
   const before = deeds;
   presentUnasked(opened);
   deeds = before;
@@ -52,8 +54,10 @@ export async function showUnasked(path: string, isFree: Free): Promise<OpenDocum
 
 /** Shows a line that the person has not asked for: cursor and keyboard stay where they are. False where they are at work. */
 export async function showLine(path: string, line: number, isFree: Free): Promise<boolean> {
-  if (!(await showUnasked(path, isFree))) return false;
-  showText();
-  if (await initMonacoEditor()) editors.peek()?.primary.revealLineInCenterIfOutsideViewport(line);
+  const opened = await showUnasked(path, isFree);
+  if (!opened) return false;
+  const pane = paneOf(opened) ?? 'primary';
+  if (pane === 'primary') showText();
+  if (await initMonacoEditor()) editors.peek()?.[pane].revealLineInCenterIfOutsideViewport(line);
   return true;
 }

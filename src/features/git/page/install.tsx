@@ -6,7 +6,7 @@ import { wordIsWhole } from '../../../ui/early-keys.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { holdKeysForText, play } from '../../editor/page/early-moves.ts';
-import { onShown } from '../../editor/page/events.ts';
+import { onUncovered } from '../../editor/page/events.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
@@ -55,7 +55,7 @@ export function installGit(): void {
       run: cloneRepository,
     },
   );
-  onShown(closeDiff);
+  onUncovered(closeDiff);
   afterFirstPaint(followRepository);
 }
 

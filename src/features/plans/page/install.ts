@@ -4,7 +4,7 @@ import { holdWindow } from '../../../shell/page/window.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { onSignedOut } from '../../account/page/account.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
-import { onShown } from '../../editor/page/events.ts';
+import { onUncovered } from '../../editor/page/events.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addDocumentView } from '../../workbench/page/places.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
@@ -37,7 +37,7 @@ export function installPlans(): void {
     file: signal(''),
     showText: hideReview,
   });
-  onShown(hideReview);
+  onUncovered(hideReview);
   beforeFolderChange(callOffPlan);
   onSignedOut(callOffPlan);
   const withoutFolder = () => (step.peek() ? ['Composer Agent would stop.'] : []);
