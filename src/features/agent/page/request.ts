@@ -27,7 +27,7 @@ import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, isWithin } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import { addRow } from '../status.ts';
@@ -168,7 +168,10 @@ function recentFiles(turn: Turn): string[] {
     const { proposal, reply } = bubble.turn;
     const offered = proposal.peek()?.files.map(({ path }) => path) ?? [];
     const named = filesNamedIn(reply.peek(), folder.peek(), known, currentDocument.peek()?.path);
-    const files = [...changedPathsOf(bubble.turn), ...offered, ...named].filter(isCode);
+    // A chat may have begun in another folder.
+    const files = [...changedPathsOf(bubble.turn), ...offered, ...named].filter(
+      (path) => isCode(path) && isWithin(folder.peek(), path),
+    );
     if (files.length) return files;
   }
   return [];
