@@ -84,6 +84,19 @@ test('while saving, changing tabs, splitting, renaming and switching folders', a
   expect(read(app, 'shop/b.txt')).toBe('another tab ');
 });
 
+test('in the half of a split in which one was, also after a restart', async () => {
+  const app = await start({ files: { 'shop/a.txt': '' } });
+  const { keyboard } = app.page;
+  const inRightHalf = app.page.locator('#editorAreaSecondary .monaco-editor.focused');
+  await openFolder(app, 'shop');
+  await openFile(app, 'a.txt');
+  await keyboard.press('Control+\\');
+  await inRightHalf.waitFor();
+  await app.page.reload();
+  await openFolder(app, 'shop');
+  await inRightHalf.waitFor();
+});
+
 test('from the first key in a new file, also while the editor still loads', async () => {
   const app = await start({ files: { 'shop/a.txt': '' } });
   await app.page.route('**/component-*.js', async (route) => {

@@ -245,7 +245,8 @@ const TYPED_IN = 'kuv_ide_typed_in_';
  * closes the keyboard is elsewhere by itself.
  */
 export function keepTypedIn(path = folder.peek()): void {
-  if (isTakenUp()) writeForFolder(TYPED_IN, isInEditors() || isIn('.bottom-panel'), path);
+  const hasTyped = isInEditors() || isIn('.bottom-panel');
+  if (isTakenUp()) writeForFolder(TYPED_IN, hasTyped && focusedPane(), path);
 }
 
 /** Brings back as tabs what was open in the folder, and what was typed into its files, except what another window holds. */
@@ -261,8 +262,8 @@ async function takeUp(opened: string): Promise<void> {
     bringBack(shown, ({ isUntitled }) => wasInFront && isUntitled && isFree());
     // Who left while typing goes on there, unless a chord has led them elsewhere by now, or they write something.
     const isAway = signal.aborted || (!isKeyboardLed() && document.activeElement?.matches(FIELD));
-    if (!isAway && readForFolder(TYPED_IN, opened))
-      focusEditor(splitDocument.peek() ? focusedPane() : 'primary');
+    const pane = readForFolder(TYPED_IN, opened);
+    if (!isAway && pane) focusEditor(splitDocument.peek() && pane === 'secondary' ? pane : 'primary');
   });
   led.abort();
   const drafts = Object.entries(await takeFiles());
