@@ -4,6 +4,7 @@ import {
   closedAlready,
   extractCodeBlock,
   isPlausibleInlineCompletion,
+  withoutClosing,
 } from './ghost.ts';
 
 test('asks with the text around the cursor, as much as counts', () => {
@@ -62,4 +63,17 @@ test.each([
   ['a', '', 0],
 ])('%j before %j takes the place of %i characters', (suggestion, behind, length) => {
   expect(closedAlready(suggestion, behind)).toBe(length);
+});
+
+test.each([
+  ['return 1;\n}', '}', 'return 1;'],
+  ['expect(1).toBe(1);\n});', '})', 'expect(1).toBe(1);'],
+  ['if (a) {\n    b();\n  }\n}', '}', 'if (a) {\n    b();\n  }'],
+  ['if (a) {\n    b();\n  }', '}', 'if (a) {\n    b();\n  }'],
+  ['if (a) {\n  b();\n}', '}', 'if (a) {\n  b();\n}'],
+  ['return 1;\n}', '', 'return 1;\n}'],
+  ['return 1;\n}', 'f();', 'return 1;\n}'],
+  ['f(}', '}', 'f(}'],
+])('%j above %j is %j', (suggestion, below, rest) => {
+  expect(withoutClosing(suggestion, below)).toBe(rest);
 });

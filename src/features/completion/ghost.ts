@@ -88,12 +88,27 @@ const OPENERS: Readonly<Record<string, string>> = {
   '`': '`',
 };
 
+const count = (text: string, letter: string) => text.split(letter).length - 1;
+
+/**
+ * The suggestion without its last line where the one below the cursor closes the same: after "{" and Enter the editor has
+ * written that by itself.
+ */
+export function withoutClosing(suggestion: string, below: string): string {
+  const [, closing = ''] = /^(\s*[)\]}]+)[;,]?\s*$/.exec(below) ?? [];
+  const end = suggestion.lastIndexOf('\n');
+  const last = suggestion.slice(end + 1);
+  const closer = closing.trim()[0];
+  if (!closer || end < 0 || !/^\s*[)\]}]+[;,]?$/.test(last) || !last.startsWith(closing)) return suggestion;
+  const isOwn = count(suggestion, closer) <= count(suggestion, OPENERS[closer]!);
+  return isOwn ? suggestion : suggestion.slice(0, end);
+}
+
 /**
  * How many characters behind the cursor a suggestion brings along: the editor closes brackets and quotes by itself, and
  * whoever takes `name) {` behind `greet(` wants one ")".
  */
 export function closedAlready(suggestion: string, behind: string): number {
-  const count = (text: string, letter: string) => text.split(letter).length - 1;
   let at = 0;
   for (const [index, letter] of [...behind].entries()) {
     const opener = OPENERS[letter];

@@ -19,6 +19,7 @@ import {
   closedAlready,
   extractCodeBlock,
   isPlausibleInlineCompletion,
+  withoutClosing,
 } from '../ghost.ts';
 import { geminiNextSuggestEnabled } from './ghost-switch.tsx';
 import { PACKS } from './packs.ts';
@@ -33,10 +34,13 @@ const AROUND = 20_000;
 export function installGhostText({ monaco, primary, secondary }: Editors): void {
   monaco.languages.registerInlineCompletionsProvider([...PACKS.keys()], {
     provideInlineCompletions(model, position) {
-      const insertText = maySuggest() && known(model, model.getOffsetAt(position));
-      if (!insertText) return { items: [] };
+      const suggestion = maySuggest() && known(model, model.getOffsetAt(position));
+      if (!suggestion) return { items: [] };
       const { lineNumber, column } = position;
       const behind = model.getLineContent(lineNumber).slice(column - 1);
+      const below =
+        !behind.trim() && lineNumber < model.getLineCount() ? model.getLineContent(lineNumber + 1) : '';
+      const insertText = withoutClosing(suggestion, below);
       const end = column + closedAlready(insertText, behind);
       return { items: [{ insertText, range: new monaco.Range(lineNumber, column, lineNumber, end) }] };
     },
