@@ -7,6 +7,7 @@ test.each([
     'Fix the build.\n  Please remember to run the linter\nbefore committing ',
     'run the linter before committing',
   ],
+  ['remember: amounts are whole cents', 'amounts are whole cents'],
   ['always use strict mode', 'use strict mode'],
   ['From now on, "remember that tabs win"', 'tabs win'],
   ['note to self:`npm ci` first', '`npm ci` first'],

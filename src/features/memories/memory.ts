@@ -12,7 +12,7 @@ export interface Memory {
 export const QAV_MEMORY_TEXT_MAX = 500;
 const SHORTEST = 3;
 
-const REMEMBER = '(?:please\\s+)?remember\\s+(?:(?:that|to)\\s+)?';
+const REMEMBER = '(?:please\\s+)?remember(?:\\s*:\\s*|\\s+)(?:(?:that|to)\\s+)?';
 
 /** Each at the beginning of a line; the fact goes on to the very end of the prompt. */
 const PATTERNS = [REMEMBER, 'always\\s+', 'from now on,?\\s+', 'note to (?:self|qav|agent):\\s*'].map(
