@@ -4,6 +4,7 @@
  * its file through unfinished code, and its chunks are those that earlier indexes hold.
  */
 import { createHash } from 'node:crypto';
+import { scrubText } from '../../secrets/texts.ts';
 
 export interface Chunk {
   /** Tells this text at this place from all others. */
@@ -70,8 +71,10 @@ const SYMBOLS: Readonly<Record<string, FindSymbols>> = {
 export const mayHaveSymbols = (path: string): boolean =>
   detectLanguage(path) in SYMBOLS && !/\.min\.\w+$/i.test(path);
 
-export function parseFileIntoChunks(path: string, text: string): Chunk[] {
-  if (!text.trim() || text.length > MAX_FILE_BYTES) return [];
+export function parseFileIntoChunks(path: string, whole: string): Chunk[] {
+  if (!whole.trim() || whole.length > MAX_FILE_BYTES) return [];
+  // A part alone may not tell that a word in it is a password.
+  const text = scrubText(whole);
   const language = detectLanguage(path);
   const chunkAt = (place: Place): Chunk => {
     const { kind, name, startLine, content } = place;
