@@ -64,10 +64,14 @@ export async function askSource(
   const { signal } = question.run;
   if (!found || signal.aborted) return {};
   const { source, keepsTime } = found;
-  const end = keepsTime ? signal : AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
+  const end = new AbortController();
   const nothing = new Promise<undefined>((resolve) => {
-    end.addEventListener('abort', () => resolve(undefined));
+    end.signal.addEventListener('abort', () => resolve(undefined));
   });
-  const answer = source({ ...question, signal: end }).catch(() => undefined);
+  const leave = () => end.abort();
+  signal.addEventListener('abort', leave);
+  // One of `AbortSignal.timeout` may be collected as garbage before it fires.
+  if (!keepsTime) setTimeout(leave, PATIENCE_MS);
+  const answer = source({ ...question, signal: end.signal }).catch(() => undefined);
   return (await Promise.race([answer, nothing])) ?? {};
 }
