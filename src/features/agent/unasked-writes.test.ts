@@ -635,7 +635,7 @@ test('the question for a command names each file that changes before it, and Can
   await says('package.json');
   await button('Look at the changes').click();
   await says('node -p 2');
-  await button('Close').click();
+  await button('Close').last().click();
   expect(read('package.json')).toBe(before);
   await button('Cancel').click();
   await says('2 files to review');
