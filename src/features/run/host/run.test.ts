@@ -116,7 +116,7 @@ test.each(PROGRAMS)(
 
 test('a Go program runs without what its folder names for git; a package alone is none', async () => {
   if (!(await has('go'))) return;
-  const { run, output, folder } = await open({
+  const { run, output, ends, folder } = await open({
     'go.mod': 'module shop\n\ngo 1.18\n',
     'main.go': 'package main\nfunc main() { println("ran") }',
     'cart/cart.go': '// Package main of the shop calls this.\npackage cart\n',
@@ -125,6 +125,7 @@ test('a Go program runs without what its folder names for git; a package alone i
   spawnSync('git', ['config', 'core.fsmonitor', 'touch started; false'], { cwd: folder });
   expect(await run('main.go', 'go')).toMatchObject({ ok: true });
   await expect.poll(output).toContain('ran');
+  await expect.poll(() => ends).toHaveLength(1);
   expect(existsSync(join(folder, 'started'))).toBe(false);
   expect(await run('cart/cart.go', 'go')).toMatchObject({
     message: expect.stringContaining('cart.go is a part of package cart'),
