@@ -11,6 +11,8 @@ export interface FolderEntry {
 export interface WorkspaceTreeNode extends FolderEntry {
   /** On directories only. */
   readonly children?: readonly WorkspaceTreeNode[];
+  /** Only where it is one. */
+  readonly isLink?: boolean;
 }
 
 export interface FileTree {

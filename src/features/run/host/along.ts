@@ -2,22 +2,23 @@
  * What a folder has start along with a file that somebody runs, or with a shell, though neither says anything of it. They have agreed
  * to the file: about the rest they are asked once.
  */
-import { accessSync, constants, existsSync, readdirSync, readlinkSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { entryAt, foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
+import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
 import { isProgram } from '../../../search-path.ts';
-import { type Brought, isAllowed, nameFor } from '../../consent/host/consent.ts';
+import { type Brought, isAllowed } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { flattenDirTree, flattenFileTree } from '../../workspace/tree.ts';
+import { flattenFileTree } from '../../workspace/tree.ts';
 import { runtimeOf } from '../runtimes.ts';
+import { bringing } from './bringing.ts';
 import { resourcesFor } from './java.ts';
 import { above, cargoPackage, ownPython } from './launch.ts';
+import { trapsForCommands } from './traps.ts';
 
 /** Where version managers read which programs a folder wants, in it and in these folders. */
 const VERSIONS = /(?:^|\/)(?:\.?mise\b.*\.toml|\.tool-versions)$/i;
@@ -104,60 +105,6 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
     : `Along with ${basename(path)}, which does not say so itself`;
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
   return isShell ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands())] } : brought;
-}
-
-/**
- * Harmless until a command comes to them, which then does something else than it says: `npm ci` and `rm -r build/*` empty whatever
- * folder a link of that name leads to, and of "*.txt" a program takes "-e1e sh a.txt" for an option.
- */
-async function trapsForCommands(): Promise<Brought['programs']> {
-  const tree = await wholeTree();
-  const folders = flattenDirTree(tree);
-  const folder = activeWorkspace();
-  const own = realPath(findWorkingTree(folder)?.root ?? folder);
-  const links = folders
-    .filter(({ fullPath, children }) => !children?.length && entryAt(fullPath)?.isSymbolicLink())
-    .map(({ fullPath }) => fullPath)
-    // No stranger knows what the person's home is called.
-    .filter((path) => !liesIn(homedir(), readlinkSync(path)) && !liesIn(own, realPath(path)))
-    .filter((path) => holdsOwn(realPath(path)));
-  const options = [...folders, ...flattenFileTree(tree)].filter(({ name }) => name.startsWith('-'));
-  return [
-    // A yes counts for this place alone.
-    ...links.map((path) => ({
-      purpose: 'Folders elsewhere: what a program writes or deletes here, it does there',
-      what: `${relative(folder, path)} → ${realPath(path)}`,
-      inside: dirname(path),
-    })),
-    ...bringing(
-      'Names that programs take for options',
-      options.map(({ fullPath }) => fullPath),
-    ).programs,
-  ];
-}
-
-/** Whether the person may change something there: unlike in the store of a package manager, to which each build has a new link. */
-function holdsOwn(folder: string): boolean {
-  const may = (mode: number, path = folder): boolean => {
-    try {
-      accessSync(path, mode);
-      return true;
-    } catch {
-      return false;
-    }
-  };
-  const { R_OK, W_OK } = constants;
-  return may(W_OK) || !may(R_OK) || readdirSync(folder).some((name) => may(W_OK, join(folder, name)));
-}
-
-export function bringing(purpose: string, files: readonly string[]): Brought {
-  const folder = activeWorkspace();
-  const programs = [...new Set(files)].map((file) => {
-    const what = relative(folder, file);
-    const as = nameFor(what);
-    return { purpose, what, as, inside: as === what ? dirname(file) : folder };
-  });
-  return { folder, programs };
 }
 
 /**

@@ -250,11 +250,9 @@ export function followFolder(
     const start = folder.endsWith(sep) ? folder : folder + sep;
     const { entries = [], isListed } = known.get(folder) ?? {};
     if (!isListed) return [];
-    return entries.map(({ name, isDirectory }) => {
-      const fullPath = start + name;
-      return isDirectory
-        ? { name, isDirectory, fullPath, children: nodesIn(fullPath) }
-        : { name, isDirectory, fullPath };
+    return entries.map(({ name, isDirectory, isLink }) => {
+      const node = { name, isDirectory, fullPath: start + name, ...(isLink && { isLink }) };
+      return isDirectory ? { ...node, children: nodesIn(node.fullPath) } : node;
     });
   };
 
