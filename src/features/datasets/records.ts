@@ -83,7 +83,7 @@ function delimiterOf(text: string): string {
   const [, named] = NAMED_DELIMITER.exec(first) ?? [];
   if (named) return named;
   const lines = text
-    .replace(QUOTED, '_')
+    .replace(QUOTED, 'x')
     .split(/[\r\n]+/)
     // Nor does what is drawn between them tell anything.
     .filter((line) => /[\p{L}\p{N}]/u.test(line));
