@@ -112,10 +112,10 @@ const TEXTS: ReadonlySet<string> = new Set(
 
 /** What a program is made of, and with. */
 const MANIFESTS =
-  /^(?:(?:package|composer|deno|[jt]sconfig.*)\.json|(?:cargo|pyproject)\.toml|requirements\.txt|pipfile|pom\.xml)$|\.(?:xaml|\w{2}proj)$/;
+  /^(?:(?:package|composer|deno|[jt]sconfig.*)\.json|(?:cargo|pyproject)\.toml|requirements\.txt|pipfile|pom\.xml|pubspec\.yaml|platformio\.ini|go\.mod|gemfile|makefile|cmakelists\.txt|build\.gradle(?:\.kts)?|setup\.(?:py|cfg)|mix\.exs|package\.swift)$|\.(?:xaml|\w{2}proj)$/;
+
+export const isManifest = (path: string): boolean => MANIFESTS.test(basename(path).toLowerCase());
 
 /** Whether a file is part of a program, as far as its name tells. */
-export function isCode(path: string): boolean {
-  const name = basename(path).toLowerCase();
-  return !TEXTS.has(detectLanguage(name)) || MANIFESTS.test(name);
-}
+export const isCode = (path: string): boolean =>
+  !TEXTS.has(detectLanguage(basename(path))) || isManifest(path);

@@ -135,6 +135,17 @@ test('only code goes along by itself, all else where it is in front or named', a
   expect(run.audit.keptBack.get('schema.sql')).toBe('unasked');
 });
 
+test("what a program's README says goes along, what one of a person's own files says does not", async () => {
+  await openFolder({
+    'README.md': '# Shop',
+    'package.json': '{}',
+    'ward/README.txt': 'Hilde',
+    'ward/list.py': '',
+  });
+  const { files } = await build('Go on', { wanted: ['README.md', 'ward/README.txt'] });
+  expect(files.map(({ path }) => path)).toEqual(['README.md', 'package.json']);
+});
+
 test.each([
   ['Why can baker/exports/orders.json not be read?', ['baker/exports/orders.json']],
   [

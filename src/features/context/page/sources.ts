@@ -70,8 +70,8 @@ export async function askSource(
   });
   const leave = () => end.abort();
   signal.addEventListener('abort', leave);
-  // One of `AbortSignal.timeout` may be collected as garbage before it fires.
-  if (!keepsTime) setTimeout(leave, PATIENCE_MS);
+  // One of both made by `AbortSignal.any` may be collected as garbage before it fires.
+  if (!keepsTime) AbortSignal.timeout(PATIENCE_MS).addEventListener('abort', leave);
   const answer = source({ ...question, signal: end.signal }).catch(() => undefined);
   return (await Promise.race([answer, nothing])) ?? {};
 }

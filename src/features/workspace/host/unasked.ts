@@ -2,12 +2,12 @@
  * What goes from the open folder to the platform along with a prompt, though nobody shows or names it: programs alone, until the
  * person lets all texts go. Letters, lists and settings may say anything about anybody.
  */
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
-import { isCode } from '../language.ts';
+import { isCode, isManifest } from '../language.ts';
 import { filesNamedIn } from '../named.ts';
 import { basename, isWithin } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
@@ -27,6 +27,9 @@ export function registerUnasked({ bridge, userData }: { bridge: Bridge; userData
 
 export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
+
+/** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
+const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
 
 const PAGE = /\.html?$/i;
 /** Blanks that a program fills in; libraries that a report brings along have such marks, too. */
@@ -88,11 +91,20 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     return namesIn(text).slice(0, MOST_NAMES).some(hangsTogether);
   };
   return (path) => {
+    if (README.test(basename(path))) return liesBesideManifest(path);
     if (!isCode(path)) return false;
     const [, page] = SAVED_WITH.exec(path) ?? [];
     if (page && (existsSync(`${page}.html`) || existsSync(`${page}.htm`))) return false;
     return !PAGE.test(path) || isPage(path);
   };
+}
+
+function liesBesideManifest(path: string): boolean {
+  try {
+    return readdirSync(dirname(path)).some(isManifest);
+  } catch {
+    return false;
+  }
 }
 
 /** Those of the files that go unasked, or because `said` names them while somebody works `at` one. */
