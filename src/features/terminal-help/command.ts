@@ -15,7 +15,14 @@ export const commandPrompt = (request: string): string =>
 export function extractTerminalCommand(answer: string): string {
   const [, fenced] = /```(?:bash|shell|sh)?\s*([\s\S]*?)```/i.exec(answer) ?? [];
   const lines = (fenced ?? answer)
+    .replace(GOES_ON, ' ')
     .split(/[\r\n]/)
     .map((line) => withoutHidden(line.replaceAll('\t', ' ').replace(/\p{Cc}/gu, '')).trim());
-  return lines.find((line) => line && !line.startsWith('#')) ?? '';
+  const command = lines.find((line) => line && !line.startsWith('#')) ?? '';
+  return command.replace(QUOTED, '$1').replace(/^\$ /, '');
 }
+
+/** Long commands come in several lines. */
+const GOES_ON = /[^\S\n]*\\\r?\n\s*/g;
+/** To a shell this means: run what it prints. */
+const QUOTED = /^`([^`]+)`$/;

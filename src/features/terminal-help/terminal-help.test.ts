@@ -49,5 +49,12 @@ describe('the command in an answer', () => {
     ['ls -la\rrm -r .', 'ls -la'],
     ['ls\x0f\x1b -la\t.\x03', 'ls -la .'],
     [' \n# nothing', ''],
+    [
+      '```bash\nffmpeg -i a.mov \\\n  -vf scale=640:-1 \\\r\n  a.mp4\nls\n```',
+      'ffmpeg -i a.mov -vf scale=640:-1 a.mp4',
+    ],
+    ['`ls -la`', 'ls -la'],
+    ['echo `date`', 'echo `date`'],
+    ['```\n$ npm test\n```', 'npm test'],
   ])('%j', (answer, command) => expect(extractTerminalCommand(answer)).toBe(command));
 });
