@@ -23,6 +23,11 @@ describe('the replacement in an answer', () => {
     ['is missing where a project is described', 'package.json starts src/index.js', ''],
   ])('%s', (_name, answer, expected) => expect(from(answer)).toBe(expected));
 
+  it('keeps a first line like the one that it replaces', () =>
+    expect(
+      from('Here is our address:\nMain Street', 'Here is our adress:\nMain Street', 'a.txt', 'plaintext'),
+    ).toBe('Here is our address:\nMain Street'));
+
   it.each([
     ['keeps its own code blocks', `New text.\n${block('js', 'a()')}\nMore.`, undefined],
     [

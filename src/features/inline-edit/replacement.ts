@@ -8,6 +8,7 @@ export interface Replaced {
 }
 
 const FENCE = '```';
+const GREETING = /^(?:Here's|Here is|Sure)\b/;
 const BLOCK = /```([\w./\\+-]*)[^\S\n]*\n([\s\S]*?)```/g;
 const COMMON_LABEL = /^(?:js|javascript|ts|typescript|php|py|python|css|html|json)$/;
 /** A block that names the file, or holds the start of what it replaces, is the one that was asked for. */
@@ -26,8 +27,9 @@ export function extractInlineReplacement(answer: string, replaced: Replaced): st
     body: body.trimEnd(),
   }));
   if (blocks.length) return bestBlock(blocks, replaced);
-  const bare = text
-    .replace(/^(?:Here's|Here is|Sure).*\n/, '')
+  // The selected text may begin so itself.
+  const isGreeted = GREETING.test(text) && !GREETING.test(replaced.selected.trimStart());
+  const bare = (isGreeted ? text.replace(/^.*\n/, '') : text)
     .replace(/^```.*\n/, '')
     .replace(/\n```$/, '')
     .trim();
