@@ -144,20 +144,3 @@ test('a mere name in the prompt may mean the file in some folder', () => {
   expect(outcome('rewrite cart.js', 'cart.js', 'lib/cart.js')).toBe('offered');
   expect(outcome('write shop/cart.js', 'shop/cart.js', 'cart.js')).toBe('written');
 });
-
-test('one change in two forms is one change', () => {
-  const asked = {
-    wish: readWish('fix a.py'),
-    gate: { mode: 'agent' },
-    project: project(['a.py']),
-    autoApply: true,
-  } as const;
-  const edit = (from: string, to: string) => ({
-    type: 'apply_edit',
-    path: 'a.py',
-    edits: [{ old_text: from, new_text: to }],
-  });
-  const whole = { type: 'write_full_file', path: 'a.py', content: 'x = 2\n' };
-  const left = decideChanges([edit('1', '2'), whole, edit('1', '2'), edit('x', 'y')], asked);
-  expect(left.map(({ action }) => action)).toEqual([whole, edit('x', 'y')]);
-});

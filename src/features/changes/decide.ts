@@ -60,7 +60,7 @@ interface Objection {
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
   const { gate, project, autoApply, made, isTakenUp = () => false, isForPerson = () => false } = asked;
-  const changes = withoutOvertaken(actions.filter(isAiFileMutationAction)).map((action): Change => {
+  const changes = actions.filter(isAiFileMutationAction).map((action): Change => {
     const place = project.placeOf(action.path);
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
   });
@@ -261,32 +261,6 @@ export function refusalsIn(decisions: readonly Decision[]): string[] {
       why === reason ? asName(basename(action.path)) || 'A change' : [],
     );
     return `${[...new Set(files)].join(', ')} left alone: ${reason}`;
-  });
-}
-
-/** Agents may send one change in two forms: an edit says nothing more beside the whole text that has it. */
-function withoutOvertaken(actions: readonly FileActionRecord[]): FileActionRecord[] {
-  const texts = new Map<string, string>();
-  /** What the edits were made from that a later whole text has: now that is made from it. */
-  const bases = new Map<string, string>();
-  return actions.flatMap((action, at) => {
-    const { path, meta } = action;
-    if (writesWhole(action)) {
-      texts.set(path, action.content ?? '');
-      const base = bases.get(path);
-      bases.delete(path);
-      return base === undefined ? action : { ...action, meta: { ...meta, base } };
-    }
-    if (action.type !== 'apply_edit') return action;
-    const written = texts.get(path);
-    if (written === undefined) {
-      if (!actions.slice(at).some((later) => writesWhole(later) && later.path === path)) return action;
-      if (meta?.base !== undefined && !bases.has(path)) bases.set(path, meta.base);
-      return [];
-    }
-    const edited = newTextIfItFits(written, action) ?? written;
-    texts.set(path, edited);
-    return edited === written ? [] : action;
   });
 }
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { readActions } from './actions.ts';
-import { explainSnippetReplaceFailure, formatAiApplyError, newTextOf } from './new-text.ts';
+import { formatAiApplyError, newTextOf } from './new-text.ts';
 
 /** With the edit as an agent has sent it. */
 const edited = (text: string, fields: object) =>
@@ -64,6 +64,16 @@ describe('the new text of a file', () => {
     ['a\r\nb', { full_file: true, content: 'x\ny\n' }, 'x\r\ny\r\n'],
   ])('keeps the line breaks of %j', (text, fields, result) => expect(edited(text, fields)).toBe(result));
 
+  it.each<[string, string, string, string]>([
+    ['  a\n    b\n', 'a\n  b', 'a\n  if c:\n    b', '  a\n    if c:\n      b\n'],
+    ['  a\n  b\n', '    a\n    b', '    a\n      c', '  a\n    c\n'],
+    ['\ta\n\t\tb\n', '  a\n    b', '  a\n    b\n      c', '\ta\n\t\tb\n\t\t\tc\n'],
+    ['a:\n    b\n', 'a:\n  b', 'a:\n  c:\n    b', 'a:\n    c:\n        b\n'],
+    ['  a \n  b\n', 'a\n  b', 'a\n  c', '  a\n  c\n'],
+  ])('takes the indentation of %j', (text, old_text, new_text, result) =>
+    expect(edited(text, { old_text, new_text })).toBe(result),
+  );
+
   it('puts nothing that was hidden where the next prompt would take it along', () => {
     const text = 'const password = "hunter22";\ncall(X);\n';
     for (const fields of [
@@ -96,6 +106,12 @@ describe('the new text of a file', () => {
       { old_text: 'a\nc' },
       'Could not find the specific code block to replace. Please',
     ],
+    [
+      'has lost how its lines are indented',
+      'a:\n  b\n',
+      { old_text: 'a:\nb', to: 'a:\nc' },
+      'Could not find',
+    ],
     ['is there twice', 'abab', { old_text: 'ab' }, 'Ambiguous: that snippet appears more than once.'],
     ['is there with other breaks', 'a\r\nb\na\nb', { old_text: 'a\nb' }, 'Ambiguous: that snippet'],
     [
@@ -115,13 +131,6 @@ it('may be of any length where there is none yet', () => {
   expect(newTextOf('', action)).toBe(content);
   expect(() => newTextOf('x\n', action)).toThrow(/500 lines/);
 });
-
-it.each([
-  ['aaaa', 'aaa', ''],
-  ['a', '', '(original_code_block / original_snippet must be non-empty)'],
-])('explains why a snippet cannot be replaced: %j, %j', (text, snippet, reason) =>
-  expect(explainSnippetReplaceFailure(text, snippet)).toContain(reason),
-);
 
 it.each([
   [new Error('No space left'), 'No space left'],

@@ -2,18 +2,16 @@
  * What a file holds once an action is applied. The preview and the apply both ask here, so what the user
  * reviews is what is written.
  *
- * A search text must occur exactly once, character for character but for the ends of lines. New text takes the file's breaks.
- * What redaction had hidden from the agent is put back.
+ * A search text must occur exactly once, character for character but for the blanks around its lines. New text takes the file's
+ * breaks and its indentation. What redaction had hidden from the agent is put back.
  */
 import { escapePattern } from '../../text.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
-import { type FileActionRange, type FileActionRecord, writesWhole } from './actions.ts';
+import { type FileActionEdit, type FileActionRange, type FileActionRecord, writesWhole } from './actions.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
-const NO_SEARCH_TEXT =
-  'Could not find the specific code block to replace. Please provide more context (original_code_block / original_snippet must be non-empty).';
 const AMBIGUOUS =
   'Ambiguous: that snippet appears more than once. Include more surrounding lines in original_code_block.';
 
@@ -66,10 +64,8 @@ function changedTextOf(content: string, action: FileActionRecord): string {
   const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
   const current = content.slice(mark.length);
   const text = newTextOf(current, action);
-  if (action.type === 'apply_edit' && text === current) {
-    const snippet = action.edits?.[0]?.old_text?.trim();
-    throw new Error((snippet && explainSnippetReplaceFailure(current, snippet)) || NO_CHANGE);
-  }
+  if (action.type === 'apply_edit' && action.edits?.length !== 0 && text === current)
+    throw new Error(NO_CHANGE);
   return text.startsWith('\uFEFF') ? text : mark + text;
 }
 
@@ -97,7 +93,7 @@ export function mergedTextOf(
 
 /** The text is empty where the file is deleted. */
 function merged(content: string, action: FileActionRecord): Merged {
-  const base = action.meta?.base;
+  const base = action.meta?.base?.replace(/^\uFEFF/, '');
   const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
   const current = content.slice(mark.length);
   const isSame = base === undefined || base === current;
@@ -107,13 +103,35 @@ function merged(content: string, action: FileActionRecord): Merged {
     // What has come to a place that was free stays, whoever wrote it.
     return { text, takesOut: action.meta?.isNew === true && current.trim() !== '' && text !== content };
   }
-  let agents = newTextOf(base, action);
-  // That says why.
-  if (agents === base && action.type === 'apply_edit') changedTextOf(base, action);
+  // What an edit takes the place of may still stand there, whatever is written around it.
+  const edits = action.edits?.filter((edit) => !isDone(edit, base, current));
+  const edited = edits?.every(({ range }) => !range) && newTextIfItFits(current, { ...action, edits });
+  if (typeof edited === 'string') return { text: mark + edited, takesOut: false };
+  let agents = changedTextOf(base, action);
   // Agents forget the last break, and one types behind it.
   if (agents && base.endsWith('\n') && !agents.endsWith('\n')) agents += '\n';
   const { text, takesOut } = mergeTexts(base, current, agents);
   return { text: mark + text, takesOut };
+}
+
+/** A text as agents take it: without the blanks around its lines. */
+const bare = (text: string): string =>
+  text
+    .split('\n')
+    .map((line) => line.trim())
+    .join('\n')
+    .trim();
+
+/** Whether a text has got since what an edit brings. Where the old text was not there before, either, whole lines of it tell. */
+export function isDone({ old_text, new_text }: FileActionEdit, before: string, now: string): boolean {
+  const put = bare(new_text);
+  if (old_text === undefined || !put) return false;
+  const old = bare(old_text);
+  const [first, text] = [before, now].map(bare) as [string, string];
+  const parts = text.split(put);
+  if (parts.some((part) => part.includes(old))) return false;
+  const isLine = parts.length === 2 && `\n${text}\n`.includes(`\n${put}\n`);
+  return parts.length > first.split(put).length || (isLine && !first.includes(old));
 }
 
 /** Any edit that does not fit fails them all. */
@@ -147,41 +165,70 @@ function replaceLines(
   return around(replacementFor(text.slice(from, to), around));
 }
 
-/**
- * Wherever the search text stands: agents write line feeds alone, whatever breaks the file has, and leave out blanks that nobody
- * sees before them.
- */
-function patternOf(search: string, text: string): RegExp {
-  const pattern = escapePattern(search);
-  const asSent = pattern.replace(/\r?\n/g, '\\r?\\n');
-  const isThere = new RegExp(asSent).test(text);
-  return new RegExp(isThere ? asSent : pattern.replace(/(?<![^\S\n])[^\S\n]*\n/g, '[^\\S\\n]*\\n'), 'g');
-}
-
-/** Replaces the one place where the search text stands, or says why it cannot. */
-function replaceExactOnceInFile(
-  text: string,
-  search: string,
-  replacement: string,
-): { text: string; error?: undefined } | { error: string; text?: undefined } {
-  if (!search) return { error: NO_SEARCH_TEXT };
-  const places = patternOf(search, text);
-  if (!places.test(text)) return { error: NOT_FOUND };
-  if (places.test(text)) return { error: AMBIGUOUS };
-  return { text: text.replace(places, () => replacement) };
-}
-
-/** Why the snippet cannot be replaced in the text; empty when it can. */
-export const explainSnippetReplaceFailure = (text: string, snippet: string): string =>
-  replaceExactOnceInFile(text, snippet, snippet).error ?? '';
-
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
 function replaceOnce(text: string, search: string, replacement: string, original: string): string {
   const wanted = restoreRedacted(search, original);
-  const around: Around = (part) => text.replace(patternOf(wanted, text), () => part);
-  const result = replaceExactOnceInFile(text, wanted, newTextFor(original, replacement, wanted, around));
-  if (result.error !== undefined) throw new Error(result.error);
-  return result.text;
+  const { start, found, put = replacement } = placeOf(wanted, text, replacement);
+  const around: Around = (part) => text.slice(0, start) + part + text.slice(start + found.length);
+  return around(newTextFor(original, put, wanted, around));
+}
+
+interface Place {
+  readonly start: number;
+  readonly found: string;
+  /** The new text, where it has to stand there with another indentation. */
+  readonly put?: string | undefined;
+}
+
+/** The one place where the search text stands; else it says why there is none. */
+function placeOf(search: string, text: string, replacement: string): Place {
+  // Agents write line feeds alone, whatever breaks the file has.
+  const asSent = escapePattern(search).replace(/\r?\n/g, '\\r?\\n');
+  const [place, other] = text.matchAll(new RegExp(asSent, 'g'));
+  if (other) throw new Error(AMBIGUOUS);
+  if (place) return { start: place.index, found: place[0] };
+  const [like, another] = text.matchAll(new RegExp(patternOfLines(search), 'g'));
+  if (another) throw new Error(AMBIGUOUS);
+  if (!like) throw new Error(NOT_FOUND);
+  const [found] = like;
+  const lines = text.slice(text.lastIndexOf('\n', like.index - 1) + 1, like.index + found.length);
+  const put = indentedAs(lines, search, replacement);
+  if (put === undefined) throw new Error(NOT_FOUND);
+  return { start: like.index, found, put };
+}
+
+/** The same lines with whatever blanks around them. */
+function patternOfLines(search: string): string {
+  const lines = search.split('\n').map((line, at) => {
+    const words = escapePattern(line.trim());
+    const isIndented = words && (at > 0 || /^\s/.test(line));
+    return (isIndented ? `(?<![^\\n])[^\\S\\n]*` : '') + words;
+  });
+  return lines.join('(?<![^\\S\\n])[^\\S\\n]*\\n');
+}
+
+const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
+
+/** New text for lines that stand in the file with another indentation; undefined where they tell no clear rule for that. */
+function indentedAs(there: string, search: string, replacement: string): string | undefined {
+  const lines = there.split('\n');
+  const pairs = search.split('\n').flatMap((line, at) => {
+    const isWhole = line.trim() && line.trim() === lines[at]!.trim();
+    return isWhole ? { at, given: indentOf(line), real: indentOf(lines[at]!) } : [];
+  });
+  // Many texts begin behind the blanks of their first line.
+  const isWithin = !indentOf(search);
+  const other = pairs.find(({ at, given, real }) => given !== real && !(isWithin && at === 0));
+  if (!other) return replacement;
+  const { given, real } = other;
+  const moved = (indent: string) =>
+    real.slice(0, Math.max(0, real.length + indent.length - given.length)) + indent.slice(given.length);
+  const levels = Math.min(given.length, real.length);
+  const scaled = (indent: string) =>
+    indent.replaceAll(given.slice(0, given.length / levels), real.slice(0, real.length / levels));
+  const ways = given.includes(real) || real.includes(given) ? [moved, scaled] : [scaled];
+  const way = ways.find((turn) => pairs.every((pair) => turn(pair.given) === pair.real));
+  return way && replacement.replace(isWithin ? /(?<=\n)[^\S\n]*(?=\S)/g : /^[^\S\n]*(?=\S)/gm, way);
 }
 
 /** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */

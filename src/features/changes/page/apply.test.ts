@@ -208,6 +208,74 @@ describe('a batch', () => {
   });
 });
 
+describe('an answer', () => {
+  const TEXT = 'a = 1\n\ndef b():\n    c = 2\n    return c\n';
+  const whole = (from: string, to: string) => create('a.py', TEXT.replace(from, to));
+  const change = (from: string, to: string) => edit('a.py', from, to);
+  const both = (...changes: ReturnType<typeof edit>[]) => ({
+    ...changes[0]!,
+    edits: changes.flatMap(({ edits }) => edits),
+  });
+  const longer = whole('a = 1', 'a = 1\nd = 4\ne = 5');
+
+  it.each<[string, FileActionRecord[], string]>([
+    ['a whole text and an edit that it has', [longer, change('a = 1', 'a = 1\nd = 4')], longer.content],
+    ['an edit and a whole text that has it', [change('a = 1', 'a = 1\nd = 4'), longer], longer.content],
+    ['an edit that fits nothing and a whole text', [change('z', 'y'), longer], longer.content],
+    [
+      'a whole text without a line, and its removal',
+      [whole('a = 1\n', ''), change('a = 1\n', '')],
+      '\ndef b',
+    ],
+    ['a whole text and one more edit', [longer, change('e = 5', 'e = 6')], 'd = 4\ne = 6\n'],
+    [
+      'one edit twice',
+      [change('a = 1', 'a = 1\nd = 4'), change('a = 1', 'a = 1\nd = 4')],
+      'a = 1\nd = 4\n\n',
+    ],
+    [
+      'an edit that is there beside one that is not',
+      [both(change('a = 7', 'a = 1'), change('c = 2', 'c = 3'))],
+      'c = 3',
+    ],
+    [
+      'a line that stands there once more',
+      [change('    c = 2', '    c = 2\n    return c')],
+      'return c\n    return c',
+    ],
+  ])('with %s brings each change once', async (_name, actions, result) => {
+    write('a.py', TEXT);
+    expect(await apply(...(await new page.GivenTexts().root(actions)))).toMatchObject({ notDone: [] });
+    expect(read('a.py')).toContain(result);
+  });
+
+  it('says again what was written before a command, with one edit more', async () => {
+    write('a.py', TEXT);
+    const given = new page.GivenTexts();
+    const first = await given.root([change('a = 1', 'a = 1\nd = 4')]);
+    await apply(...first);
+    given.follow(first);
+    await apply(...(await given.root([both(change('a = 1', 'a = 1\nd = 4'), change('c = 2', 'c = 3'))])));
+    expect(read('a.py')).toBe(TEXT.replace('a = 1', 'a = 1\nd = 4').replace('c = 2', 'c = 3'));
+  });
+
+  it('brings no line again that another one has brought since', async () => {
+    write('a.py', TEXT);
+    const actions = await new page.GivenTexts().root([change('a = 1', 'a = 1\nd = 4')]);
+    write('a.py', longer.content);
+    await expect(apply(...actions)).resolves.toMatchObject({ applied: 0, notDone: [{ how: 'needless' }] });
+    expect(read('a.py')).toBe(longer.content);
+  });
+
+  it('changes a line beside what one has typed in it since', async () => {
+    write('a.py', TEXT);
+    const actions = await new page.GivenTexts().root([change('c = 2', 'c = 3')]);
+    write('a.py', TEXT.replace('c = 2', 'c = 2 # mine'));
+    await apply(...actions);
+    expect(read('a.py')).toContain('    c = 3 # mine\n');
+  });
+});
+
 async function startAgain(): Promise<void> {
   host.kill();
   host = await openHost({ home: host.home });

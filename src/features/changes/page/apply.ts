@@ -74,6 +74,8 @@ export function installUndo(): void {
   addCommands({ id: 'undo-ai-change', label: 'Undo last AI change', run: undoLastApply });
 }
 
+const READS_SO = 'it reads so already';
+
 export const FOLDER_GONE = 'The folder of this change is no longer open.';
 
 export interface ApplyOptions {
@@ -137,9 +139,11 @@ async function applyBatch(
       const like = renaming && resolveActionFilePath(renaming.from, root);
       const change =
         action.type === 'delete_file'
-          ? deleteEntry(path, textAfter, batch)
-          : changeFile(path, textAfter, batch, like);
-      remember(changes, await change);
+          ? await deleteEntry(path, textAfter, batch)
+          : await changeFile(path, textAfter, batch, like);
+      if (change.after !== undefined && change.before === change.after)
+        notDone.push({ action, how: 'needless', why: READS_SO });
+      else remember(changes, change);
     } catch (failure) {
       const why = formatAiApplyError(failure);
       notDone.push({ action, how: isOfSince(why) ? 'doubted' : 'failed', why });

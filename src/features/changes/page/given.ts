@@ -12,9 +12,9 @@ import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { isSamePath, movedPath, relativePath } from '../../workspace/paths.ts';
-import { type FileActionRecord, writesWhole } from '../actions.ts';
+import { type FileActionEdit, type FileActionRecord, isEmptyFile, writesWhole } from '../actions.ts';
 import { asMeant } from '../meant.ts';
-import { linesOf, newTextIfItFits } from '../new-text.ts';
+import { isDone, linesOf, newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
 /** Empty where there is none, or no folder is open. */
@@ -73,12 +73,25 @@ function losesLines(before: string, after: string, seen: string): boolean {
   return linesOf(before).some((line) => line.trim() && !left.has(line) && !seen.includes(line.trim()));
 }
 
+/** The edits without those that the text has got since it read as at `first`. */
+function editsLeft(action: FileActionRecord, first: string, text: string): FileActionEdit[] | undefined {
+  let now = text;
+  return action.edits?.filter((edit) => {
+    const withIt = (before: string) => newTextIfItFits(before, { ...action, edits: [edit] });
+    const after = withIt(now);
+    const isTakenOut = !edit.new_text && after === undefined && withIt(first) !== undefined;
+    if (isTakenOut || isDone(edit, first, now)) return false;
+    now = after ?? now;
+    return true;
+  });
+}
+
 export class GivenTexts {
   readonly #prompt = ++prompts;
   readonly #renamedBefore = countRenamed();
   #texts: ReadonlyMap<string, string> = new Map();
-  /** Files that it has changed itself since the prompt. */
-  readonly #written = new Set<string>();
+  /** Files that it has changed itself since the prompt, as they were before that. */
+  readonly #written = new Map<string, string>();
   /** What it has seen is known. */
   #isTold = false;
 
@@ -97,11 +110,13 @@ export class GivenTexts {
   follow(written: readonly FileActionRecord[]): void {
     const texts = new Map<string, string>();
     for (const action of written) {
-      if (action.meta?.renaming) continue;
-      const text = newTextIfItFits(action.meta?.base ?? '', action);
-      if (text !== undefined) texts.set(keyOf(fullPathOf(action)), text);
+      const { base = '', renaming } = action.meta ?? {};
+      const text = renaming ? undefined : newTextIfItFits(base, action);
+      if (text === undefined) continue;
+      const key = keyOf(fullPathOf(action));
+      texts.set(key, text);
+      if (!this.#written.has(key)) this.#written.set(key, base);
     }
-    for (const path of texts.keys()) this.#written.add(path);
     this.show(texts);
   }
 
@@ -109,7 +124,7 @@ export class GivenTexts {
   async root(actions: readonly FileActionRecord[], printed = ''): Promise<FileActionRecord[]> {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
-    const rooted: FileActionRecord[] = [];
+    let rooted: FileActionRecord[] = [];
     const take = async (sent: FileActionRecord): Promise<void> => {
       const path = fullPathOf(sent);
       if (isRenaming(sent)) {
@@ -122,23 +137,34 @@ export class GivenTexts {
           return take({ type: 'delete_file', path: sent.path, meta });
         }
       }
-      const seen = texts.has(path) ? texts.get(path) : path ? await this.#textOf(path) : undefined;
-      const isSeen = texts.has(path) || this.#texts.has(keyOf(path)) || !this.#isTold;
       const isWhole = writesWhole(sent) || sent.full_file === true;
+      const before = rooted.filter((other) => other.path === sent.path);
+      if (isWhole && !isEmptyFile(sent) && !before.some(({ meta }) => meta?.renaming)) {
+        // It says all that is to stand there.
+        rooted = rooted.filter((other) => !before.includes(other));
+        texts.delete(path);
+      }
+      const isFirst = !texts.has(path);
+      const seen = !isFirst ? texts.get(path) : path ? await this.#textOf(path) : undefined;
+      const isSeen = !isFirst || this.#texts.has(keyOf(path)) || !this.#isTold;
       const isBlind = isWhole && !isSeen && losesLines(seen ?? '', sent.content ?? '', printed);
-      const { action, text } = texts.has(path)
-        ? { action: sent, text: seen }
-        : this.#withoutTyped(sent, seen);
-      const next = newTextIfItFits(text ?? '', action);
+      const { action, text } = isFirst ? this.#withoutTyped(sent, seen) : { action: sent, text: seen };
+      if (!bases.has(path)) bases.set(path, text);
+      const first = this.#written.get(keyOf(path)) ?? bases.get(path) ?? '';
+      const edits = editsLeft(action, first, text ?? '');
+      // What it has done itself needs no word.
+      if (edits?.length === 0 && text !== first) return;
+      const left = edits ? { ...action, edits } : action;
+      const next = newTextIfItFits(text ?? '', left);
       // An edit that does not fit what it was made from may fit what stands there by now.
       const base = next === undefined ? undefined : text;
       const renamedBefore = this.#renamedBefore;
       const meta = { ...action.meta, base, isNew: text === undefined, isBlind, renamedBefore };
-      rooted.push(underNewName({ ...action, meta }));
-      if (!bases.has(path)) bases.set(path, text);
+      rooted.push({ ...left, meta });
       texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
     };
     for (const sent of await inFolder(actions)) await take(sent);
+    rooted = rooted.map(underNewName);
     // "Move the key to .env": the agent has never seen it.
     const isForKeys = (action: FileActionRecord) =>
       action.content?.includes('[REDACTED') && isSecretFile(action.path);

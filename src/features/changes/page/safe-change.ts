@@ -82,11 +82,13 @@ export async function changeFile(
 ): Promise<FileChange> {
   // What then comes to a question, or to nothing, saves nothing either.
   const typed = await unsavedTextAt(asked);
-  if (typed !== undefined) next(typed);
+  if (typed !== undefined && next(typed) === typed) return { path: asked, before: typed, after: typed };
   for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
     await saveUnsaved(asked);
     const now = await readNow(asked);
-    const change = await withoutSaving(now.path, () => changeUnderHands(now, next(now.content), batch, like));
+    const after = next(now.content);
+    if (after === now.content) return { path: now.path, before: after, after };
+    const change = await withoutSaving(now.path, () => changeUnderHands(now, after, batch, like));
     if (change) return change;
   }
   throw new Error(`"${basename(asked)}" is being edited. Try again when you have paused.`);
