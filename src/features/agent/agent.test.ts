@@ -585,7 +585,7 @@ describe('a turn', () => {
     await says('Changed 1 file · 1 file undone · no commands run');
   });
 
-  test('names the file of which only a part was taken', async () => {
+  test('still offers the part of a file that was left out', async () => {
     app.home.write(`project${projects}/other.js`, 'one\ntwo\n');
     const edits = [
       { old_text: 'one', new_text: '1' },
@@ -602,8 +602,11 @@ describe('a turn', () => {
     expect(said).toBe('removed: two\nadded: 2');
     await part.click();
     await button('Apply Selected').click();
-    await says(/^Changed 1 file · .*a part of other.js not changed: left out in the review/);
+    await says('Changed 1 file · 1 file to review · no commands run');
     expect(read('other.js')).toBe('1\ntwo\n');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('other.js')).toBe('1\n2\n');
   });
 
   test('says what of the reviewed changes could not be made', async () => {

@@ -88,8 +88,6 @@ export interface AiApplyResult {
   /** The same files with what the batch did to them. */
   changedFiles: ChangedFile[];
   notDone: NotDone[];
-  /** Of these the person has left something out, by absolute path. */
-  partly?: ReadonlySet<string>;
   blocked?: true;
   message?: string;
 }

@@ -1,8 +1,8 @@
 import fc from 'fast-check';
 import { describe, expect, it } from 'vitest';
 import type { FileActionEdit } from './actions.ts';
-import { chooseHunks, expandActionsToHunks } from './hunks.ts';
-import { newTextOf } from './new-text.ts';
+import { expandActionsToHunks } from './hunks.ts';
+import { mergedTextOf } from './new-text.ts';
 
 const lines = (start_line: number, end_line: number, new_text: string): FileActionEdit => ({
   range: { start_line, end_line },
@@ -11,11 +11,11 @@ const lines = (start_line: number, end_line: number, new_text: string): FileActi
 
 const cut = (old_text: string): FileActionEdit => ({ old_text, new_text: '' });
 
-const split = (edits: FileActionEdit[]) => expandActionsToHunks([{ type: 'apply_edit', path: 'a', edits }]);
-
 function applyOnly(text: string, edits: FileActionEdit[], chosen: readonly number[]): string {
-  const hunks = chooseHunks(split(edits), (_hunk, index) => chosen.includes(index), text);
-  return hunks.reduce(newTextOf, text);
+  const hunks = expandActionsToHunks([{ type: 'apply_edit', path: 'a', edits, meta: { base: text } }]);
+  return hunks
+    .filter((_, index) => chosen.includes(index))
+    .reduce((now, hunk) => mergedTextOf(now, hunk).text, text);
 }
 
 it('splits an edit and leaves everything else in its place', () => {

@@ -3,7 +3,6 @@ import { isQuick, repeated } from '../../../test/quick.ts';
 import { determineAiTaskType } from '../context/task-type.ts';
 import { scrubText } from '../secrets/texts.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
-import { chooseHunks } from './hunks.ts';
 import { replacementIn } from './infer-replace.ts';
 import { newTextOf } from './new-text.ts';
 import { restoreRedacted } from './restore-redacted.ts';
@@ -103,12 +102,6 @@ const RULES: Record<string, (text: string) => unknown> = {
         path: 'a',
         edits: [{ range: { start_line: 1, end_line: 1 }, new_text: '' }],
       }),
-    ),
-  chooseHunks: (text) =>
-    chooseHunks(
-      [{ type: 'apply_edit', path: 'a', edits: [{ old_text: text.slice(0, 9), new_text: 'x' }] }],
-      () => false,
-      text,
     ),
 };
 

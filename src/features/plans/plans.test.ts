@@ -201,7 +201,7 @@ test('what was left out of a plan or a proposal is still left out after a look a
     if (leave === 'Cancel') await app.page.getByLabel('Edit [hunk 1/2] cart.js').click();
     await button(leave).click();
   }
-  await says('a part of cart.js not changed');
+  await says('Changed 1 file · 1 file to review');
   expect(read('cart.js')).toBe(CART.replace('return sum', 'return sum + 1'));
 });
 

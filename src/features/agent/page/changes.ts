@@ -319,20 +319,17 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const options = { ...optionsOf(run), applyInferred, offer: actions };
   const result = await reviewAndApply(actions.map(underNewName), options);
   if (!result?.applied) return;
-  const open = (await stillOpenIn(result)).map(({ action }) => fullPathOf(action));
-  const untouched = open.filter((place) => !result.changedPaths.includes(place));
-  const stays = new Set([...(result.left ?? []), ...untouched]);
-  const left = actions.filter((action) => stays.has(fullPathOf(underNewName(action))));
-  noteWritten(
-    run.turn,
-    actions.filter((action) => !left.includes(action)),
-    result,
-  );
+  noteWritten(run.turn, result.chosen, result);
   noteProblems(run.turn, result);
-  const places = new Set(left.map(fullPathOf));
-  run.turn.proposal.value = left.length
-    ? { state: 'open', files: files.filter(({ path }) => places.has(path)), actions: left }
-    : { state: 'applied', files, actions };
+  run.turn.proposal.value = { state: 'applied', files, actions };
+  const open = [...result.left, ...(await stillOpenIn(result)).map(({ action }) => action)];
+  const whyOf = (action: FileActionRecord) =>
+    files.find(({ path }) => path === fullPathOf(action))?.note ?? '';
+  if (open.length)
+    await offerReview(
+      run,
+      open.map((action) => ({ action, outcome: 'offered', why: whyOf(action) })),
+    );
 }
 
 /** For a turn that comes back with its chat: what its own prompt allows still decides. */

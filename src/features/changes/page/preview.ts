@@ -10,6 +10,8 @@ import { type Content, NotText, readNow, unsavedTextAt } from './safe-change.ts'
 export interface PreviewedChange {
   /** The action's place in the list that was previewed. */
   readonly actionIndex: number;
+  /** With the text that it was made from, so that it finds its place also without those before it. */
+  readonly action: FileActionRecord;
   /** What the change does, in a word or two, and what else there is to say of it. */
   readonly kind: string;
   readonly tags: readonly string[];
@@ -53,8 +55,10 @@ export async function buildAiActionsPreview(
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
     const diff = problem ? [] : alignedDiff(file.files?.join('\n') ?? before, content);
     const filePath = path || action.path;
+    const { base = before } = action.meta ?? {};
     return {
       actionIndex,
+      action: action.edits ? { ...action, meta: { ...action.meta, base } } : action,
       kind: isThere && action.type === 'create_file' ? KINDS.write_full_file! : kind,
       tags: tagsOf(action),
       basename: basename(filePath),

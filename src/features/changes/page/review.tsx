@@ -4,13 +4,11 @@ import { counted } from '../../../text.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
 import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
-import { chooseActions, expandActionsToHunks } from '../hunks.ts';
+import { expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError, isOfSince } from '../new-text.ts';
 import { type ApplyOptions, applyActions } from './apply.ts';
-import { fullPathOf } from './given.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
@@ -26,40 +24,25 @@ export interface ReviewOptions extends ApplyOptions {
   readonly offer?: object;
 }
 
-export interface ReviewResult extends AiApplyResult {
-  /** Files of which the person took nothing; they can be looked at again. */
-  readonly left?: ReadonlySet<string>;
-}
-
 /** What a person has chosen of the changes that they were shown, hunk by hunk. */
 export interface Choice {
   readonly chosen: readonly FileActionRecord[];
-  /** Those of files of which nothing was taken. */
+  /** It can be looked at again. */
   readonly left: readonly FileActionRecord[];
-  /** Files of which only some were taken, by absolute path. */
-  readonly partly: ReadonlySet<string>;
   /** Of these they have seen that they take out what was written since. */
   readonly agreed: ReadonlySet<FileActionRecord>;
 }
 
-export function choiceOf(
-  hunks: readonly FileActionRecord[],
-  shown: readonly PreviewedChange[],
-  decision: AiDiffDecision,
-): Choice {
+export type ReviewResult = AiApplyResult & Choice;
+
+export function choiceOf(shown: readonly PreviewedChange[], decision: AiDiffDecision): Choice {
   const those = (fits: (change: PreviewedChange) => boolean) =>
-    shown.filter(fits).map(({ actionIndex }) => hunks[actionIndex]!);
-  const agreed = new Set(those(({ doubt }) => isOfSince(doubt)));
-  if (decision === 'all') return { chosen: hunks, left: [], partly: new Set(), agreed };
-  const texts = new Map(shown.toReversed().map(({ filePath, before }) => [filePath, before]));
-  const filesWith = (isTaken: boolean) =>
-    new Set(shown.flatMap((one) => (decision.has(one.actionIndex) === isTaken ? one.filePath : [])));
-  const taken = filesWith(true);
+    shown.filter(fits).map(({ action }) => action);
+  const isTaken = ({ actionIndex }: PreviewedChange) => decision === 'all' || decision.has(actionIndex);
   return {
-    chosen: chooseActions(hunks, (index) => decision.has(index), folder.peek(), texts),
-    left: those(({ filePath }) => !taken.has(filePath)),
-    partly: new Set([...filesWith(false)].filter((path) => taken.has(path))),
-    agreed,
+    chosen: those(isTaken),
+    left: those((change) => !isTaken(change)),
+    agreed: new Set(those(({ doubt }) => isOfSince(doubt))),
   };
 }
 
@@ -100,29 +83,24 @@ async function review(
   if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
   if (options.applyInferred && actions.every(isInferred)) {
     const result = await applyActions(actions, options);
-    if (result.applied) return report(result, 'inferred edit');
+    if (result.applied)
+      return { ...report(result, 'inferred edit'), chosen: actions, left: [], agreed: new Set() };
   }
   if (actions.some(isInferred)) {
     showStatus('Using inferred edit actions from your prompt. Review the diff and apply.');
   }
 
-  const hunks = expandActionsToHunks(actions);
-  const changes = await buildAiActionsPreview(hunks);
+  const changes = await buildAiActionsPreview(expandActionsToHunks(actions));
   const decision = await askWhatToApply(changes, options.offer ?? actions);
   if (!decision) return void showStatus('Apply cancelled');
-  const choice = choiceOf(hunks, changes, decision);
+  const choice = choiceOf(changes, decision);
   const result = await write(choice, options);
-  const left = choice.left.map(fullPathOf);
-  return result && { ...result, left: new Set(left) };
+  return result && { ...result, ...choice };
 }
 
-async function write(
-  { chosen, agreed, partly }: Choice,
-  options: ApplyOptions,
-): Promise<AiApplyResult | undefined> {
+async function write({ chosen, agreed }: Choice, options: ApplyOptions): Promise<AiApplyResult | undefined> {
   if (!chosen.length) return void showStatus(NOTHING_CHOSEN, FAILURE_HOLD);
-  const result = await applyActions(chosen, { ...options, agreed, isFree: freeFromNow() });
-  return report({ ...result, partly });
+  return report(await applyActions(chosen, { ...options, agreed, isFree: freeFromNow() }));
 }
 
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;

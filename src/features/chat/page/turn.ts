@@ -233,24 +233,19 @@ export const addNotes = ({ notes }: Pick<Turn, 'notes'>, ...more: readonly Note[
 export const addOffer = ({ offers }: Turn, offer: Offer): void =>
   void (offers.value = [...offers.peek().filter(({ label }) => label !== offer.label), offer]);
 
-/** The agent may say that it has done this, too. */
-const LEFT_OUT = 'left out in the review';
-
 /** Enters what was written for it. */
 export function noteWritten(
   turn: Turn,
   actions: readonly FileActionRecord[],
-  { batch: id, applied, changedFiles: files, partly }: AiApplyResult,
+  { batch: id, applied, changedFiles: files }: AiApplyResult,
 ): void {
   if (!applied) return;
   const at = Date.now();
   const batch = { id, actions, files, isBegun: actions.every(isBegun), at, isUndone: false };
   // What was taken back and is wanted after all is told once.
   const isAgain = (earlier: WrittenBatch) =>
-    earlier.isUndone && earlier.actions.some((action) => actions.includes(action));
+    earlier.isUndone && earlier.files.some((one) => files.some(({ path }) => path === one.path));
   turn.batches.value = [...turn.batches.peek().filter((earlier) => !isAgain(earlier)), batch];
-  const parted = files.filter(({ path }) => partly?.has(path));
-  addNotes(turn, ...parted.map(({ path, name }) => ({ path, name: asName(name), why: LEFT_OUT, at })));
 }
 
 /** Enters what a kill has kept it from noting. */

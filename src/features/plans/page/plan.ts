@@ -150,11 +150,11 @@ export async function notOnDisk(
   return leftOf(hunks, steps, (target) => now.get(target));
 }
 
-/** Writes what was chosen in the review. Files that were left out or could not be written stay in the plan. */
+/** Writes what was chosen in the review. What was left out or could not be written stays in the plan. */
 export async function applyPlan(decision: AiDiffDecision, shown: readonly PreviewedChange[]): Promise<void> {
   const plan = current.peek();
   if (!plan) return;
-  const choice = choiceOf(expandActionsToHunks(plan.actions), shown, decision);
+  const choice = choiceOf(shown, decision);
   const { chosen, left } = choice;
   const steps = await keepPlan({ ...plan, actions: [...chosen, ...left] });
   const result = await applyChoice(choice, { gate: { mode: mode.peek() }, turn: plan.turn.id });
