@@ -16,6 +16,7 @@ import { openGiven, withWholePaths } from './features/workspace/host/given.ts';
 import { openHost } from './host-services.ts';
 import { userDataFolder } from './shell/folders.ts';
 import { claimInstance } from './shell/instance.ts';
+import { isClicked } from './shell/launch.ts';
 import { registerLinks } from './shell/links.ts';
 
 /** Asks the start command for the newest version. */
@@ -86,13 +87,12 @@ void opened.then(() => {
   registerLinks([process.execPath, command ?? script], command && `${command}.svg`).catch(() => {});
 });
 
-/** Whoever has clicked an installed copy reads no terminal. */
 async function configure() {
   try {
     return loadConfig({ appFolder, commandFolder: command && dirname(command) });
   } catch (error) {
     const { cause } = error as Error;
-    if (command && !process.stderr.isTTY && typeof cause === 'string') {
+    if (isClicked() && typeof cause === 'string') {
       instance?.release();
       // No other version knows more.
       process.send?.({});

@@ -1,4 +1,4 @@
-import { chmodSync, readdirSync, readFileSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
@@ -182,6 +182,22 @@ test('a start that cannot go on says why in one line', async () => {
   const host = startHost(home);
   expect(await host.ended).toBe(1);
   expect(host.output()).toMatch(/^Quorvia cannot start: EEXIST.*\n$/);
+  home.remove();
+});
+
+test("an installed copy that was clicked opens in the system's browser where it has no window, each time", async () => {
+  const home = makeHome({ 'bin/xdg-open': '#!/bin/sh\necho "$1" >> "$0.asked"' });
+  chmodSync(join(home.folder, 'bin', 'xdg-open'), 0o755);
+  const asked = join(home.folder, 'bin', 'xdg-open.asked');
+  const addresses = () => (existsSync(asked) ? readFileSync(asked, 'utf8').trim().split('\n') : []);
+  const env = { KUV_IDE_COMMAND: join(home.folder, 'quorvia'), KUV_IDE_BROWSER: '', DISPLAY: ':0' };
+  const click = () => startHost(home, { env: { ...env, PATH: `${home.folder}/bin` } });
+  const first = click();
+  await expect.poll(addresses).toHaveLength(1);
+  expect(await click().ended).toBe(0);
+  await expect.poll(addresses).toHaveLength(2);
+  for (const address of addresses()) expect((await fetch(address)).status).toBe(200);
+  await first.stop();
   home.remove();
 });
 

@@ -11,6 +11,7 @@ import { keepJsonFile, readJsonFile } from '../features/userdata/host/atomic-wri
 import { findBrowser } from './browser.ts';
 import { homeFolder } from './folders.ts';
 import { openKeychain } from './keychain.ts';
+import { hasDisplay } from './launch.ts';
 import { type PickerRequest, pickPath } from './picker.ts';
 import { type Engine, NO_ENGINE, printToPdf, printToPng } from './print.ts';
 import { CLIPBOARD, LEAVE, LEAVING, PICK, PICKED, TYPING } from './questions.ts';
@@ -162,6 +163,3 @@ export function openShell(options: ShellOptions): Shell {
 }
 
 const newName = () => randomBytes(6).toString('hex');
-
-export const hasDisplay = () =>
-  process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);

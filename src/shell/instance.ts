@@ -1,6 +1,6 @@
 /**
  * One running application for each user-data folder. The first holds a socket in that folder; a later launch
- * hands its command line over to it, prints what it answers, and ends. What a crash leaves behind keeps nobody
+ * hands its command line over to it, passes on what it answers, and ends. What a crash leaves behind keeps nobody
  * out.
  */
 import { createHash, randomUUID } from 'node:crypto';
@@ -8,6 +8,7 @@ import { chmodSync, mkdirSync, openSync, renameSync, rmSync, statSync } from 'no
 import { createConnection, createServer, type Server } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { invite } from './launch.ts';
 
 export interface Instance {
   /**
@@ -42,7 +43,7 @@ async function claim(path: string, args: readonly string[]): Promise<Instance | 
     for (const pause of [0, 50]) {
       await sleep(pause);
       const answer = await handOver(path, args);
-      if (answer) console.log(answer);
+      if (answer) await invite(answer);
       if (answer !== undefined) return undefined;
     }
     removeDead(path, standing);

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { findBrowser, startBrowser } from './browser.ts';
-import { hasDisplay } from './desktop.ts';
+import { hasDisplay } from './launch.ts';
 
 /** Resolves once the person has closed it, or where there is nothing to show it. */
 export async function showWhyNot(reason: string, pages: string): Promise<void> {

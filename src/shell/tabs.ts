@@ -1,6 +1,7 @@
 /** The workbench in an ordinary browser, for a machine on which no window can be opened. */
 import type { Bridge } from '../bridge/host/bridge.ts';
 import type { PageServer } from '../bridge/host/server.ts';
+import { invite } from './launch.ts';
 import { CLOSE_TAB, OPEN_TAB } from './questions.ts';
 import type { Windows } from './windows.ts';
 
@@ -19,7 +20,7 @@ export function openTabs(
         const opened = await bridge.ask(newest, OPEN_TAB, `/?window=${name}`);
         if (!opened) throw new Error('Your browser did not allow another window.');
       } else {
-        console.log(`${reason && `${reason} `}${invitation()}`);
+        await invite(`${reason && `${reason} `}${invitation()}`);
       }
       return true;
     },

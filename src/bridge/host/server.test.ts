@@ -1,8 +1,10 @@
+import { execFile } from 'node:child_process';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type PageServer, startPageServer } from './server.ts';
 
@@ -51,6 +53,18 @@ test.each([
 ])('a request for %s is answered with %i', async (path, status) => {
   expect(await get(path)).toContain(` ${status} `);
 });
+
+test.runIf(process.platform === 'linux' && process.getuid?.() === 0)(
+  'a one-time address opens for nobody else on this machine',
+  async () => {
+    const address = `http://${host}${server.oneTimePath()}`;
+    const asked = `fetch('${address}').then(({ status }) => console.log(status))`;
+    const run = promisify(execFile);
+    const { stdout } = await run(process.execPath, ['-e', asked], { uid: 65_534 });
+    expect(stdout).toBe('403\n');
+    expect((await fetch(address)).status).toBe(200);
+  },
+);
 
 test('nothing that comes in ends the server or holds it up', async () => {
   const key = /content="(.+?)"/.exec(

@@ -4,7 +4,7 @@
  * in its storage: that belongs to this origin, while a cookie would go to every port of the machine.
  */
 import { createHash, randomBytes, timingSafeEqual } from 'node:crypto';
-import { createReadStream, readFileSync, statSync } from 'node:fs';
+import { createReadStream, existsSync, readFileSync, statSync } from 'node:fs';
 import {
   createServer,
   type IncomingMessage,
@@ -12,6 +12,7 @@ import {
   type Server,
   type ServerResponse,
 } from 'node:http';
+import type { Socket } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
 import { type Duplex, pipeline, Readable } from 'node:stream';
 import { piecesOf } from '../pieces.ts';
@@ -90,7 +91,8 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
     if (request.headers.host === SPLASH_HOST) sendFile(pageFolder, '/splash.html', response);
     else if (!isOwnHost(request.headers.host, port)) refuse(response, 421);
     else if (path === undefined) refuse(response, 400);
-    else if (oneTimePaths.delete(path)) sendKey(join(pageFolder, 'index.html'), key, response);
+    else if (oneTimePaths.has(path) && !isOfOthers(request.socket) && oneTimePaths.delete(path))
+      sendKey(join(pageFolder, 'index.html'), key, response);
     else if (path.startsWith(ONE_TIME) || isSentByOthers(request)) refuse(response, 403);
     else if (shelves.has(path)) sendText(shelves.get(path)!, response);
     else sendFile(pageFolder, path === '/' ? '/index.html' : path, response);
@@ -151,6 +153,24 @@ function pathOf({ url = '' }: IncomingMessage): string | undefined {
   } catch {
     return undefined;
   }
+}
+
+/**
+ * Whether another person on this machine asks. The system's browser gets a one-time address in its command line, and on Linux
+ * everybody can read those.
+ */
+function isOfOthers({ remotePort = 0, localPort = 0 }: Socket): boolean {
+  if (process.platform !== 'linux') return false;
+  const [from, to] = [remotePort, localPort].map(
+    (port) => `:${port.toString(16).toUpperCase().padStart(4, '0')}`,
+  );
+  const rows = ['/proc/net/tcp', '/proc/net/tcp6']
+    .filter((list) => existsSync(list))
+    .flatMap((list) => readFileSync(list, 'utf8').split('\n'))
+    .map((row) => row.trim().split(/\s+/));
+  const owner = rows.find(([, own = '', other = '']) => own.endsWith(from!) && other.endsWith(to!))?.[7];
+  // What is on no list comes from outside of this system, as from the one that has it in a window.
+  return owner !== undefined && ![0, process.getuid?.()].includes(Number(owner));
 }
 
 /** Another website has opened the workbench, and could have the person press there what they do not expect. */
