@@ -13,6 +13,7 @@ import {
   readSync,
   renameSync,
   rmSync,
+  statfsSync,
   statSync,
   truncateSync,
   writeFileSync,
@@ -47,7 +48,8 @@ export function atomicWriteUtf8FileSync(target: string, text: string | Uint8Arra
 export function rewriteFile(path: string, bytes: Uint8Array): void {
   const there = lstatSync(path, { throwIfNoEntry: false });
   // Under another name it may belong to other projects, too, as packages do.
-  if (!there?.isFile() || there.nlink > 1) return atomicWriteUtf8FileSync(path, bytes);
+  if (!there?.isFile() || there.nlink > 1 || mayTear(path, bytes.length))
+    return atomicWriteUtf8FileSync(path, bytes);
   const file = openSync(path, 'r+');
   const write = (from: number, to: number) => {
     for (let at = from; at < to; ) at += writeSync(file, bytes, at, to - at, at);
@@ -62,6 +64,17 @@ export function rewriteFile(path: string, bytes: Uint8Array): void {
   } finally {
     closeSync(file);
   }
+}
+
+/** btrfs, ZFS and bcachefs, by their numbers on Linux, need room also for what replaces something. */
+const COPYING = [0x9123683e, 0x2fc12fc1, 0xca451a4e];
+/** In bytes: what such a disk says to be free is a guess. */
+const SPARE = 64 * 1024 * 1024;
+
+/** Whether the disk may be full in the middle of a text that is written over another one. */
+function mayTear(path: string, length: number): boolean {
+  const { type, bavail, bsize } = statfsSync(path);
+  return COPYING.includes(type) && bavail * bsize < length + SPARE;
 }
 
 /** On Windows a virus scanner or an indexer may hold the target for a moment. */

@@ -11,9 +11,16 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { appendLine, atomicWriteUtf8FileSync, readJsonFile, readLines, rewriteFile } from './atomic-write.ts';
 import { openUserData } from './userdata.ts';
+
+/** What the system says of the disk, where it is another one than this machine's. */
+const disk = vi.hoisted(() => ({ now: undefined as object | undefined }));
+vi.mock('node:fs', async (load) => {
+  const real = await load<typeof import('node:fs')>();
+  return { ...real, statfsSync: (path: string) => disk.now ?? real.statfsSync(path) };
+});
 
 let folder: string;
 beforeEach(() => {
@@ -51,6 +58,17 @@ test('a program that watches a file of the person hears of each save, as it stay
   linkSync(file, join(folder, 'shared.js'));
   rewriteFile(file, Buffer.from('own'));
   expect(readFileSync(join(folder, 'shared.js'), 'utf8')).toBe('new');
+});
+
+test('on a nearly full disk that copies what is written over, the old text stays until the new one is whole', () => {
+  const file = join(folder, 'app.js');
+  writeFileSync(file, 'old text');
+  const { ino } = statSync(file);
+  disk.now = { type: 0x9123683e, bavail: 1, bsize: 4096 };
+  rewriteFile(file, Buffer.from('new'));
+  disk.now = undefined;
+  expect(readFileSync(file, 'utf8')).toBe('new');
+  expect(statSync(file).ino).not.toBe(ino);
 });
 
 test('half a line that a full disk has left is no part of the next one', () => {
