@@ -1,6 +1,6 @@
 /** Which files of a folder go into a package, and the archive of it. */
 import { constants } from 'node:fs';
-import { copyFile, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
+import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { isFile, liesIn } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
@@ -205,8 +205,26 @@ export async function archive(folder: string): Promise<{ path: string } | { prob
     return { problem: (stderr || stdout || failure?.message || 'Compress-Archive failed').trim() };
   }
   const { code } = await runProgram(['zip', '-v'], { folder: beside, limitMs: CHECK_LIMIT_MS });
-  if (code === 0 && (await make(zip, ['zip', '-r', '-q', zip, name])).isThere) return { path: zip };
+  if (code === 0 && (await make(zip, ['zip', '-r', '-q', zip, name])).isThere) {
+    await markNames(zip);
+    return { path: zip };
+  }
   const tar = `${folder}.tar.gz`;
   if ((await make(tar, ['tar', '-czf', tar, name])).isThere) return { path: tar };
   return { problem: 'Could not create archive (install zip, or use the package folder as-is).' };
+}
+
+/** "zip" writes names in UTF-8 without saying so: on Windows "nächste.html" then has another name, which no page links to. */
+async function markNames(zip: string): Promise<void> {
+  const bytes = await readFile(zip);
+  const mark = (flags: number) => bytes.writeUInt16LE(bytes.readUInt16LE(flags) | 0x08_00, flags);
+  // The list of its files, whose place stands at the end.
+  let at = bytes.readUInt32LE(bytes.length - 6);
+  while (bytes.toString('latin1', at, at + 4) === 'PK\x01\x02') {
+    mark(at + 8);
+    mark(bytes.readUInt32LE(at + 42) + 6);
+    const lengths = [28, 30, 32].map((length) => bytes.readUInt16LE(at + length));
+    at += lengths.reduce((sum, length) => sum + length, 46);
+  }
+  await writeFile(zip, bytes);
 }

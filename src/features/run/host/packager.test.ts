@@ -27,8 +27,9 @@ async function open(files: Record<string, string>) {
     const follow = (about = 'README.md') => {
       const elsewhere = join(folder, '..', 'my down loads');
       mkdirSync(elsewhere, { recursive: true });
-      const [unpack, ...options] = answer.zipPath!.endsWith('.zip') ? ['unzip', '-q'] : ['tar', '-xf'];
-      expect(spawnSync(unpack!, [...options, answer.zipPath!], { cwd: elsewhere }).status).toBe(0);
+      const unpack = answer.zipPath!.endsWith('.zip') ? ['python3', '-c', UNPACK] : ['tar', '-xf'];
+      const [program, ...options] = unpack as [string, ...string[]];
+      expect(spawnSync(program, [...options, answer.zipPath!], { cwd: elsewhere }).status).toBe(0);
       const [, line] = /```bash\n(.+)\n```/.exec(text(about))!;
       const cwd = join(elsewhere, basename(packageDir));
       const { stdout, stderr } = spawnSync('sh', ['-c', line!], { cwd, encoding: 'utf8' });
@@ -39,16 +40,21 @@ async function open(files: Record<string, string>) {
   return { folder, pack, desktopIDE };
 }
 
+/** Takes names for what the archive says they are, as Windows does. */
+const UNPACK = `import os, sys, zipfile
+with zipfile.ZipFile(sys.argv[1]) as packed:
+    for file in packed.infolist(): os.chmod(packed.extract(file), file.external_attr >> 16)`;
+
 const KEY = '-----BEGIN OPENSSH PRIVATE KEY-----\nabc';
 
 test('a Python program takes its modules and data along, and no secret', async () => {
   const { pack, folder, desktopIDE } = await open({
     "Task 2/Ann's Shop.py": `import os, prices
-print(prices.total(open('Task 2/data/books.csv').read()), open('notes.txt').read(), end=' ')
-print(open(os.path.dirname(__file__) + '/data/books.csv').read(), open(f'years/{2026}.txt').read())
+print(prices.total(open('Task 2/data/bücher.csv').read()), open('notes.txt').read(), end=' ')
+print(open(os.path.dirname(__file__) + '/data/bücher.csv').read(), open(f'years/{2026}.txt').read())
 years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'Task 2/prices.py': 'api_key = "hunter22"\ndef total(text): return sum(map(float, text.split()))',
-    'Task 2/data/books.csv': '1.5 2',
+    'Task 2/data/bücher.csv': '1.5 2',
     'Task 2/game/levels.py': String.raw`open('levels.txt'), open(r"game\words.txt")`,
     'Task 2/game/words.txt': '',
     'Task 2/levels.txt': '',
@@ -85,7 +91,7 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
         'Task 2/2026.log',
         "Task 2/Ann's Shop.py",
         'Task 2/data',
-        'Task 2/data/books.csv',
+        'Task 2/data/bücher.csv',
         'Task 2/game',
         'Task 2/game/levels.py',
         'Task 2/game/words.txt',
@@ -103,7 +109,7 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'Left out, as the program does not name them: Task 2/backup.zip, Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json, Task 2/scans/Hilde.jpg',
   );
   expect(notes!.slice(0, 2)).toEqual([
-    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/books.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt and 1 more',
+    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/bücher.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt and 1 more',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
