@@ -48,12 +48,30 @@ me"`,
       PATH: expect.stringMatching(`^${home}/bin:`),
       GREETING: "it's\nme",
     });
+    writeFileSync(join(home, '.bash_profile'), '[ -z "$TMUX" ] && exec tmux; export GREETING=hello');
+    expect((await askShell(env)).GREETING).toBe('hello');
     writeFileSync(join(home, '.bash_profile'), 'exit 1');
     expect(await askShell(env)).toEqual({});
     const odd = join(home, 'oddsh');
     writeFileSync(odd, '');
     chmodSync(odd, 0o755);
     expect(await askShell({ ...env, SHELL: odd })).toEqual({});
+    rmSync(home, { recursive: true });
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'programs wait no longer than a moment for a slow shell, and have what it says once it has come',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'shell-'));
+    const slow = 'until [ -e "$HOME/ready" ]; do sleep 0.1; done; export GREETING=late';
+    writeFileSync(join(home, '.bash_profile'), slow);
+    for (const [name, value] of Object.entries({ TERM: '', HOME: home, SHELL: '/bin/bash' }))
+      vi.stubEnv(name, value);
+    expect(await personalEnvironment()).not.toHaveProperty('GREETING');
+    writeFileSync(join(home, 'ready'), '');
+    await expect.poll(async () => (await personalEnvironment()).GREETING).toBe('late');
+    vi.unstubAllEnvs();
     rmSync(home, { recursive: true });
   },
 );

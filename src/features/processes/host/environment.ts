@@ -3,6 +3,7 @@ import { spawn } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import { userInfo } from 'node:os';
 import { delimiter } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { enrichShellPathEnv } from '../../../search-path.ts';
 import { signalGroup } from './groups.ts';
 
@@ -13,12 +14,9 @@ export async function personalEnvironment(): Promise<Environment> {
   const own = withoutOurs(process.env);
   // A host that was started from a terminal has all that the shell there had.
   if (process.platform === 'win32' || own.TERM) return enrichShellPathEnv(own);
-  fromShell ??= askShell(own).then((found) => {
-    // What the host itself asks over the network takes the same way.
-    for (const name of PROXIES) if (found[name] && !process.env[name]) process.env[name] = found[name];
-    return found;
-  });
-  const { PATH, ...rest } = await fromShell;
+  patience ??= Promise.race([readShell(own), sleep(PATIENCE_MS)]);
+  await patience;
+  const { PATH, ...rest } = fromShell;
   // A login shell may begin its search path anew.
   const folders = new Set([PATH, own.PATH].flatMap((path) => path?.split(delimiter) ?? []));
   return enrichShellPathEnv({ ...own, ...rest, PATH: [...folders].join(delimiter) });
@@ -53,8 +51,17 @@ function withoutNpmFolders(path: string): string {
 
 const PROXIES = ['https_proxy', 'http_proxy', 'no_proxy'].flatMap((name) => [name, name.toUpperCase()]);
 
-const SHELL_LIMIT_MS = 5_000;
-let fromShell: Promise<Environment> | undefined;
+/** So long, in ms, programs wait for the shell; those that start later have what it says by then. */
+const PATIENCE_MS = 5_000;
+const SHELL_LIMIT_MS = 30_000;
+let fromShell: Environment = {};
+let patience: Promise<unknown> | undefined;
+
+async function readShell(own: Environment): Promise<void> {
+  fromShell = await askShell(own);
+  // What the host itself asks over the network takes the same way.
+  for (const name of PROXIES) if (fromShell[name]) process.env[name] ||= fromShell[name];
+}
 
 /**
  * Started from a desktop, the host knows little of what the person's shell sets up. A shell that does not answer
@@ -66,8 +73,13 @@ export function askShell(env: Environment): Promise<Environment> {
   const mark = randomUUID();
   const line = `'${process.execPath}' -p '"${mark}" + JSON.stringify(process.env) + "${mark}"'`;
   return new Promise((resolve) => {
-    // A session of its own: an interactive shell takes hold of its terminal.
-    const child = spawn(shell, ['-ilc', line], { env, detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+    const child = spawn(shell, ['-ilc', line], {
+      // Many have their shell begin with tmux where it does not run in one already.
+      env: { ...env, TMUX: 'none' },
+      // A session of its own: an interactive shell takes hold of its terminal.
+      detached: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
     const patience = setTimeout(() => {
       signalGroup(child.pid!, 'SIGKILL');
       child.stdout.destroy();
