@@ -115,6 +115,9 @@ const isTransientNetworkErrorMessage = (text: string): boolean =>
 
 const START_LOCAL = '"node dist/dev/platform/main.js 8000"';
 
+const WRONG_DATE =
+  'The certificate of the service does not fit the date on this computer. Set its clock right and try again.';
+
 /** The first row whose test fits gives the message: for a platform on this machine, else for a remote one. */
 const NETWORK_MESSAGES = [
   {
@@ -132,6 +135,11 @@ const NETWORK_MESSAGES = [
     fits: isTimeoutLikeError,
     local: `The local account server timed out and may hang. Restart it with ${START_LOCAL} (127.0.0.1, port 8000).`,
     remote: DEFAULT_TIMEOUT,
+  },
+  {
+    fits: (text: string) => includesAny(text, ['not yet valid', 'has expired']),
+    local: WRONG_DATE,
+    remote: WRONG_DATE,
   },
   {
     // Node.js knows no certificates but its own and those named to it.

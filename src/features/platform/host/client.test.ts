@@ -206,6 +206,7 @@ test.each([
   ['read ETIMEDOUT', 'https://a.example', DEFAULT_NETWORK, true],
   ['net::ERR_TIMED_OUT', 'https://a.example', DEFAULT_TIMEOUT, false],
   ['self-signed certificate in certificate chain', 'https://a.example', /no secure connection/, false],
+  ['certificate is not yet valid', 'https://a.example', /the date on this computer/, false],
 ])('"%s" from %s', (raw, endpoint, message, isTransientNetwork) => {
   const error = describeNetworkError(new Error(raw), endpoint);
   expect(error.message).toMatch(message);

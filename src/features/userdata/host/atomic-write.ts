@@ -73,8 +73,13 @@ const SPARE = 64 * 1024 * 1024;
 
 /** Whether the disk may be full in the middle of a text that is written over another one. */
 function mayTear(path: string, length: number): boolean {
-  const { type, bavail, bsize } = statfsSync(path);
-  return COPYING.includes(type) && bavail * bsize < length + SPARE;
+  try {
+    const { type, bavail, bsize } = statfsSync(path);
+    return COPYING.includes(type) && bavail * bsize < length + SPARE;
+  } catch {
+    // Those that tell nothing of their room are others.
+    return false;
+  }
 }
 
 /** On Windows a virus scanner or an indexer may hold the target for a moment. */
