@@ -587,7 +587,7 @@ test('a new file goes on in the steps of another that is open, and what is typed
 });
 
 test('Tab writes in a new file what its language wants', async () => {
-  await start({ Makefile: '', 'new.py': '', 'data.txt': 'temperature 1\n' });
+  await start({ Makefile: '', 'new.py': '', 'data.txt': 'temperature 1\n', 'rooms.txt': 'room\tbeds\n' });
   const { keyboard } = app.page;
   const begin = async (name: string, step: string) => {
     await click();
@@ -610,6 +610,11 @@ test('Tab writes in a new file what its language wants', async () => {
   await keyboard.press('Tab');
   await keyboard.type('2');
   await expect.poll(async () => (await lines()).at(-1)).toMatch(/^temp +2$/);
+  await open('rooms.txt');
+  await click();
+  for (const chord of ['Control+End', '7', 'Tab', '2', 'Control+s']) await keyboard.press(chord);
+  const table = join(app.home.folder, 'shop', 'rooms.txt');
+  await expect.poll(() => readFileSync(table, 'utf8')).toBe('room\tbeds\n7\t2');
 
   const shown = app.page.locator('.editor-tab[aria-selected="true"]');
   await keyboard.press('Control+n');

@@ -71,6 +71,8 @@ function showOneOf(lines: readonly number[], { editor: { getEditors } }: typeof 
 }
 
 const INDENTED = /\n[\t ]+\S/;
+/** Columns that blanks would make one of. */
+const TABLE = /\S\t/;
 
 const BY_FOUR = { tabSize: 4, indentSize: 4 };
 /** How languages are indented, whatever else one prefers. */
@@ -89,6 +91,8 @@ const BEGINNING = { startLineNumber: 1, startColumn: 1, endLineNumber: 1_000, en
 /** A text that has steps of its own goes on in them, a new one in those of another that is open. */
 export function indentAs(language: string, model: Model, all: readonly Model[]): void {
   const hasSteps = (one: Model) => INDENTED.test(one.getValueInRange(BEGINNING));
+  const isTable = language === 'plaintext' && TABLE.test(model.getValueInRange(BEGINNING));
+  if (isTable) return model.updateOptions({ insertSpaces: false });
   if (hasSteps(model)) return;
   const like = all.find((other) => other.getLanguageId() === language && hasSteps(other))?.getOptions();
   if (!like) return model.updateOptions(CUSTOMS[language] ?? {});
