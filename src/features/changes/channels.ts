@@ -59,7 +59,7 @@ export interface ChangeTarget {
   readonly actor: string;
 }
 
-/** What a batch found in a file, and what it left there. */
+/** What a batch found in a file, and what it left there; after others, what they would have left without it, and what they did. */
 export interface BatchTexts {
   readonly before: string;
   readonly after: string;
@@ -83,6 +83,8 @@ export const changesChannels = {
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
   /** Refused where it has begun or deleted the file, or where one of them is no text. */
   getBatchTexts: request<{ batch: string; path: string }, BatchTexts>('ide:get-batch-texts', 'as is'),
+  /** The page has taken out of a file what the batch had done there. */
+  noteTakenOut: request<{ batch: string; path: string }, object>('ide:note-taken-out', 'as is'),
   /** Those of earlier starts, the oldest first, as far as they stand in the files. */
   getEarlierBatches: request<{ turn: string }, { batches: EarlierBatch[] }>(
     'ide:get-earlier-batches',

@@ -29,6 +29,7 @@ import { entryThere, filesUnder } from './entries.ts';
 import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
 import { hashThere, isVoid, takeBack } from './take-back.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
+import { textsWithout } from './without.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
 const changing = openNews<[files: readonly { readonly path: string; readonly before: string }[]]>();
@@ -65,29 +66,46 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
     const isMeant = (file: ReplacedFile) => path === undefined || isWithin(path, file.path);
+    // Where another one has gone on from it, only the page can take it out.
+    const isLast = (file: ReplacedFile) => store.since(batch, file.path).every(({ id }) => id === batch);
     const files = found.files.filter(isMeant);
-    const { waiting, ...result } = takeBack(store, { id: batch, files }, unsavedTest(unsaved, from), {
-      before: (path, hash) => changing.tell([{ path, before: hash }]),
-    });
+    const { restored, refused, ...taken } = takeBack(
+      store,
+      { id: batch, files: files.filter(isLast) },
+      unsavedTest(unsaved, from),
+      { before: (path, hash) => changing.tell([{ path, before: hash }]) },
+    );
+    const others = files.filter((file) => !isLast(file));
+    const kept = [...new Set([...taken.kept, ...others.map((file) => file.path)])];
+    const waiting = new Set([...taken.waiting, ...others]);
     store.settle(
       batch,
-      found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
+      found.files.filter((file) => waiting.has(file) || !isMeant(file)),
       path === undefined || found.isUndone === true,
     );
-    for (const path of result.restored) {
+    for (const path of restored) {
       justRestored.add(path);
       setTimeout(() => justRestored.delete(path), UNSEEN_MS).unref();
     }
-    return result;
+    return { restored, kept, refused };
   });
 
   bridge.handle(changesChannels.getBatchTexts, ({ batch, path }): BatchTexts => {
-    const store = storeOf(activeWorkspace());
-    const files = store.batches().find(({ id }) => id === batch)?.files;
-    const file = files?.findLast((each) => each.path === path);
-    const { before, after } = file ? textsOf(store, batch, file) : {};
-    if (before === undefined || after === undefined) throw new Refusal('There are no two texts to compare.');
+    const { before, after } = withoutBatch(storeOf(activeWorkspace()), batch, path);
     return { before, after };
+  });
+
+  bridge.handle(changesChannels.noteTakenOut, ({ batch, path }) => {
+    const store = storeOf(activeWorkspace());
+    for (const { step, before, after } of withoutBatch(store, batch, path).later)
+      store.rewrite(step, bytesFor(path, before), bytesFor(path, after));
+    const { files, isUndone } = store.batches().find(({ id }) => id === batch)!;
+    store.settle(
+      batch,
+      files.filter((file) => file.path !== path),
+      isUndone === true,
+    );
+    return {};
   });
 
   bridge.handle(changesChannels.getEarlierBatches, ({ turn }) => {
@@ -121,6 +139,17 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
   const before = there && 'bytes' in there ? decodeText(there.bytes) : undefined;
   const after = left && decodeText(left);
   return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
+}
+
+function withoutBatch(store: ReplacedFiles, batch: string, path: string) {
+  const done = store.since(batch, path);
+  const steps = done.flatMap((one) => {
+    const { before, after } = textsOf(store, one.id, one.file);
+    return before === undefined || after === undefined ? [] : { ...one, before, after };
+  });
+  const found = steps.length && steps.length === done.length && textsWithout(steps, ({ id }) => id === batch);
+  if (!found) throw new Refusal('What has changed there since goes first.');
+  return found;
 }
 
 function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResult {

@@ -329,6 +329,25 @@ describe('an undo', () => {
     expect(read('sub/a.txt')).toBe('one\n2\nthree\n');
   });
 
+  it('leads back to the first text in whatever order turns are taken back', async () => {
+    const first = '1\n2\n3\n4\n5\n';
+    const texts = ['1\n2\n4\n5\n', '1\n4\n5\n', '0\n1\n4\n5\n', '0\n1\n2\n4\n5\n'];
+    for (const order of ['0123', '0321', '1032', '1203', '2103', '3012']) {
+      write('a.txt', first);
+      const open = new Set<string>();
+      for (const text of texts) open.add((await apply(create('a.txt', text))).batch);
+      const batches = [...order].map((at) => [...open][Number(at)]!);
+      // What another one has gone on from says so, and is tried again after that.
+      while (open.size) {
+        const before = open.size;
+        for (const batch of batches.filter((one) => open.has(one)))
+          if (!(await page.undoApply(batch)).kept.length) open.delete(batch);
+        expect(open.size).toBeLessThan(before);
+      }
+      expect(read('a.txt'), order).toBe(first);
+    }
+  });
+
   it('takes back one file of several; the others stand until they are taken back themselves', async () => {
     for (const name of ['a', 'b', 'c']) write(name, name);
     const { batch } = await apply(...['a', 'b', 'c'].map((name) => create(name, 'agent')));

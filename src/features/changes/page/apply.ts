@@ -295,8 +295,11 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
   rewritten.tell();
   await reloadOpenEditorsAfterAiDiskChange(answer.restored);
   const [restored, kept] = [[...answer.restored], [] as string[]];
-  for (const path of answer.kept)
-    ((await takeOut(batch, path).catch(() => false)) ? restored : kept).push(path);
+  for (const path of answer.kept) {
+    const isOut = await takeOut(batch, path).catch(() => false);
+    if (isOut) await desktopIDE.noteTakenOut({ batch, path });
+    (isOut ? restored : kept).push(path);
+  }
   const { refused } = answer;
   const result = { restored, kept, refused };
   undone.tell(batch, result, only);
