@@ -36,3 +36,13 @@ test('what cannot be kept in them is no text, or has no bytes; a sign of the sam
   expect(encodeAs('shift_jis', 'é')).toBeUndefined();
   expect(encodeAs('shift_jis', '1〜2')).toEqual(encodeAs('shift_jis', '1～2'));
 });
+
+test.each(['utf-16le', 'utf-16be'])(
+  '%s is read without its mark, too, and written with it',
+  async (encoding) => {
+    const { decodeBytes, encodeAs } = await openIn('de-DE');
+    const marked = encodeAs(encoding, 'Pump 2: 31 °C\r\n')!;
+    expect(decodeBytes(marked.subarray(2))).toEqual({ text: 'Pump 2: 31 °C\r\n', encoding });
+    expect(decodeBytes(marked)).toEqual({ text: '\ufeffPump 2: 31 °C\r\n', encoding });
+  },
+);

@@ -1,5 +1,5 @@
 /**
- * How texts stand in files: in UTF-8, in UTF-16 with its mark, as programs of Windows export them, or in the letters that older
+ * How texts stand in files: in UTF-8, in UTF-16, as programs of Windows export them, or in the letters that older
  * programs of the person's country write, of one byte or two. A file is saved in the same letters: the programs that it is for may
  * know no others.
  */
@@ -59,10 +59,15 @@ export function decodeBytes(bytes: Uint8Array, { isCut = false } = {}): Decoded 
 export const decodeText = (bytes: Uint8Array, how?: { isCut?: boolean }): string | undefined =>
   decodeBytes(bytes, how)?.text;
 
-/** Which UTF-16 a text is in, as its mark says; undefined for others. */
+/** The mark of UTF-16, which some programs leave out: then letters of this kind begin the text, each beside a zero. */
+const LOW_FIRST = /^(?:\xff\xfe|(?:[\t-\r -~]\0){8})/;
+const HIGH_FIRST = /^(?:\xfe\xff|(?:\0[\t-\r -~]){8})/;
+
+/** Which UTF-16 a text is in; undefined for others. */
 export function wideLetters(bytes: Uint8Array): 'utf-16le' | 'utf-16be' | undefined {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
-  return bytes[0] === 0xfe && bytes[1] === 0xff ? 'utf-16be' : undefined;
+  const start = String.fromCharCode(...bytes.subarray(0, 16));
+  if (LOW_FIRST.test(start)) return 'utf-16le';
+  return HIGH_FIRST.test(start) ? 'utf-16be' : undefined;
 }
 
 function decodeLocal(bytes: Uint8Array, isCut: boolean): Decoded | undefined {
