@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
-import { asksForSecret, scrubPart, scrubText } from './texts.ts';
+import { asksForSecret, scrubDifference, scrubPart, scrubText } from './texts.ts';
 
 const lines = readFileSync(new URL('texts.txt', import.meta.url), 'utf8')
   .split('\n')
@@ -20,6 +20,14 @@ it('secrets are found behind the colours of a log, and these stay', () => {
   const line = (value: string) =>
     `${off}user=${red}ann${off} ${red}pass${off}word${off}=${red}${value}${off} 'token': ${red}'${value}'${off}\n`;
   expect(scrubText(line('a81bc81bdead4e5d'))).toBe(line('[REDACTED]'));
+});
+
+it('a difference tells neither the old password nor the new one', () => {
+  const difference = (old: string, now: string) =>
+    ['@@ -1,4 +1,4 @@', ' variable "db_password" {', '   type    = string', `-  default = "${old}"`].join(
+      '\n',
+    ) + `\n+  default = "${now}"\n }\n-port = 1\n+port = 2`;
+  expect(scrubDifference(difference('umbrella', 'raincoat'))).toBe(difference('[REDACTED]', '[REDACTED]'));
 });
 
 it.each([

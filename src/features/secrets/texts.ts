@@ -28,6 +28,24 @@ interface Redaction extends Place {
 export const scrubText = (text: string, counts?: Redactions): string =>
   scrubPart(text, 0, text.length, counts);
 
+/**
+ * What a difference of git's tells. It holds two texts, and each is judged by itself: behind one name stands the old value, and the
+ * new one.
+ */
+export function scrubDifference(difference: string): string {
+  const lines = difference.split('\n');
+  const without = (sign: string) =>
+    scrubText(lines.filter((line) => !line.startsWith(sign)).join('\n')).split('\n');
+  const [before, after] = [without('+'), without('-')];
+  return lines
+    .map((line) => {
+      const old = line.startsWith('+') ? line : before.shift()!;
+      const now = line.startsWith('-') ? line : after.shift()!;
+      return old === line ? now : old;
+    })
+    .join('\n');
+}
+
 /** What nobody else may know; an address is no secret. */
 const secretsIn = (text: string) => redactionsIn(text).filter(({ mark }) => mark !== EMAIL_MARK);
 
