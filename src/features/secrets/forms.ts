@@ -22,7 +22,6 @@ const KEY = new RegExp(
     'gh[oprsu]_\\w{20,}',
     'github_pat_\\w{20,}',
     'glpat-[\\w-]{20,}',
-    'npm_[A-Za-z\\d]{36}',
     'hf_[A-Za-z]{30,}',
     // Of bots in chats.
     '\\d{8,10}:AA[\\w-]{33}',
@@ -32,14 +31,26 @@ const KEY = new RegExp(
     'xox[a-z]-[\\w-]{10,}',
     '(?:AKIA|ASIA)[A-Z\\d]{16}',
     'KUV_KEY_[\\w-]{8,}',
-    // Of services for mails, shops, models and servers, which take them without a name.
-    '(?:gsk|dop_v1|sb_secret|shp(?:at|ca|pa|ss)|whsec|r8)_[\\w-]{24,}',
-    '(?:SG\\.[\\w-]{16,}\\.|xkeysib-|ya29\\.|hvs\\.|xsmtpsib-|GOCSPX-)[\\w-]{24,}',
-    're_\\w{8}_\\w{24}',
+    '(?:SG\\.[\\w-]{16,}\\.|ya29\\.|hvs\\.|r8_)[\\w-]{24,}',
     'eyJ[\\w-]{8,}\\.eyJ[\\w-]{8,}\\.[\\w-]*',
   ].join('|')})(?![\\w-])`,
   'g',
 );
+
+/**
+ * So most services write their keys: what they are, "-" or "_", and letters and digits in no order. A digest begins the same way,
+ * and the number of a thing is shorter.
+ */
+const MARKED = /(?<![\w/.+@$-])(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{26,}(?![\w+/@-])/g;
+const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
+
+/** Words within a name are longer than what stands together by chance. */
+function isMarkedKey(text: string): boolean {
+  const [own, parts] = [text.replace(/[-_]/g, ''), text.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g)!];
+  return (
+    own.length >= 30 && own.length / parts.length < 2.8 && /[A-Za-z\d]{16}/.test(text) && !UUID.test(text)
+  );
+}
 
 /** No sentence does for long without these, and they make no wallet. */
 const OF_WALLET = '(?!(?:the|and|for|not|are|was|but|who|with|your|from|which)\\b)[a-z]{3,8}';
@@ -63,6 +74,7 @@ export const keysIn = (text: string): Place[] =>
     ...[...text.matchAll(KEY)].filter(
       ([key]) => !key.startsWith('sk-') || /^sk-[A-Za-z\d]+$/.test(key) || isRandom(key),
     ),
+    ...[...text.matchAll(MARKED)].filter(([key]) => isMarkedKey(key)),
     ...text.matchAll(WALLET),
     ...[...text.matchAll(LONG)].filter(([key]) => isLongKey(key)),
     ...[...text.matchAll(BYTES)].filter(([key]) => isKeyInBytes(key)),

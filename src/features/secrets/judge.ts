@@ -100,3 +100,12 @@ export function isSecretText(value: string, weight: Weight): boolean {
   const isMixed = /[a-z][^\sa-z]*\d|\d[^\sa-z]*[a-z]/i.test(value);
   return /\s/.test(value) ? isMixed && weight === 'any' : isMixed || weight === 'any';
 }
+
+/**
+ * What rules for passwords ask for: capital and small letters, digits and a sign in one word. Hardly anything else reads so. "$"
+ * before a letter begins a variable.
+ */
+export const isAsRuled = (value: string): boolean =>
+  [/[a-z]/, /[A-Z]/, /\d/, /\w(?:[!?@&]|\$(?![A-Za-z]))/].every((part) => part.test(value)) &&
+  !/[aA]-[zZ]/.test(value) &&
+  isOpen(value);

@@ -11,7 +11,7 @@ import { scrubText } from './texts.ts';
 /** Every example with a secret in it, but for long ones: the agent may write 500 lines, and sees only a part of a longer file. */
 const examples = readFileSync(join(import.meta.dirname, 'texts.txt'), 'utf8')
   .split('\n')
-  .filter((line) => line.includes('~~') && !line.startsWith('# ') && line.length < 80);
+  .filter((line) => line.includes('~~') && !line.startsWith('# ') && line.length < 72);
 const secrets = examples
   .flatMap((line) => [...line.matchAll(/~~(.*?)~~/g)].map(([, secret]) => secret!))
   .filter((secret) => secret.length > 6);

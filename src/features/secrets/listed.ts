@@ -109,13 +109,23 @@ function secretsAmong(text: string, cells: readonly Place[], columns: readonly C
 
 // ── `INSERT INTO users (name, password) VALUES ('ann', '…'), …`
 
-const INSERT = /(?<=\(([^()]{1,2000})\)\s{0,9})VALUES\s{0,9}(?=\()/gi;
+const INSERT = /INTO\s{1,9}([^\s(]{1,200})\s{0,9}(?:\(([^()]{1,2000})\)\s{0,9})?VALUES\s{0,9}(?=\()/gi;
+/** Backups name the columns there alone: `CREATE TABLE users (name varchar(80), password varchar(80))`. */
+const TABLE =
+  /CREATE TABLE (?:IF NOT EXISTS )?([^\s(]{1,200})\s{0,9}\(((?:[^()]|\((?:[^()]|\([^()]{0,300}\)){0,300}\)){1,8000})/gi;
+const COLUMN = /(?:[^,()]|\([^()]*\))+/g;
 const VALUE = /\s*(?:'(?:[^'\\]|\\.|'')*'|[^,()'\n]*(?:\([^()\n]*\))?)\s*/y;
 const NEXT_ROW = /\)\s*,[\s+-]*(?=\()/y;
 
 function inInserts(text: string): Place[] {
-  return [...text.matchAll(INSERT)].flatMap(({ 0: head, 1: heads = '', index }) => {
-    const columns = columnsNamed(heads.split(','));
+  const tables = new Map(
+    Array.from(text.matchAll(TABLE), ([, name, columns = '']) => [
+      name,
+      (columns.match(COLUMN) ?? []).map((column) => /\w+/.exec(column)?.[0] ?? ''),
+    ]),
+  );
+  return [...text.matchAll(INSERT)].flatMap(({ 0: head, 1: table, 2: heads, index }) => {
+    const columns = columnsNamed(heads?.split(',') ?? tables.get(table) ?? []);
     const places: Place[] = [];
     let at = index + head.length;
     while (columns.length && text[at] === '(') {
@@ -157,14 +167,23 @@ function inKubernetesSecrets(text: string): Place[] {
 
 // ── Cookies: with those of a browser, a program is signed in as the person
 
-const COOKIES =
-  /\bcookies?["']?[ \t]*[:=]{1,2}[ \t]*(?:\{([^{}]{1,20000})\}|["'`]?([\w.-]{1,80}=[^"'`\n]{8,8000}))/gi;
-const COOKIE = /(?<=[=:][ \t]{0,9}["']?)[^\s"';,=]{8,}/g;
+/** What holds them is the first group of each. */
+const COOKIES: readonly RegExp[] = [
+  // `Cookie: SID=…; theme=dark`, and `-b 'SID=…'` in the command that browsers copy.
+  /(?:cookies?["']?(?:[ \t]*[:=]{1,2}|,\s{0,40}"value"\s{0,9}:)|\s(?:-b|--cookie))[ \t]*[\^$]?["'`]?(?=[^\s=;"'`{}]{1,80}=)((?:="[^"\n]*"|[^"'`\n]){8,8000})/gi,
+  /cookies?["']?[ \t]*[:=][ \t]*(\{[^{}]{1,20000}|\[[^[\]]{1,20000})/gi,
+  // `setCookie({ name: "SID", value: "…" })`, `cookies.set("SID", "…")`.
+  /cookies?(?:\.\w{1,20})?\(([^()]{1,2000})\)/gi,
+  // One by one, as programs keep them.
+  /\{(?=[^{}]{0,2000}"httpOnly")([^{}]{1,2000})\}/g,
+];
+const COOKIE = /(?<=[=:,][ \t]{0,9}["']?)[^\s"';,=^]{8,}/g;
 
 function inCookies(text: string): Place[] {
-  return [...text.matchAll(COOKIES)].flatMap(({ 0: all, 1: list, 2: header = '', index }) => {
-    const from = index + all.lastIndexOf(list ?? header);
-    return Array.from((list ?? header).matchAll(COOKIE), ({ 0: value, index: at }) => ({
+  const lists = COOKIES.flatMap((form) => [...text.matchAll(form)]);
+  return lists.flatMap(({ 0: all, 1: list = '', index }) => {
+    const from = index + all.lastIndexOf(list);
+    return Array.from(list.matchAll(COOKIE), ({ 0: value, index: at }) => ({
       start: from + at,
       end: from + at + value.length,
     })).filter(({ start, end }) => isRandom(text.slice(start, end).replaceAll('%', '+')));

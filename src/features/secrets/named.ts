@@ -4,7 +4,7 @@
  * a type, a call, another variable, a label and a placeholder are none.
  */
 import { isRandom, type Place } from './forms.ts';
-import { isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts';
+import { isAsRuled, isOpen, isSecretText, SETTING, type Weight, weightOf } from './judge.ts';
 
 /** What a name has in it that says so. */
 export const WORD =
@@ -207,7 +207,9 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   if (text[name.start] === '$') return false;
   const value = text.slice(start, end);
   const isSetting =
-    SETTING.test(text.slice(name.start, name.end)) || /[;&?]$|\w=[^\s()]+[ ,]-*$/.test(before(text, name));
+    SETTING.test(text.slice(name.start, name.end)) ||
+    text.startsWith('--', name.start) ||
+    /[;&?]$|\w=[^\s()]+[ ,]-*$/.test(before(text, name));
   const isDefault = before(text, name).endsWith('${');
   if (isSetting && (isDefault || text.slice(name.end, start) === '=')) return !CALL.test(value);
   const isAtEnd = /[\r\n]/.test(text[end] ?? '\n');
@@ -215,7 +217,7 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   if (!isAtEnd && text.slice(name.end, start).includes('\n')) return false;
   // One key in 64 begins like a path.
   if (EXPRESSION.test(value) && !(value.startsWith('/') && isRandom(value))) return false;
-  return !VARIABLE.test(value) || (isAtEnd && /^[A-Z]?[a-z]+$|\d\d$/.test(value) && isAlone(text, name));
+  return !VARIABLE.test(value) || (isAtEnd && /^[A-Z]?[a-z]+$|\d\d/.test(value) && isAlone(text, name));
 }
 
 /** At the beginning of a line, as in `password: swordfish` and `mail.password=swordfish`. */
@@ -236,8 +238,6 @@ const COMMANDS = [
   optionOf('mysql(?:dump|admin)?', '-p'),
   optionOf('sshpass', '-p[ \\t]*'),
   optionOf('redis-cli', '-a[ \\t]+'),
-  // Browsers copy a request with who is signed in.
-  optionOf('curl', '-b[ \\t]+(?=["\']?[\\w.-]+=)'),
   optionOf('docker login', '-p[ \\t]+'),
   optionOf('(?:mosquitto_\\w+|sqlcmd|bcp|zip|ipmitool)', '-P[ \\t]*'),
   optionOf('(?:mongo\\w*|ncftp\\w+|az login)', '-p[ \\t]+'),
@@ -249,7 +249,7 @@ const COMMANDS = [
   optionOf('security', '-p[ \\t]+'),
   optionOf('lftp', '-u[ \\t]+[^\\s,]{1,80},'),
   'ConvertTo-SecureString[ \\t]+(?:-String[ \\t]+)?(?=["\'])',
-  'IDENTIFIED BY[ \\t]+',
+  'IDENTIFIED (?:WITH \\w+ )?BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
 ];
 
@@ -268,6 +268,8 @@ const ARGUMENT = '(?:[^(){},]|\\{(?:[^{}]|\\{[^{}]{0,200}\\}){0,300}\\}|\\([^()]
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
+  // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`.
+  [/(["'`](?:[\w.@-]{1,40}:)?)[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`])/g, isAsRuled],
   // In an address, up to the last "@": passwords have some, too, above all those of cameras.
   [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
   // Whoever still types the address has not come to the "@" yet.
