@@ -28,68 +28,15 @@ interface Column extends Form {
   readonly labels: ReadonlySet<string>;
 }
 
-/** Those that tell something: 1,200 has two. */
-export const digitsOf = (value: number): string => `${value}`.replace(/^[-0.]+|0+$|\D/g, '');
-
 /** Takes the rows one after the other, and finds such columns by their figures. */
 export function openAlone(columns: readonly Column[]) {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
   const witnesses = [openPrices(columns, amounts), openBalances(amounts), openCarried(amounts)];
-  const results = openResults(columns, amounts);
   return {
-    /** `isOwn`: no row of totals. */
-    follow(values: Values, isOwn: boolean): void {
-      results.follow(values, isOwn);
-      for (const witness of isOwn ? witnesses : []) witness.follow(values);
+    follow(values: Values): void {
+      for (const witness of witnesses) witness.follow(values);
     },
-    found: () => [...results.found(), ...witnesses.flatMap((witness) => witness.found())],
-  };
-}
-
-/** No statement is longer. */
-const MOST_STATED = 200;
-
-/** A profit is what sales leave of the costs above it: whoever adds up such a statement counts everything twice. */
-function openResults(columns: readonly Column[], amounts: readonly number[]) {
-  const above: { readonly values: Values; readonly isOwn: boolean }[] = [];
-  /** So many digits agree. */
-  let proof = 0;
-
-  /** Of a row that is the sum or the rest of others, in each column alike. */
-  function proofIn(values: Values, isOwn: boolean): number {
-    const given = amounts.filter((at) => values[at] !== undefined);
-    const digits = given.map((at) => digitsOf(values[at]!)).join('').length;
-    if (digits < 5) return 0;
-    const fits = (result: (at: number) => number) =>
-      // Each figure may be rounded.
-      given.every((at) => Math.abs(result(at) - values[at]!) < 1.5 * 10 ** -columns[at]!.decimals);
-    const between = columns.map(() => 0);
-    const last = above.length - 1;
-    let isRest = false;
-    for (let place = last; place >= 0; place--) {
-      const row = above[place]!;
-      const first = (at: number) => row.values[at] ?? 0;
-      if (place < last) {
-        // Whatever is called a total may be one.
-        if (fits((at) => first(at) + between[at]!)) return isOwn ? digits : 0;
-        isRest ||=
-          // The last part of a total above it is none.
-          (row.isOwn && fits((at) => first(at) - between[at]!)) ||
-          ((row.isOwn || place < last - 1) && fits((at) => first(at) - (above[last]!.values[at] ?? 0)));
-      }
-      for (const at of given) between[at]! += first(at);
-    }
-    return isRest ? digits : 0;
-  }
-
-  return {
-    follow(values: Values, isOwn: boolean): void {
-      if (above.length > MOST_STATED || !amounts.some((at) => values[at])) return;
-      proof += proofIn(values, isOwn);
-      above.push({ values, isOwn });
-    },
-    // In a long list some agree by chance.
-    found: () => (proof > 4 + above.length / 4 ? amounts : []),
+    found: () => witnesses.flatMap((witness) => witness.found()),
   };
 }
 

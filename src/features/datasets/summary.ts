@@ -2,7 +2,6 @@
  * What all the rows of a table say together: sums, counts, least and greatest of each column, and sums for each label.
  * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
  */
-import { counted } from '../../text.ts';
 import { scrubNamed } from '../secrets/texts.ts';
 import { openAlone, standsAlone, type Values } from './alone.ts';
 import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS, openColumn } from './columns.ts';
@@ -16,7 +15,7 @@ import {
   readTime,
   written,
 } from './notation.ts';
-import { outlineOf } from './outline.ts';
+import type { Row } from './rows.ts';
 import { openTotals } from './totals.ts';
 
 export interface ColumnSummary extends Form {
@@ -84,38 +83,6 @@ const MOST_GROUPINGS = 4;
 
 /** Adds up what the survey has understood; the rows come once more. */
 export function openSummary(survey: Survey, delimiter: string, answers: Answers, notes: readonly string[]) {
-  const open = (rowCount: number, more: readonly string[] = []) =>
-    openSums(survey, rowCount, delimiter, answers, [...notes, ...more]);
-  // Longer ones are lists, whose rows are alike.
-  if (survey.rowCount > MOST_OUTLINED) return open(survey.rowCount);
-  const rows: Cells[] = [];
-  return {
-    row: (cells: Cells): void => void rows.push(cells),
-    end(): Summary {
-      const outline = open(0).outlineIn(rows);
-      const isKept = (at: number) =>
-        !outline || outline.isBelow || outline.own.has(at) || outline.totals.has(at);
-      const left = rows.filter((_, at) => !isKept(at)).length;
-      const parts = `${counted(left, 'row')} that are parts or sums of others`;
-      const isAll = left === 0 || isAddedUp(answers, parts) === true;
-      const sums = open(rows.length - (isAll ? 0 : left), isAll ? [] : [`Not added up: ${parts}.`]);
-      for (const [at, row] of rows.entries()) {
-        if (isAll || isKept(at)) sums.row(row, isAll && left ? undefined : outline?.totals.has(at));
-      }
-      const summary = sums.end();
-      return left ? { ...summary, asked: { ...summary.asked, [parts]: isAll } } : summary;
-    },
-  };
-}
-const MOST_OUTLINED = 1000;
-
-function openSums(
-  survey: Survey,
-  mostRows: number,
-  delimiter: string,
-  answers: Answers,
-  notes: readonly string[],
-) {
   const { kinds, marks, examples, leftOut } = survey.decide(delimiter, answers);
   const columns = survey.cells.map((cells, at) =>
     openColumnSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
@@ -127,23 +94,14 @@ function openSums(
     groups: new Map<string, Group>(),
     isMerged: !at && survey.cells[at]!.isMerged(survey.rowCount),
   }));
-  const totals = openTotals(columns, mostRows);
+  const totals = openTotals(columns, add);
   const alone = openAlone(columns);
   let rowCount = 0;
   /** In the first column. */
   let labelAbove = '';
-  /** Down to the row that sums up all. */
-  let closed: Summary | undefined;
 
-  /** `isTotal`: whether it sums up others, where somebody knows it. */
-  function row(cells: Cells, isTotal?: boolean): void {
-    const values = columns.map((column, at) => column.read(cells[at] ?? ''));
-    const isOwn = totals.isOwn(cells, values, isTotal);
-    alone.follow(values, isOwn);
-    if (!isOwn) {
-      if (totals.closing()?.below.length === 0) closed = sumUp();
-      return;
-    }
+  function add({ cells, values }: Row): void {
+    alone.follow(values);
     rowCount++;
     labelAbove = labelIn(cells[0]) || labelAbove;
     for (const [at, column] of columns.entries()) column.add(labelIn(cells[at]), values[at]);
@@ -153,17 +111,10 @@ function openSums(
   }
 
   function end(): Summary {
-    const { texts: [name] = [], below: names = [] } = totals.closing() ?? {};
-    const few = names.slice(0, 3).join(', ') + (names.length > 3 ? ', …' : '');
-    const below = `${counted(names.length, 'row')} below "${name}" (${few})`;
-    if (!closed || !names.length || isAddedUp(answers, below)) return sumUp();
-    const notes = [...closed.notes, `Not added up: ${below}.`];
-    return { ...closed, notes, asked: { ...closed.asked, [below]: false } };
-  }
-
-  function sumUp(): Summary {
-    const noSums = new Set([...alone.found(), ...totals.averages]);
-    const ended = columns.map((column, at) => column.end(noSums.has(at)));
+    const found = totals.end((what) => isAddedUp(answers, what));
+    const isCounted = isAddedUp(answers, found.left) === true;
+    const noSums = new Set([...alone.found(), ...found.averages]);
+    const ended = columns.map((column, at) => column.end(found.isStatement || noSums.has(at)));
     const money = survey.cells.findIndex(hasCurrencies);
     const sides = groupings.find(({ at }) => hasSides(survey.cells[at]!));
     const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
@@ -178,7 +129,7 @@ function openSums(
       ended[at]!.kind === 'amount' &&
       (survey.cells[tellerOf(at)]?.labels.size ?? 0) > 1 &&
       // A total of both sides shows that they belong together.
-      (apart === money || !totals.sums.has(at));
+      (apart === money || !found.sums.has(at));
     const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null } : one));
     // What stood above the table has left its column empty.
     const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
@@ -208,36 +159,28 @@ function openSums(
       groupings: byLabel,
       notes: [
         ...notes,
+        found.left && !isCounted ? `Not added up: ${found.left}.` : '',
         ...examples,
-        ...totals.notes((at) => together[at]!.sum !== null),
+        ...found.notes((at) => together[at]!.sum !== null),
         ...columns.map((column) => column.note()),
         apart < 0
           ? ''
           : `${[...survey.cells[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
         notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
       ].filter(Boolean),
-      asked: pair ? { [both(pair)]: isTogether(pair) } : {},
+      asked: {
+        ...(pair && { [both(pair)]: isTogether(pair) }),
+        ...(found.left && { [found.left]: isCounted }),
+      },
     };
   }
 
-  function outlineIn(rows: readonly Cells[]) {
-    const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
-    // The rows of one booking are no groups: they begin alike, and are as full.
-    const [first = [], second = []] = rows;
-    const hasNames = first[0] !== second[0] || first.filter(Boolean).length < second.filter(Boolean).length;
-    // Not every column adds up: beside amounts there may be numbers of customers.
-    for (const places of summed.length > 1 ? [summed, ...summed.map((at) => [at])] : [summed]) {
-      const outline = outlineOf(
-        rows.map((cells) => places.map((at) => columns[at]!.read(cells[at] ?? ''))),
-        places.map((at) => 1.5 * 10 ** -columns[at]!.decimals),
-        places === summed ? 6 : 10,
-      );
-      if (outline && (outline.isBelow || hasNames)) return outline;
-    }
-    return undefined;
-  }
-
-  return { row, end, outlineIn };
+  const row = (cells: Cells): void =>
+    totals.take(
+      cells,
+      columns.map((column, at) => column.read(cells[at] ?? '')),
+    );
+  return { row, end };
 }
 
 interface Group {
@@ -344,8 +287,6 @@ function openColumnSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: bo
       return odd ? `${name}: ${cells} without a figure ("${oddCell.slice(0, 40)}").` : '';
     },
     sum: () => sum,
-    isWithin: (value: number) => least < value && value < greatest,
-    isAbove: (value: number) => value > greatest,
     /** `isAlone`: its figures tell that nobody adds them up. */
     end(isAlone: boolean): ColumnSummary {
       const isKnown = isFigures && count > 0;

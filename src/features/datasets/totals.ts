@@ -1,21 +1,38 @@
-/** Which rows are a table's own: others add them up, and counted once more they would double each sum. */
-import { AVERAGE, digitsOf, type Values } from './alone.ts';
+/**
+ * Which rows of a table are its own, and which sum up others: counted once more they would double each sum. A total stands
+ * below its parts, or above them as in pivot tables. Its figures tell it, whatever it is called; where these are few or
+ * wrong its name does, or that it has fewer names than the other rows.
+ */
+import { counted } from '../../text.ts';
+import { AVERAGE, type Values } from './alone.ts';
 import { type Form, isDate, isEmpty, readFigure, remembered, written } from './notation.ts';
+import {
+  areAlike,
+  digitsIn,
+  type Groups,
+  groupsAbove,
+  isProof,
+  isRest,
+  type Row,
+  type Sum,
+  sumFor,
+  sumOf,
+} from './rows.ts';
 
 const TOTAL =
   '(?:(?:grand|sub|sous|general)[ -]?)?totals?(?: général| general)?|(?:gesamt|end|zwischen|total)?summen?|gesamt(?:ergebnis)?|insgesamt|ergebnis|sum|somme|suma|totale|totaal|итого|общий итог|всего|toplam|razem|合计|总计|合計';
-/** What sums nothing up, but the rows above it. "Max" is somebody's name, too. */
-const OTHER = `${AVERAGE}|maxim(?:um|alwert)|minim(?:um|alwert)`;
-const IS_ALONE = new RegExp(`^(?:${TOTAL}|${OTHER})[\\s:.]*$`, 'iu');
-const IS_WITH_MORE = new RegExp(
+const IS_TOTAL = new RegExp(`^(?:${TOTAL})[\\s:.]*$`, 'iu');
+const MAY_BE_TOTAL = new RegExp(
   `^(?:${TOTAL})(?!\\p{L})|(?:\\s(?:${TOTAL})|\\p{L}(?:summen?|total))[\\s:.]*$`,
   'iu',
 );
-const IS_OTHER = new RegExp(`^(?:${OTHER})`, 'iu');
-/** "Total"; "Total June" and "Tagessumme", unless a customer is named so; or anything else. */
-const readName = remembered((cell) =>
-  IS_ALONE.test(cell) ? 'total' : IS_WITH_MORE.test(cell) ? 'perhaps' : 'other',
-);
+/** "Max" is somebody's name, too. */
+const IS_MEASURE = new RegExp(`^(?:${AVERAGE}|maxim(?:um|alwert)|minim(?:um|alwert))[\\s:.]*$`, 'iu');
+/** "Total"; "Total June" and "Tagessumme", unless a customer is named so; or what the rows above have on average. */
+const readName = remembered((cell) => {
+  if (MAY_BE_TOTAL.test(cell)) return IS_TOTAL.test(cell) ? 'total' : 'perhaps';
+  return IS_MEASURE.test(cell) ? 'measure' : '';
+});
 
 interface Column extends Form {
   readonly name: string;
@@ -23,160 +40,185 @@ interface Column extends Form {
   readonly isSummed: boolean;
   /** Of the table's own rows until now. */
   sum(): number;
-  isWithin(value: number): boolean;
-  /** Greater than any of them. */
-  isAbove(value: number): boolean;
 }
 
-/** A row that sums up all above it. */
-interface Closing {
-  readonly values: Values;
-  readonly texts: readonly string[];
-  /** Where one with so many names follows, or with a date, the table goes on. */
-  readonly fullRow: number;
-  /** What the rows below it are called: they are parts of the sum, or what it makes with taxes. */
-  readonly below: string[];
-}
+/** So many rows wait until they count: what follows may tell more about them. */
+const MOST_HELD = 500;
 
-/** `mostRows`: so many will come, with those that are not the table's own. */
-export function openTotals(columns: readonly Column[], mostRows: number) {
-  const hasSums = columns.length > 2 && columns.some(({ isSummed }) => isSummed);
-  let taken = 0;
+/** `add` takes the table's own rows. */
+export function openTotals(columns: readonly Column[], add: (row: Row) => void) {
+  const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
+  const steps = columns.map(({ decimals }) => 10 ** -decimals);
+  const held: Row[] = [];
+  /** Some have been counted already. */
+  let isLong = false;
   let rowCount = 0;
-  /** Since the last row of totals. */
-  let part = columns.map(() => 0);
-  let partRows = 0;
   /** A row of totals has fewer names than any other. */
   let leastTexts = Number.POSITIVE_INFINITY;
-  /** Those that no word tells to be such, and how many of each: one that adds up once does it again. */
-  const nameless = new Map<string, number>();
-  /** What they say that is not the sum; above the rows that is known at the end alone. */
-  const stated: { name: string; at: number; value: number; cell: string; sum: number | undefined }[] = [];
+  /** Rows that no total has taken up yet. */
+  let siblings: Row[] = [];
+  /** So many digits tell that rows are what others leave. */
+  let restProof = 0;
+  /** Totals that no word tells to be such. */
+  const nameless: string[] = [];
+  /** What totals say that is not the sum; above the rows that is known at the end alone. */
+  const stated: { row: Row; at: number; sum: number | undefined }[] = [];
+  /** Columns whose total is the average, and those where it is the sum. */
   const averages = new Set<number>();
   const sums = new Set<number>();
-  let closing: Closing | undefined;
 
-  /** A total may be rounded to fewer decimals than what it adds up. */
-  function isSame(value: number, sum: number, cell: string, { kind }: Form): boolean {
-    const decimals = kind === 'duration' ? 0 : (readFigure(cell)?.decimals ?? 0);
-    return Math.abs(value - sum) <= 0.5 * 10 ** -decimals + Math.abs(sum) * 1e-12;
-  }
+  /** Whether a row sums up others. Then it takes their place among its siblings. */
+  function isTotal(row: Row): boolean {
+    const { texts, values } = row;
+    const name = readName(texts[0] ?? '');
+    const isNamed = texts.some((text) => /total|perhaps/.test(readName(text)));
+    const isSparse = texts.length < leastTexts;
+    const given = summed.filter((at) => values[at] !== undefined);
+    if (name === 'measure' || !given.length) return name === 'measure';
+    // The rows of a long list are alike.
+    if (!isNamed && !isSparse && isLong) return false;
 
-  /** Whether a row adds up others; then it says what it has to say. */
-  function isTotals(
-    row: readonly string[],
-    values: Values,
-    texts: readonly string[],
-    isKnown: boolean | undefined,
-  ): boolean {
-    if (isKnown === false) return false;
-    const name = texts.find((cell) => readName(cell) !== 'other' || nameless.has(cell)) ?? '';
-    // Where nothing is added up, a result stands like any other row.
-    const sumsUp = columns.some(({ isSummed }) => isSummed) || IS_OTHER.test(name);
-    const isAlone = isKnown || (sumsUp && name !== '' && name === texts[0] && readName(name) === 'total');
-    const given = values.flatMap((value, at) =>
-      value !== undefined && columns[at]!.isSummed ? { at, value } : [],
-    );
-    // What is left at the end of a statement has a name like the other rows, and is their sum in each column.
-    const isResult = taken === mostRows && rowCount > 2 && given.length > 1;
-    // Whatever the row is called: so many digits agree by no chance.
-    const isProven =
-      rowCount > 2 &&
-      given.every(({ at, value }) => columns[at]!.isAbove(value)) &&
-      given.map(({ value }) => digitsOf(value)).join('').length > 4;
-    // Without a word for it, only what says nothing else is the sum of one row alone.
-    const leastRows = texts.length ? 2 : 1;
-    const isSparse = isResult || isProven || (texts.length < leastTexts && rowCount >= leastRows);
-    if (!isKnown && !name && !isSparse) return false;
-    const isPart = isKnown || name !== '' || partRows >= leastRows;
-    const others = given.filter(({ at, value }) => {
-      const column = columns[at]!;
-      const sums = isPart ? [column.sum(), part[at]!] : [column.sum()];
-      return !sums.some((sum) => isSame(value, sum, row[at]!, column));
-    });
-    // Nothing is the sum of nothing in many a row.
-    const hasSum = given.some((one) => one.value !== 0 && !others.includes(one));
-    // Beside several sums there may be averages.
-    const areSums =
-      given.length > others.length + 1
-        ? others.every(({ at, value }) => columns[at]!.isWithin(value))
-        : !others.length;
-    if (!isAlone && !(name && hasSum) && !(isSparse && hasSum && areSums)) return false;
-    if (readName(name) === 'other') {
-      const [label = ''] = texts;
-      nameless.set(label, (nameless.get(label) ?? 0) + 1);
+    const sum = sumFor(row, siblings, given);
+    if (!sum && isProof(row, given) && isRest(row, siblings, given)) {
+      restProof += digitsIn(row, given);
+      return false;
     }
-    if (IS_OTHER.test(name)) return true;
     // The same once more: what stands between the two are parts of it.
-    if (!isKnown && hasSum && !given.every(({ at, value }) => value === closing?.values[at])) {
-      const isOfAll = given.some(
-        ({ at, value }) => value && isSame(value, columns[at]!.sum(), row[at]!, columns[at]!),
-      );
-      closing = isOfAll
-        ? { values, texts, fullRow: Math.max(leastTexts, texts.length + 1), below: [] }
-        : undefined;
-    }
-    for (const one of given) if (one.value && !others.includes(one)) sums.add(one.at);
-    for (const { at, value } of others) {
-      // Beside sums, what lies among its rows is their average.
-      if (hasSum && columns[at]!.isWithin(value)) averages.add(at);
-      else
-        stated.push({
-          name: texts[0] ?? '',
-          at,
-          value,
-          cell: row[at]!,
-          sum: partRows ? part[at] : undefined,
-        });
-    }
-    part = columns.map(() => 0);
-    partRows = 0;
+    const isRepeated = siblings.some((one) => !one.isOwn && areAlike(one, row, given));
+    if (isNamed && isRepeated && sum?.sums.length !== given.length) return true;
+    if (name !== 'total' && !(sum && isEvident(row, sum, isNamed))) return false;
+
+    if (!isNamed) nameless.push(texts[0] ?? '');
+    for (const at of sum?.sums ?? []) sums.add(at);
+    for (const at of sum?.averages ?? []) averages.add(at);
+    const last = siblings.findLastIndex(({ isOwn }) => !isOwn) + 1;
+    const parts = sum?.parts ?? siblings.slice(last < siblings.length ? last : 0);
+    for (const at of sum?.others ?? given)
+      stated.push({ row, at, sum: parts.length ? sumOf(parts, at) : undefined });
+    for (const part of sum?.totals ?? []) part.isOwn = false;
+    if (parts.length) siblings = [...siblings.slice(0, -parts.length), row];
     return true;
   }
 
+  /** Where no word says it alone. */
+  function isEvident(row: Row, { parts, sums, averages, others }: Sum, isNamed: boolean): boolean {
+    /** It begins where another one ends. */
+    const isGroup = !siblings[siblings.length - parts.length - 1]?.isOwn;
+    if (isNamed) return isGroup || parts.length > 1;
+    // Beside several sums there may be averages.
+    const areSums = !others.length && (!averages.length || sums.length > 1);
+    const isSparse = row.texts.length < leastTexts;
+    // One row alone is summed up by what says nothing else.
+    const isMarked = parts.length > 1 ? isSparse || isProof(row, sums) : isSparse && !row.texts.length;
+    return isGroup && areSums && isMarked;
+  }
+
+  function count(rows: readonly Row[]): void {
+    for (const row of rows) if (row.isOwn) add(row);
+  }
+
+  /** In a long list those far above are known by their sum alone. */
+  function countFirst(): void {
+    isLong = true;
+    count(held.splice(0, MOST_HELD));
+    const far = siblings.splice(0, siblings.length - MOST_HELD);
+    const last = far.findLastIndex(({ isOwn }) => !isOwn) + 1;
+    for (const rows of [far.slice(last), far.slice(0, last)]) {
+      const values = columns.map((_, at) => sumOf(rows, at));
+      if (rows.length) siblings.unshift({ ...rows.at(-1)!, values });
+    }
+  }
+
+  /** What stands below the sum of all: parts of it, or what it makes with taxes. */
+  function rowsBelow(): readonly Row[] {
+    const [total, ...below] = siblings;
+    if (!total || total.isOwn || !held.includes(total)) return [];
+    // Where one with so many names follows, or with a date, the table goes on.
+    const fullRow = Math.max(leastTexts, total.texts.length + 1);
+    const goesOn = ({ texts, isOwn }: Row) =>
+      !isOwn || texts.length >= fullRow || (texts.some(isDate) && !total.texts.some(isDate));
+    return below.some(goesOn) ? [] : below;
+  }
+
+  function groupsIn(rows: readonly Row[]): Groups | undefined {
+    // The rows of one booking are no groups: they begin alike, and are as full.
+    const [first, second] = rows;
+    if (!second || (first!.cells[0] === second.cells[0] && first!.texts.length >= second.texts.length))
+      return undefined;
+    // Not every column adds up: beside amounts there may be numbers of customers.
+    for (const places of summed.length > 1 ? [summed, ...summed.map((at) => [at])] : [summed]) {
+      const given = rows.filter(({ values }) => places.some((at) => values[at]));
+      const groups = groupsAbove(given, places, places === summed ? 6 : 10);
+      if (groups) return groups;
+    }
+    return undefined;
+  }
+
+  function notes(isTold: (at: number) => boolean): string[] {
+    const wrong = stated.flatMap(({ row, at, sum = columns[at]!.sum() }) => {
+      const column = columns[at]!;
+      // A total may be rounded to fewer decimals than what it adds up.
+      const decimals = Math.min(column.decimals, readFigure(row.cells[at]!)?.decimals ?? 0);
+      const isSum = Math.abs(row.values[at]! - sum) <= 0.5 * 10 ** -decimals + Math.abs(sum) * 1e-12;
+      const [said, right] = [row.values[at]!, sum].map((one) => written(one, column));
+      return !isTold(at) || isSum
+        ? []
+        : `"${row.texts[0] ?? ''}" says ${said} for ${column.name}, the rows add up to ${right}.`;
+    });
+    return [...leftOut(nameless), ...wrong];
+  }
+
   return {
-    /** `isKnown`: whether it is a row of totals, where somebody knows it. */
-    isOwn(row: readonly string[], values: Values, isKnown?: boolean): boolean {
-      taken++;
+    take(cells: readonly string[], values: Values): void {
       const isShare = (cell: string, at: number) => columns[at]?.kind === 'amount' && readFigure(cell);
-      const texts = row.filter(
+      const texts = cells.filter(
         (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),
       );
-      if (isTotals(row, values, texts, isKnown)) return false;
-      // A heading within the table, or what was printed below it.
-      if (hasSums && texts.length < 2 && values.every((value) => value === undefined)) return false;
-      if (closing && (texts.length >= closing.fullRow || (texts.some(isDate) && !closing.texts.some(isDate))))
-        closing = undefined;
-      if (values.some((value) => value !== undefined)) closing?.below.push(texts[0] ?? '');
-      rowCount++;
-      partRows++;
-      leastTexts = Math.min(leastTexts, texts.length);
-      for (const [at, value] of values.entries()) part[at]! += value ?? 0;
-      return true;
+      const row = { cells, values, steps, texts, isOwn: true };
+      const hasFigures = values.some((value) => value !== undefined);
+      const isHeading = !hasFigures && columns.length > 2 && summed.length > 0 && texts.length < 2;
+      row.isOwn = !isTotal(row) && !isHeading;
+      held.push(row);
+      if (row.isOwn) {
+        rowCount++;
+        leastTexts = Math.min(leastTexts, texts.length);
+        if (hasFigures) siblings.push(row);
+      }
+      if (held.length > 2 * MOST_HELD) countFirst();
     },
-    closing: () => closing,
-    /** Columns whose total is the average, and those where it is the sum. */
-    averages,
-    sums,
-    notes(isSummed: (at: number) => boolean): string[] {
-      const wrong = stated.flatMap(({ name, at, value, cell, sum }) => {
-        const column = columns[at]!;
-        const found = sum ?? column.sum();
-        const [said, right] = [value, found].map((one) => written(one, column));
-        return !isSummed(at) || isSame(value, found, cell, column)
-          ? []
-          : `"${name}" says ${said} for ${column.name}, the rows add up to ${right}.`;
-      });
-      return [...leftOut(nameless), ...wrong];
+    /** `isWanted`: whether the person has what is left out counted all the same. */
+    end(isWanted: (what: string) => boolean | undefined) {
+      const groups = isLong ? undefined : groupsIn(held);
+      const isStatement = !groups && restProof > 4 + rowCount / 4;
+      const below = groups || isStatement ? [] : rowsBelow();
+      const left = groups ? held.filter((row) => row !== groups.total && !groups.own.includes(row)) : below;
+      const what = groups
+        ? `${counted(left.length, 'row')} that are parts or sums of others`
+        : below.length
+          ? `${counted(below.length, 'row')} below ${namesOf(siblings)}`
+          : '';
+      if (groups?.total) groups.total.isOwn = false;
+      if (!isWanted(what)) {
+        for (const row of left) row.isOwn = false;
+        for (const row of groups?.own ?? []) row.isOwn = true;
+      }
+      if (isStatement) for (const row of held) row.isOwn ||= row.values.some((value) => value !== undefined);
+      count(held);
+      return { left: what, averages, sums, isStatement, notes: groups || isStatement ? () => [] : notes };
     },
   };
 }
 
-function leftOut(rows: ReadonlyMap<string, number>): string[] {
-  const [name] = rows.keys();
-  if (name === undefined) return [];
-  const count = [...rows.values()].reduce((sum, one) => sum + one);
-  if (count > 1) return [`${count} rows are not counted: they sum up the others.`];
-  const row = name ? `The row "${name}"` : 'A row without a name';
-  return [`${row} is not counted: it sums up the others.`];
+/** "Total" (Rice, Soap, Oil, …) */
+function namesOf(rows: readonly Row[]): string {
+  const [total, ...names] = rows.map(({ texts }) => texts[0] ?? '');
+  return `"${total}" (${names.slice(0, 3).join(', ')}${names.length > 3 ? ', …' : ''})`;
+}
+
+function leftOut(names: readonly string[]): string[] {
+  if (names.length > 1) return [`${names.length} rows are not counted: they sum up the others.`];
+  return names.map((name) => {
+    const row = name ? `The row "${name}"` : 'A row without a name';
+    return `${row} is not counted: it sums up the others.`;
+  });
 }

@@ -21,7 +21,7 @@ import type { FileAnalysis, jobs } from './jobs.ts';
 const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MOST_ROWS = 5;
 /** A higher one has all summaries made anew. */
-const SUMMARY_VERSION = 5;
+const SUMMARY_VERSION = 6;
 
 interface Kept {
   readonly stamp: string;
