@@ -41,14 +41,15 @@ const KEY = new RegExp(
  * So most services write their keys: what they are, "-" or "_", and letters and digits in no order. A digest begins the same way,
  * and the number of a thing is shorter.
  */
-const MARKED = /(?<![\w/.+@$-])(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{26,}(?![\w+/@-])/g;
+const MARKED = /(?<![\w/.+@$-])(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{28,}(?![\w+/@-]|\.\w)/g;
 const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 
 /** Words within a name are longer than what stands together by chance. */
 function isMarkedKey(text: string): boolean {
-  const [own, parts] = [text.replace(/[-_]/g, ''), text.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g)!];
+  const own = text.replace(/^[^-_]+|[-_]/g, '');
+  const parts = own.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g)!;
   return (
-    own.length >= 30 && own.length / parts.length < 2.8 && /[A-Za-z\d]{16}/.test(text) && !UUID.test(text)
+    own.length >= 28 && own.length / parts.length < 2.8 && /[A-Za-z\d]{16}/.test(text) && !UUID.test(text)
   );
 }
 

@@ -101,11 +101,6 @@ export function isSecretText(value: string, weight: Weight): boolean {
   return /\s/.test(value) ? isMixed && weight === 'any' : isMixed || weight === 'any';
 }
 
-/**
- * What rules for passwords ask for: capital and small letters, digits and a sign in one word. Hardly anything else reads so. "$"
- * before a letter begins a variable.
- */
+/** What rules for passwords ask for: capital and small letters, digits and a sign in one word. Hardly anything else reads so. */
 export const isAsRuled = (value: string): boolean =>
-  [/[a-z]/, /[A-Z]/, /\d/, /\w(?:[!?@&]|\$(?![A-Za-z]))/].every((part) => part.test(value)) &&
-  !/[aA]-[zZ]/.test(value) &&
-  isOpen(value);
+  [/[a-z]/, /[A-Z]/, /\d/, /\w[!?@&]/].every((part) => part.test(value)) && isOpen(value);

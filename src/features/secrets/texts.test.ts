@@ -24,9 +24,14 @@ it('secrets are found behind the colours of a log, and these stay', () => {
 
 it('a difference tells neither the old password nor the new one', () => {
   const difference = (old: string, now: string) =>
-    ['@@ -1,4 +1,4 @@', ' variable "db_password" {', '   type    = string', `-  default = "${old}"`].join(
-      '\n',
-    ) + `\n+  default = "${now}"\n }\n-port = 1\n+port = 2`;
+    `@@ -1,4 +1,4 @@
+ variable "db_password" {
+   type = string
+-  default = "${old}"
++  default = "${now}"
+ }
+-port = 1
++port = 2`;
   expect(scrubDifference(difference('umbrella', 'raincoat'))).toBe(difference('[REDACTED]', '[REDACTED]'));
 });
 
