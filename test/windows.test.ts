@@ -1,8 +1,10 @@
 import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { chromium } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp, startDisplay, startHost } from './app.ts';
@@ -86,7 +88,7 @@ test('a window comes back as it was left', async () => {
   expect(left).toEqual([40, 30, 1180, 760]);
 });
 
-test('a page that crashes is reported, and so is an engine', async () => {
+test('a page that crashes is reported and comes back, and an engine is reported', async () => {
   const platform = await startPlatform();
   const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_CLIENT_ERROR_TOKEN: 'token' };
   app = await startApp({ window: true, env });
@@ -98,6 +100,19 @@ test('a page that crashes is reported, and so is an engine', async () => {
     level: 'fatal',
     layer: 'renderer',
   });
+  // The tests' browser client has given up the window: another one finds it.
+  const [port] = readFileSync(join(app.home.userData, 'windows', 'DevToolsActivePort'), 'utf8').split('\n');
+  const client = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const workbench = await eventually(
+    () =>
+      client
+        .contexts()[0]!
+        .pages()
+        .find((page) => /localhost\/\?window=/.test(page.url())),
+    'the workbench',
+  );
+  await workbench.locator('.workbench').waitFor();
+  await client.close();
   await app.close();
 
   app = await startApp({ window: true, env });

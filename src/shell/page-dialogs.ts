@@ -10,6 +10,8 @@ export interface OpenWindow {
   readonly session: string;
   /** The page has agreed to go: the engine's own question is answered for it. */
   mayGo: boolean;
+  /** When its page did so last, on the clock of this process. */
+  crashedAt?: number;
 }
 
 export interface Answering {

@@ -9,6 +9,8 @@ export const LEAVING = question('shell:leaving');
 export const GOING_ON = question<boolean, readonly string[]>('shell:going-on');
 /** Is somebody in the middle of typing? Told whether they may have paused. */
 export const TYPING = question<boolean, boolean>('shell:typing');
+/** What the address of a page ends with that takes the place of a crashed one. */
+export const AFTER_CRASH = '#after-crash';
 /** Closes the tab of an ordinary browser. */
 export const CLOSE_TAB = question('shell:close-tab');
 /** Opens another tab of an ordinary browser at a path; false when the browser refuses. */

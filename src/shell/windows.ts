@@ -8,10 +8,13 @@ import { type Browser, type BrowserOptions, GROUND, startBrowser } from './brows
 import { type Frames, watchFrames } from './frames.ts';
 import { openMailSite } from './mail.ts';
 import { type Answering, answerDialogs, type OpenWindow } from './page-dialogs.ts';
+import { AFTER_CRASH } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
 import { bringToFront, keepSize, stepAside } from './window-bounds.ts';
 
 const SIZE = { width: 1400, height: 900 };
+/** A page that goes on for so long, in ms, does not crash by what it loads. */
+const LASTING = 60_000;
 /** How long pages may take to close with the application, in ms. */
 const PATIENCE = 1_000;
 
@@ -128,10 +131,16 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       if (open.size === 0) void pipe.send('Browser.close').catch(() => {});
     });
     pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
-      if ([...open.values()].some((window) => window.target === targetId)) {
-        const context = { scope: 'renderer', reason: status, exitCode: errorCode };
-        options.onFailure('Renderer process crashed', { level: 'fatal', context });
-      }
+      const window = [...open.values()].find(({ target }) => target === targetId);
+      if (!window) return;
+      const context = { scope: 'renderer', reason: status, exitCode: errorCode };
+      options.onFailure('Renderer process crashed', { level: 'fatal', context });
+      const { crashedAt = -Infinity } = window;
+      window.crashedAt = performance.now();
+      // One that crashes again at once is left to the person: the engine shows a button that loads it.
+      if (window.crashedAt - crashedAt < LASTING) return;
+      const url = `http://${WORKBENCH_HOST}/?window=${window.name}${AFTER_CRASH}`;
+      void pipe.send('Page.navigate', { url }, window.session).catch(() => {});
     });
 
     pipe.on('Page.frameResized', (_, session) => {

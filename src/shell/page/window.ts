@@ -2,13 +2,25 @@
 import { desktopIDE, hostIsSilent, onQuestion } from '../../bridge/page/bridge.ts';
 import { confirm } from '../../features/dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
-import { report } from '../../features/status/page/status.ts';
+import { report, showReason } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
 import { isSomebodyAtText, isSomebodyTyping } from '../../ui/typing.ts';
 import { isWhole, wholePage } from '../../ui/whole-page.ts';
-import { CLIPBOARD, CLOSE_TAB, GOING_ON, LEAVE, LEAVING, OPEN_TAB, TYPING } from '../questions.ts';
+import {
+  AFTER_CRASH,
+  CLIPBOARD,
+  CLOSE_TAB,
+  GOING_ON,
+  LEAVE,
+  LEAVING,
+  OPEN_TAB,
+  TYPING,
+} from '../questions.ts';
 import { HostGone } from './host-gone.tsx';
+
+const CRASHED =
+  'This window had crashed and was loaded again. What you had typed is kept; its terminals have ended.';
 
 /** A window of the shell's own, not a tab of an ordinary browser. */
 const isOwnWindow = location.hostname === 'workbench.localhost';
@@ -57,6 +69,10 @@ async function endAll(): Promise<void> {
 }
 
 export function installWindow(): void {
+  if (location.hash === AFTER_CRASH) {
+    history.replaceState(null, '', location.pathname + location.search);
+    void wholePage().then(() => showReason(CRASHED));
+  }
   holdTitle();
   addOverlay({ id: 'host-gone', label: 'This notice', order: 0, view: HostGone });
   addCommands(
