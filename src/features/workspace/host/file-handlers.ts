@@ -1,5 +1,5 @@
 /** Answers what the page asks about the files of the open folder. */
-import { mkdirSync, renameSync } from 'node:fs';
+import { mkdirSync, readdirSync, renameSync } from 'node:fs';
 import { cp, rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
@@ -8,7 +8,6 @@ import { entryAt, liesIn, targetAt } from '../../../real-path.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { type CreateEntryRequest, fileChannels, type SaveFileRequest } from '../channels.ts';
-import { isSamePath } from '../paths.ts';
 import { flattenFileTree } from '../tree.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
@@ -160,9 +159,9 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
   });
 }
 
-/** Two spellings of one name, which many systems do not tell apart: whoever renames "Readme" to "README" is in nobody's way. */
+/** Two spellings of one name, which many disks do not tell apart: whoever renames "Readme" to "README" is in nobody's way. */
 const isOne = (path: string, other: string): boolean =>
-  path !== other && isSamePath(path, other) && entryAt(path)?.ino === entryAt(other)?.ino;
+  path.toLowerCase() === other.toLowerCase() && !readdirSync(dirname(other)).includes(basename(other));
 
 /** "cart.js", else "cart copy.js", "cart copy 2.js". A folder "v1.2" has no ending. */
 function freePathFor(from: string, folder: string): string {
