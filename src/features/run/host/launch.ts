@@ -38,6 +38,7 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const classes = isThere && runtime.id === 'java' && (await launchWithClasses(target, signal));
     if (classes) return classes;
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
+    if (runtime.id === 'ts') first.push(...settingsOf(path));
     if (runtime.id !== 'python') return { command: [tool, ...first, path, ...args], folder, problem };
     const [file] = await Promise.all([pythonTarget(path, folder), forgetReplaced(folder)]);
     return { command: [tool, ...first, ...file, ...args], folder, env: withOwnCompiled(), problem };
@@ -57,6 +58,13 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     clean();
     throw error;
   }
+}
+
+/** In its package a TypeScript file may call others by names of its own; the tool looks for them where it starts. */
+function settingsOf(path: string): string[] {
+  const settings = above(path).map((folder) => join(folder, 'tsconfig.json'));
+  const nearest = settings.find((file) => existsSync(file));
+  return nearest ? ['--tsconfig', nearest] : [];
 }
 
 /**

@@ -223,6 +223,20 @@ test('a C program brings the sources beside it that it calls, and says what is w
   expect((await run('main.c', 'c')).message).toMatch(/half\.c:1:.*error/);
 });
 
+test('a TypeScript file runs with the settings of its own package', async () => {
+  const { run, output, folder } = await open({
+    'tsconfig.json': '{}',
+    'api/tsconfig.json': '{ "compilerOptions": { "paths": { "@/*": ["./src/*"] } } }',
+    'api/src/seed.ts': 'import "@/db"',
+    '../node_modules/tsx/package.json': '{ "name": "tsx", "version": "4.0.0" }',
+    '../node_modules/.bin/tsx': '#!/bin/sh\necho "$@"',
+  });
+  chmodSync(join(folder, '../node_modules/.bin/tsx'), 0o755);
+  expect(await run('api/src/seed.ts', 'ts')).toEqual({ ok: true });
+  const [settings, file] = ['api/tsconfig.json', 'api/src/seed.ts'].map((name) => join(folder, name));
+  await expect.poll(output).toBe(`--tsconfig ${settings} ${file}\n`);
+});
+
 test('what lies beside a program unseen does not start with it', async () => {
   const { run, output, ends, folder, desktopIDE } = await open({
     'a.c': '#include <stdio.h>\nint main() { puts("a program"); }',
