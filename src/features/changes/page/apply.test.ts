@@ -239,6 +239,11 @@ describe('an answer', () => {
       'c = 3',
     ],
     [
+      'an edit that changes nothing beside one',
+      [both(change('a = 1', 'a = 1'), change('c = 2', 'c = 3'))],
+      'c = 3',
+    ],
+    [
       'a line that stands there once more',
       [change('    c = 2', '    c = 2\n    return c')],
       'return c\n    return c',

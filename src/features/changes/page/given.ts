@@ -80,7 +80,7 @@ function editsLeft(action: FileActionRecord, first: string, text: string): FileA
     const withIt = (before: string) => newTextIfItFits(before, { ...action, edits: [edit] });
     const after = withIt(now);
     const isTakenOut = !edit.new_text && after === undefined && withIt(first) !== undefined;
-    if (isTakenOut || isDone(edit, first, now)) return false;
+    if (after === now || isTakenOut || isDone(edit, first, now)) return false;
     now = after ?? now;
     return true;
   });
