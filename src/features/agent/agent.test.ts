@@ -604,7 +604,10 @@ describe('a turn', () => {
     await button('Apply Selected').click();
     await says('Changed 1 file · 1 file to review · no commands run');
     expect(read('other.js')).toBe('1\ntwo\n');
-    await button('Review & Apply').click();
+    await button('Undo').click();
+    await says(/1 file undone/);
+    await button('Dismiss').click();
+    await button('Review').first().click();
     await button('Apply').click();
     await expect.poll(() => read('other.js')).toBe('1\n2\n');
   });

@@ -275,12 +275,17 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
 
 /** What was written and taken back, where nothing of it stands and nothing else waits: the person may want it after all. */
 export function undoneIn({ batches, proposal }: Turn): Proposal | undefined {
-  const isTakenBack = batches.value.every(({ isUndone }) => isUndone);
-  const actions = [...new Set(batches.value.flatMap((batch) => batch.actions))];
-  if (!isTakenBack || !actions.length || (proposal.value && proposal.value.state !== 'applied'))
+  const written = batches.value.flatMap((batch) => batch.actions);
+  const other = proposal.value;
+  if (!written.length || other?.state === 'open' || !batches.value.every(({ isUndone }) => isUndone))
     return undefined;
-  const files = batches.value.flatMap((batch) => batch.files.map((file) => ({ ...file, note: '' })));
-  return { state: 'dismissed', files, actions };
+  const undone = batches.value.flatMap((batch) => batch.files.map((file) => ({ ...file, note: '' })));
+  const { files, actions } = other?.state === 'dismissed' ? other : { files: [], actions: [] };
+  return {
+    state: 'dismissed',
+    files: [...undone, ...files],
+    actions: [...new Set([...written, ...actions])],
+  };
 }
 
 /** What was written for it and still stands, by absolute path. */
