@@ -268,8 +268,8 @@ const ARGUMENT = '(?:[^(){},]|\\{(?:[^{}]|\\{[^{}]{0,200}\\}){0,300}\\}|\\([^()]
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
-  // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`.
-  [/(["'`](?:[\w.@-]{1,40}:)?)[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`])/g, isAsRuled],
+  // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`, "Test login: ann / …".
+  [/(["'`](?:[\w.@-]{1,40}:)?|\w \/ )[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`\s,.;)]|$)/g, isAsRuled],
   // In an address, up to the last "@": passwords have some, too, above all those of cameras.
   [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
   // Whoever still types the address has not come to the "@" yet.
