@@ -20,6 +20,8 @@ test.each([
   'rm -rf $HOME/project/build',
   'rm -rf $BUILD',
   'rm "a / b"',
+  'mkdir -p src/{pages,parts}',
+  "grep -E '^a$' x",
   `echo ${'x'.repeat(7_995)}`,
 ])('%s runs', (command) => expect(validateAgentTerminalCommand(command)).toBe(''));
 
@@ -36,6 +38,8 @@ test.each([
   ['npm test 2>&1', CHAINING],
   ['cat a | grep b', CHAINING],
   ['echo $(whoami)', CHAINING],
+  ['diff <(whoami) a', CHAINING],
+  [String.raw`rm -r $'\x2f'`, CHAINING],
   ['>', 'Could not parse the command.'],
   ['>git sudo ls', 'Could not parse the command.'],
   ['sudo npm install', expect.stringContaining('The command "sudo" is not allowlisted')],
@@ -60,6 +64,8 @@ test.each([
     '~>log',
     '"$BUILD"/*',
     '$OUT/$NAME/',
+    '/{etc,usr}',
+    '$"/"',
   ].map((operands) => `rm -r ${operands}`),
   '/bin/rm -r ~',
   '"rm" -rf /',

@@ -47,10 +47,12 @@ const DANGERS: readonly DangerRule[] = [
  * nobody has set that.
  */
 function deletesRootOrHome(command: string): boolean {
-  return [...command.matchAll(/(?:^|[\s;|&/\\"'])rm["']?\s+([^;|&]*)/gi)].some(([, operands = '']) =>
-    (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g) ?? []).some((operand) =>
-      /^(?:(?:~|\$HOME)\/?\*?|(?=.*\/)(?:\/|\$\w+)+\*?)$/i.test(operand.replace(/["']/g, '')),
-    ),
+  // A shell makes several operands of "/{etc,usr}".
+  return [...command.replace(/[{},]/g, ' ').matchAll(/(?:^|[\s;|&/\\"'])rm["']?\s+([^;|&]*)/gi)].some(
+    ([, operands = '']) =>
+      (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g) ?? []).some((operand) =>
+        /^(?:(?:~|\$HOME)\/?\*?|(?=.*\/)(?:\/|\$\w+)+\*?)$/i.test(operand.replace(/\$?["']/g, '')),
+      ),
   );
 }
 
@@ -76,7 +78,8 @@ export function validateAgentTerminalCommand(text: string): string {
   if (/[\0\r\n]/.test(command)) return 'Command cannot contain line breaks or null bytes.';
   const danger = DANGERS.find(({ fits }) => fits(command));
   if (danger) return danger.refusal;
-  if (/[;&|`]|\$[({]/.test(command)) {
+  // The last one writes signs as numbers, which nobody reads.
+  if (/[;&|`]|[$<>]\(|\$\{|(?<!\S)\$'/.test(command)) {
     return 'Shell chaining/operators are not allowed; use one simple command.';
   }
   // What follows a redirection at the start is its file; the program that runs comes only after that.

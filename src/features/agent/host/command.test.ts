@@ -36,6 +36,11 @@ test('a script may write to the places where its output goes, as in a terminal',
   });
 });
 
+test('a line means what it does in a terminal', async () => {
+  const command = String.raw`echo -e "a\nb" {1..3}`;
+  expect((await runCommand(command, { folder })).stdout).toBe('a\nb 1 2 3\n');
+});
+
 test('a letter may arrive in two pieces', async () => {
   const command = script(`
     const [first, ...rest] = Buffer.from('ü');

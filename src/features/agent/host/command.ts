@@ -1,4 +1,5 @@
 /** Runs one command line for the agent, to its end or to its time limit, and keeps as much as is sent to it. */
+import { existsSync } from 'node:fs';
 import { hearServers } from '../../preview/host/own-servers.ts';
 import { serversIn } from '../../preview/servers.ts';
 import type { Program } from '../../processes/host/life.ts';
@@ -17,12 +18,14 @@ const NOBODY_THERE = {
   GIT_SEQUENCE_EDITOR: ':',
   GIT_PAGER: 'cat',
 };
+/** Models write for this shell. Another one makes a single folder of `mkdir {pages,parts}`, and says that all went well. */
+const SHELL = existsSync('/bin/bash') ? '/bin/bash' : 'sh';
 /**
  * Runs a line with pipes for what it prints. Node.js gives a program sockets, and Linux opens none of these as `/dev/stderr`:
  * scripts that write there would fail here and in no terminal.
  */
 const PIPED = `{ code=$( {
-  { { sh -c "$1" 3>&- 4>&- 5>&- 6>&-; echo $? >&3; } 2>&1 >&6 | cat >&5; } 6>&1 | cat >&4
+  { { ${SHELL} -c "$1" 3>&- 4>&- 5>&- 6>&-; echo $? >&3; } 2>&1 >&6 | cat >&5; } 6>&1 | cat >&4
 } 3>&1 ); } 4>&1 5>&2
 exit "$code"`;
 /** Characters kept of each kind of output. */
