@@ -18,16 +18,6 @@ describe('actions from outside', () => {
     expect(readActions({ type: 'chat' })).toEqual([]);
   });
 
-  it('bring each edit once, unless it names lines by their number', () => {
-    const [edit, cut] = [
-      { old_text: 'a', new_text: 'a\nb' },
-      { new_text: '', range: { start_line: 2, end_line: 2 } },
-    ];
-    const action = { type: 'apply_edit', path: 'a.js', edits: [edit, edit, cut, cut] };
-    const other = { type: 'apply_edit', path: 'b.js', edits: [edit] };
-    expect(readActions([action, other, other])).toEqual([{ ...action, edits: [edit, cut, cut] }, other]);
-  });
-
   it('say nothing that the workbench alone may say', () => {
     const meta = { inferred: true, doubt: '', base: 'a', moved: 'KEY=1', tool: 't' };
     expect(readActions([{ type: 'delete_file', path: 'a', meta }])[0]!.meta).toEqual({ tool: 't' });

@@ -212,25 +212,7 @@ function editWithoutFence(edit: FileActionEdit): FileActionEdit {
  * Actions as a workbench has kept them, also an earlier version. Never fails: what is no object is dropped, and a field of
  * the wrong kind counts as absent.
  */
-export const readKeptActions = (json: unknown): FileActionRecord[] =>
-  withoutRepeats(
-    objectsIn(json).flatMap(readAction),
-    ({ type, edits = [] }) => type === 'apply_edit' && !edits.some(({ range }) => range),
-  );
-
-/**
- * Agents may send an edit twice: what it adds would stand there twice, or it would seem to fail. One of a range means
- * other lines the second time.
- */
-function withoutRepeats<T>(list: readonly T[], isOnce: (one: T) => boolean): T[] {
-  const seen = new Set<string>();
-  return list.filter((one) => {
-    const text = JSON.stringify(one);
-    const isRepeated = isOnce(one) && seen.has(text);
-    seen.add(text);
-    return !isRepeated;
-  });
-}
+export const readKeptActions = (json: unknown): FileActionRecord[] => objectsIn(json).flatMap(readAction);
 
 const objectsIn = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isJsonObject) : []);
 
@@ -285,7 +267,7 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
   }
   if (isOneOf(RENAMINGS, type)) return { ...action, type: 'rename_file', ...renamingIn(texts) };
   if (!isEdit) return action;
-  const listed = withoutRepeats(objectsIn(raw.edits).flatMap(readEdit), ({ range }) => !range);
+  const listed = objectsIn(raw.edits).flatMap(readEdit);
   const edits = listed.length ? listed : [readEdit(raw)].flat();
   if (edits.length) return { ...action, edits };
   // A fragment must not replace a whole file unless that was asked for; where there is none it may begin one.

@@ -59,16 +59,6 @@ export function newTextIfItFits(current: string, action: FileActionRecord): stri
   }
 }
 
-/** The new content of a file on disk, whose byte-order mark stays. An edit that changes nothing is a failure. */
-function changedTextOf(content: string, action: FileActionRecord): string {
-  const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
-  const current = content.slice(mark.length);
-  const text = newTextOf(current, action);
-  if (action.type === 'apply_edit' && action.edits?.length !== 0 && text === current)
-    throw new Error(NO_CHANGE);
-  return text.startsWith('\uFEFF') ? text : mark + text;
-}
-
 /** Why a change is taken only by whoever has seen what it does. */
 const TAKES_OUT = 'it would take out what was written since';
 const SAME_PLACE = 'the same place has changed since';
@@ -84,34 +74,37 @@ export function mergedTextOf(
 ): { text: string; doubt: string } {
   if (content === undefined) {
     if (!writesWhole(action)) throw new Error('There is no such file.');
-    return { text: changedTextOf('', action), doubt: '' };
+    return { text: newTextOf('', action), doubt: '' };
   }
-  const { text, takesOut } = merged(content, action);
+  const mark = content.startsWith(MARK) ? MARK : '';
+  const { text, takesOut } = merged(content.slice(mark.length), action);
   const goes = () => lineChanges(content.split('\n'), text.split('\n')).some(({ from, to }) => to > from);
-  return { text, doubt: takesOut ? (goes() ? TAKES_OUT : SAME_PLACE) : '' };
+  const doubt = takesOut ? (goes() ? TAKES_OUT : SAME_PLACE) : '';
+  return { text: text && !text.startsWith(MARK) ? mark + text : text, doubt };
 }
 
+/** Of byte order. It stays. */
+const MARK = '\uFEFF';
+
 /** The text is empty where the file is deleted. */
-function merged(content: string, action: FileActionRecord): Merged {
-  const base = action.meta?.base?.replace(/^\uFEFF/, '');
-  const mark = content.startsWith('\uFEFF') ? '\uFEFF' : '';
-  const current = content.slice(mark.length);
-  const isSame = base === undefined || base === current;
-  if (action.type === 'delete_file') return { text: '', takesOut: !isSame };
-  if (isSame) {
-    const text = changedTextOf(content, action);
+function merged(current: string, action: FileActionRecord): Merged {
+  const { type, edits } = action;
+  const { base: given = current, isNew } = action.meta ?? {};
+  const base = given.startsWith(MARK) ? given.slice(1) : given;
+  if (type === 'delete_file') return { text: '', takesOut: base !== current };
+  const agents = newTextOf(base, action);
+  if (type === 'apply_edit' && edits?.length !== 0 && agents === base) throw new Error(NO_CHANGE);
+  if (base === current) {
     // What has come to a place that was free stays, whoever wrote it.
-    return { text, takesOut: action.meta?.isNew === true && current.trim() !== '' && text !== content };
+    return { text: agents, takesOut: isNew === true && current.trim() !== '' && agents !== current };
   }
   // What an edit takes the place of may still stand there, whatever is written around it.
-  const edits = action.edits?.filter((edit) => !isDone(edit, base, current));
-  const edited = edits?.every(({ range }) => !range) && newTextIfItFits(current, { ...action, edits });
-  if (typeof edited === 'string') return { text: mark + edited, takesOut: false };
-  let agents = changedTextOf(base, action);
+  const left = edits?.filter((edit) => !isDone(edit, base, current));
+  const edited = left?.every(({ range }) => !range) && newTextIfItFits(current, { ...action, edits: left });
+  if (typeof edited === 'string') return { text: edited, takesOut: false };
   // Agents forget the last break, and one types behind it.
-  if (agents && base.endsWith('\n') && !agents.endsWith('\n')) agents += '\n';
-  const { text, takesOut } = mergeTexts(base, current, agents);
-  return { text: mark + text, takesOut };
+  const isCut = agents && base.endsWith('\n') && !agents.endsWith('\n');
+  return mergeTexts(base, current, isCut ? `${agents}\n` : agents);
 }
 
 /** A text as agents take it: without the blanks around its lines. */

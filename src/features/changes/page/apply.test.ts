@@ -212,11 +212,16 @@ describe('an answer', () => {
   const TEXT = 'a = 1\n\ndef b():\n    c = 2\n    return c\n';
   const whole = (from: string, to: string) => create('a.py', TEXT.replace(from, to));
   const change = (from: string, to: string) => edit('a.py', from, to);
-  const both = (...changes: ReturnType<typeof edit>[]) => ({
+  const both = (...changes: FileActionRecord[]) => ({
     ...changes[0]!,
-    edits: changes.flatMap(({ edits }) => edits),
+    edits: changes.flatMap(({ edits = [] }) => edits),
   });
   const longer = whole('a = 1', 'a = 1\nd = 4\ne = 5');
+  const first = {
+    type: 'apply_edit',
+    path: 'a.py',
+    edits: [{ range: { start_line: 1, end_line: 1 }, new_text: 'x\ny' }],
+  };
 
   it.each<[string, FileActionRecord[], string]>([
     ['a whole text and an edit that it has', [longer, change('a = 1', 'a = 1\nd = 4')], longer.content],
@@ -228,6 +233,13 @@ describe('an answer', () => {
       '\ndef b',
     ],
     ['a whole text and one more edit', [longer, change('e = 5', 'e = 6')], 'd = 4\ne = 6\n'],
+    [
+      'an edit twice in one list',
+      [both(change('c = 2', 'c = 3'), change('c = 2', 'c = 3'))],
+      'c = 3\n    return c',
+    ],
+    ['a removal twice', [change('a = 1\n', ''), change('a = 1\n', '')], '\ndef b'],
+    ['a line by its number twice', [both(first, first)], 'x\ny\ny\n'],
     [
       'one edit twice',
       [change('a = 1', 'a = 1\nd = 4'), change('a = 1', 'a = 1\nd = 4')],
