@@ -13,7 +13,7 @@ import { type CodeEditor, type Editors, editors } from '../../editor/page/editor
 import { documentOf } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildInlinePrompt, MOST_SELECTED, surroundingsOf } from '../prompt.ts';
-import { extractInlineReplacement, fitReplacement, newLineAfter } from '../replacement.ts';
+import { extractInlineReplacement, fitReplacement, inStepsOf, newLineAfter } from '../replacement.ts';
 
 /** A line of the proposal, with its colours as HTML. */
 interface PreviewLine {
@@ -153,14 +153,15 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
     const isAtEnd = isInsert && !line.slice(range.startColumn - 1).trim();
     // Else the line that follows would go on behind a comment or a bracket.
     const lineEnd = isInsert && !isAtEnd && !lineBefore.trim() ? `\n${lineBefore}` : '';
-    const newLine = isAtEnd ? newLineAfter(line, insertSpaces ? ' '.repeat(indentSize) : '\t') : '';
+    const step = insertSpaces ? ' '.repeat(indentSize) : '\t';
+    const newLine = isAtEnd ? newLineAfter(line, step) : '';
     const lineStart = newLine ? newLine.slice(1) : lineBefore;
     let text: string;
     try {
       const lines = linesAround(range);
       const inLine = (part: string) => lineBefore + part;
       const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines, inLine);
-      text = fitReplacement(restored, selected, lineStart);
+      text = fitReplacement(inStepsOf(step, restored), selected, lineStart);
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
     }
