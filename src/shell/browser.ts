@@ -115,6 +115,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // Servers that one writes have a certificate of their own making.
       '--allow-insecure-localhost',
       '--disable-breakpad',
+      // Else a minimised window hears its terminals once a minute, and a program that prints much waits for that.
+      '--disable-background-timer-throttling',
       // What pages keep is on disk a second later. Else it may take a minute, and a battery that dies takes that along.
       '--enable-aggressive-domstorage-flushing',
       // With BackgroundResourceFetch it compiles all scripts anew for each window, instead of taking what it has kept of them; with
