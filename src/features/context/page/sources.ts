@@ -73,5 +73,7 @@ export async function askSource(
   // One of both made by `AbortSignal.any` may be collected as garbage before it fires.
   if (!keepsTime) AbortSignal.timeout(PATIENCE_MS).addEventListener('abort', leave);
   const answer = source({ ...question, signal: end.signal }).catch(() => undefined);
-  return (await Promise.race([answer, nothing])) ?? {};
+  const addition = await Promise.race([answer, nothing]);
+  signal.removeEventListener('abort', leave);
+  return addition ?? {};
 }
