@@ -20,6 +20,7 @@ import {
   extractCodeBlock,
   isPlausibleInlineCompletion,
   withoutClosing,
+  withoutRepeated,
 } from '../ghost.ts';
 import { geminiNextSuggestEnabled } from './ghost-switch.tsx';
 import { PACKS } from './packs.ts';
@@ -108,7 +109,10 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
     remark('Ghost suggest…');
     const answer = await ask(prompt).catch(() => ({ ok: false, text: '' }));
     if (!answer) return true;
-    const text = extractCodeBlock(answer.text ?? '');
+    const line = textAt(model, offset - AROUND, offset)
+      .split('\n')
+      .at(-1)!;
+    const text = withoutRepeated(line, extractCodeBlock(answer.text ?? ''));
     const isFit = isPlausibleInlineCompletion(text, model.getLanguageId()) && !text.includes('[REDACTED');
     if (answer.ok) remember(place, { model, offset, text: isFit ? text : '' });
   }

@@ -7,6 +7,7 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { alignedDiff } from '../../changes/aligned-diff.ts';
 import { restoreRedacted } from '../../changes/restore-redacted.ts';
+import { withoutRepeated } from '../../completion/ghost.ts';
 import { type KeptBack, sayKeptBack } from '../../context/redact.ts';
 import { colouredLines } from '../../editor/page/colours.ts';
 import { type CodeEditor, type Editors, editors } from '../../editor/page/editors.ts';
@@ -161,7 +162,8 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
       const lines = linesAround(range);
       const inLine = (part: string) => lineBefore + part;
       const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines, inLine);
-      text = fitReplacement(inStepsOf(step, restored), selected, lineStart);
+      const added = isInsert ? withoutRepeated(lineBefore, restored) : restored;
+      text = fitReplacement(inStepsOf(step, added), selected, lineStart);
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
     }
