@@ -9,7 +9,7 @@ import { delimiter, join, posix, win32 } from 'node:path';
 type Environment = Readonly<Record<string, string | undefined>>;
 
 /** A copy of the environment whose search path begins with the usual folders of Node.js that it lacks. */
-export function enrichShellPathEnv(env: Environment = process.env): Record<string, string | undefined> {
+export function enrichShellPathEnv(env: Environment): Record<string, string | undefined> {
   const name = process.platform === 'win32' && 'Path' in env ? 'Path' : 'PATH';
   const known = (env[name] ?? '').split(delimiter).filter(Boolean);
   const lower = new Set(known.map((folder) => folder.toLowerCase()));

@@ -24,7 +24,7 @@ const isIn = (event: Event, places: string) =>
 export function stopBrowserHabits(): void {
   const on = <Name extends keyof WindowEventMap>(
     name: Name,
-    isFine: (event: WindowEventMap[Name]) => boolean = () => false,
+    isFine: (event: WindowEventMap[Name]) => boolean,
   ) => window.addEventListener(name, (event) => isFine(event) || event.preventDefault(), { passive: false });
 
   // An input method has its own use for Enter, the arrows and Escape while it composes a word: nothing else acts on them.

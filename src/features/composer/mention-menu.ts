@@ -174,7 +174,7 @@ export function declaredNames(text: string): string[] {
 /** Symbols whose name holds the query, each name once. */
 export function getSymbolCandidates(
   files: Iterable<{ readonly path: string; readonly names: readonly string[] }>,
-  query = '',
+  query: string,
 ): SymbolCandidate[] {
   const wanted = filterOf(query, 'symbol');
   const found = new Map<string, SymbolCandidate>();

@@ -40,7 +40,7 @@ export const sumOf = (rows: readonly Row[], at: number): number =>
 export const areAlike = (one: Row, other: Row | undefined, places: readonly number[]): boolean =>
   other !== undefined && places.every((at) => one.values[at] === other.values[at]);
 
-const isSame = ({ values, steps }: Row, at: number, sum: number, most = 0.5): boolean =>
+const isSame = ({ values, steps }: Row, at: number, sum: number, most: number): boolean =>
   Math.abs((values[at] ?? 0) - sum) <= most * steps[at]! + Math.abs(sum) * 1e-12;
 
 /** The longest end of a list that adds up to a row, in most of its columns at least. */

@@ -20,7 +20,7 @@ export const flattenFileTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => !node.isDirectory);
 
 /** Each folder stands before those in it. */
-export const flattenDirTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
+export const flattenDirTree = (nodes: Tree): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => node.isDirectory);
 
 /** Folders that programs fill: what people wrote comes first in every list. */

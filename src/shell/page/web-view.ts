@@ -36,17 +36,13 @@ let lastView = 0;
  * Puts a frame into `place`. In an ordinary browser `tell` hears only of the beginning and the end of what `load`
  * starts.
  */
-export async function openWebView(
-  place: HTMLElement,
-  title: string,
-  tell: (event: WebViewEvent) => void,
-): Promise<WebView> {
+export async function openWebView(place: HTMLElement, tell: (event: WebViewEvent) => void): Promise<WebView> {
   const view = `web-view-${++lastView}`;
   const frame = document.createElement('iframe');
   // The engine knows a frame by the name with which it came into the page.
   Object.assign(frame, { name: view, allow: FEATURES });
   // A title would show as a tip over the page.
-  frame.setAttribute('aria-label', title);
+  frame.setAttribute('aria-label', 'Preview');
   frame.setAttribute('sandbox', ALLOWED);
   place.append(frame);
 

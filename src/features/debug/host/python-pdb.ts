@@ -11,7 +11,7 @@ import { type Debugger, MARKER } from './debugger.ts';
 import { scriptNamed } from './scripts.ts';
 
 /** `debug` is the debugger, `given` what the question brings along. */
-const ask = (source: string, given: unknown = null): string => {
+const ask = (source: string, given: unknown): string => {
   const program = `debug = frame.f_back
 while not hasattr(debug.f_locals.get('self'), 'curframe'): debug = debug.f_back
 debug = debug.f_locals['self']

@@ -109,7 +109,7 @@ export function requestOut(url: URL, options: RequestOptions): ClientRequest {
 }
 
 /** Like `fetch`, which knows no proxy; redirects are the caller's. */
-export async function fetchOut(address: string | URL, init: RequestInit = {}): Promise<Response> {
+export async function fetchOut(address: string | URL, init: RequestInit): Promise<Response> {
   const url = new URL(address);
   if (!proxyFor(url)) return fetch(url.href, { ...init, redirect: 'manual' });
   const { method = 'GET', body, signal } = init;

@@ -81,7 +81,7 @@ function Page({ onWidth }: { onWidth: (px: number) => void }) {
     observer.observe(element);
     let stop = () => {};
     let isGone = false;
-    const opening = openWebView(element, 'Preview', hear).then((view) => {
+    const opening = openWebView(element, hear).then((view) => {
       if (isGone) return view.close();
       const end = effect(() => {
         const { address, isAnew, isUnasked } = order.value;

@@ -53,8 +53,8 @@ interface Named {
 /** Of an open file its text counts, not what is saved of it. */
 async function filesWith(
   query: string,
-  except = '',
-  { isName = true, isMeant = (_path: string, _line: string): boolean => true } = {},
+  except: string | undefined,
+  { isName = true, isMeant }: { isName?: boolean; isMeant: (path: string, line: string) => boolean },
 ): Promise<Named> {
   const request = { folderPath: folder.peek(), query, isName, search: 0 };
   const { results = [], isFull = false } = await desktopIDE.searchInFiles(request);
