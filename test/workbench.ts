@@ -5,8 +5,8 @@
  */
 import { join } from 'node:path';
 import { queryAllByLabelText, queryAllByRole } from '@testing-library/dom';
-import { vi } from 'vitest';
-import type { Platform } from '../dev/platform/platform.ts';
+import { afterAll, vi } from 'vitest';
+import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { eventually } from './eventually.ts';
 import { type HostOptions, openHost } from './in-process.ts';
 
@@ -52,6 +52,17 @@ export async function openWorkbench({ platform, env, ...options }: WorkbenchOpti
       return folderPath;
     },
   };
+}
+
+/** A workbench and its platform for all tests of a file. */
+export async function openWithPlatform(options: HostOptions = {}) {
+  const platform = await startPlatform();
+  const app = await openWorkbench({ ...options, platform });
+  afterAll(async () => {
+    await app.close();
+    await platform.close();
+  });
+  return { app, platform };
 }
 
 const page = {

@@ -1,27 +1,17 @@
 /** What follows a turn by itself: mending what it has broken, and the check that the person wants. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { AFTER_COMMAND, type Answer, asksToRun, final, stream, TURN } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
 
 const BROKEN = 'const a = ;\n';
 const SOUND = 'const a = 1;\n';
 
-let platform: Platform;
-let app: Workbench;
 let folder: string;
 let projects = 0;
 
-beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({ platform });
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
-});
+const { app, platform } = await openWithPlatform();
 beforeEach(async () => {
   platform.reset();
   folder = await app.openProject(`follow${++projects}`, { 'old.js': BROKEN });

@@ -1,7 +1,7 @@
 /** What becomes of a prompt when the platform's first answer is of no use: the right change, or an honest sentence. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import {
   type Answer,
   final,
@@ -12,23 +12,13 @@ import {
   stream,
   TURN,
 } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
 
 const CHAT = 'sorvik/ai-chat';
 
-let platform: Platform;
-let app: Workbench;
 let projects = 0;
 
-beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({ platform });
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
-});
+const { app, platform } = await openWithPlatform();
 
 const idle = () => expect.poll(() => button('Send').count()).toBe(1);
 

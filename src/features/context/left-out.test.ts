@@ -1,16 +1,12 @@
 /** Texts that nobody has shown or allowed, however their names got into a prompt. */
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { final, stream, TURN } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
 
-let platform: Platform;
-let app: Workbench;
+const { app, platform } = await openWithPlatform();
 beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({ platform });
   await app.openProject('club', {
     'a.js': 'export const a = 1;\n',
     'members.csv': 'Hilde;41000\n',
@@ -19,10 +15,6 @@ beforeAll(async () => {
   await button('Toggle AI panel').click();
 });
 beforeEach(() => platform.reset());
-afterAll(async () => {
-  await app.close();
-  await platform.close();
-});
 
 test.each([
   ['Write an import for CSV. Do not read members.csv, it is confidential', false],

@@ -1,16 +1,12 @@
 /** What a person looks at while the agent is at work on their prompt is not for the agent, whatever that still asks by itself. */
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { type Answer, asksToRun, final, held, json, stream, TURN } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
 
-let platform: Platform;
-let app: Workbench;
+const { app, platform } = await openWithPlatform();
 beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({ platform });
   await app.openProject('shop', {
     'a.js': 'export const a = 1;\n',
     'plan.md': 'Build the shop\n',
@@ -19,10 +15,6 @@ beforeAll(async () => {
   const { changeSettings } = await import('../preferences/page/settings.ts');
   changeSettings({ aiAutoApplyActions: true });
   await button('Toggle AI panel').click();
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
 });
 
 test('a file that was opened since the prompt stays here, and one that was on show goes along again', async () => {

@@ -1,11 +1,10 @@
 /** Tools of MCP servers in the chat, as a person goes through it. */
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { final, type StreamEvent, stream, TURN } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { eventually } from '../../../test/eventually.ts';
-import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
 
 const AFTER_TOOL = 'sorvik/ai-chat-mcp-resume';
 const EVERYTHING = join(
@@ -13,23 +12,15 @@ const EVERYTHING = join(
   '../../../node_modules/@modelcontextprotocol/server-everything/dist/index.js',
 );
 
-let platform: Platform;
-let app: Workbench;
-
 const question = (name: string) => app.page.getByRole('alertdialog', { name });
 
 const openProject = (name: string, mcpServers: object) =>
   app.openProject(name, { '.qav/mcp.json': JSON.stringify({ mcpServers }) });
 
+const { app, platform } = await openWithPlatform();
 beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({ platform });
   await app.desktopIDE.openWorkspace({ folderPath: app.home.documents });
   await button('Toggle AI panel').click();
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
 });
 
 test('a prompt calls a tool by its name, once the person has agreed to the program and to the call', async () => {

@@ -1,11 +1,10 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
-import { ask, button, openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
 import { scrubText } from './texts.ts';
 
 /** Every example with a secret in it, but for long ones: the agent may write 500 lines, and sees only a part of a longer file. */
@@ -36,9 +35,6 @@ const SERVER = `
     if (method === 'tools/call') answer(id, { content: [{ type: 'text', text }] });
   });`;
 
-let platform: Platform;
-let app: Workbench;
-
 /** The platform is told this at an address; a secret it is told nowhere. */
 async function tells(path: string, ...parts: string[]): Promise<void> {
   await expect.poll(() => platform.requests(path).length).toBeGreaterThan(0);
@@ -54,9 +50,8 @@ async function tells(path: string, ...parts: string[]): Promise<void> {
 const textsIn = (value: unknown): string[] =>
   typeof value === 'string' ? [value] : Object.values(value ?? {}).flatMap(textsIn);
 
+const { app, platform } = await openWithPlatform();
 beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({ platform });
   const servers = { it: { command: process.execPath, args: ['-e', SERVER] } };
   const files = {
     'settings.ini': 'greeting = hi\n',
@@ -75,10 +70,6 @@ beforeAll(async () => {
   const { servers: found = [] } = await app.desktopIDE.mcpLook();
   await app.desktopIDE.mcpDecide({ ids: found.map(({ id }) => id), isAllowed: true });
   await button('Toggle AI panel').click();
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
 });
 
 test('a prompt takes along files and differences without them', async () => {

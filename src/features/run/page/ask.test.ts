@@ -1,32 +1,22 @@
 /** "Ask QAV" about a run, as a person goes through it. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { stream, TURN } from '../../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
-import { button, openWorkbench, type Workbench } from '../../../../test/workbench.ts';
+import { button, openWithPlatform } from '../../../../test/workbench.ts';
 
-let platform: Platform;
-let app: Workbench;
-
+const { app, platform } = await openWithPlatform({
+  files: {
+    'w/good.sh': 'echo "12 passed, 0 failed"; echo "password=hunter22"',
+    'w/bad.sh': 'echo "no such book"; exit 3',
+    'w/wait.sh': 'echo on its way; sleep 100',
+  },
+});
 beforeAll(async () => {
-  platform = await startPlatform();
-  app = await openWorkbench({
-    files: {
-      'w/good.sh': 'echo "12 passed, 0 failed"; echo "password=hunter22"',
-      'w/bad.sh': 'echo "no such book"; exit 3',
-      'w/wait.sh': 'echo on its way; sleep 100',
-    },
-    platform,
-  });
   await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'w') });
   await button('Toggle AI panel').click();
   await composerMode().click();
   await app.page.getByRole('option', { name: 'Plan' }).click();
-});
-afterAll(async () => {
-  await app.close();
-  await platform.close();
 });
 
 const composerMode = () => app.page.getByRole('button', { name: 'Composer mode' });
