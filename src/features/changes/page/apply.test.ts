@@ -266,6 +266,14 @@ describe('an answer', () => {
     expect(read('a.py')).toContain(result);
   });
 
+  it('brings its edits also where a whole text of the file is refused', async () => {
+    write('a.py', TEXT);
+    const tooLong = { type: 'write_full_file', path: 'a.py', content: 'x\n'.repeat(501) };
+    const actions = await new page.GivenTexts().root([change('c = 2', 'c = 3'), tooLong]);
+    expect(await apply(...actions)).toMatchObject({ applied: 1, notDone: [{ how: 'failed' }] });
+    expect(read('a.py')).toContain('c = 3');
+  });
+
   it('says again what was written before a command, with one edit more', async () => {
     write('a.py', TEXT);
     const given = new page.GivenTexts();

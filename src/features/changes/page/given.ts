@@ -73,6 +73,8 @@ function losesLines(before: string, after: string, seen: string): boolean {
   return linesOf(before).some((line) => line.trim() && !left.has(line) && !seen.includes(line.trim()));
 }
 
+const isWhole = (action: FileActionRecord): boolean => writesWhole(action) || action.full_file === true;
+
 /** The edits without those that the text has got since it read as at `first`. */
 function editsLeft(action: FileActionRecord, first: string, text: string): FileActionEdit[] | undefined {
   let now = text;
@@ -137,18 +139,16 @@ export class GivenTexts {
           return take({ type: 'delete_file', path: sent.path, meta });
         }
       }
-      const isWhole = writesWhole(sent) || sent.full_file === true;
       const before = rooted.filter((other) => other.path === sent.path);
-      if (isWhole && !isEmptyFile(sent) && !before.some(({ meta }) => meta?.renaming)) {
+      const isTaken = isWhole(sent) && newTextIfItFits(bases.get(path) ?? '', sent) !== undefined;
+      if (isTaken && !isEmptyFile(sent) && !before.some(({ meta }) => meta?.renaming)) {
         // It says all that is to stand there.
         rooted = rooted.filter((other) => !before.includes(other));
         texts.delete(path);
       }
-      const isFirst = !texts.has(path);
-      const seen = !isFirst ? texts.get(path) : path ? await this.#textOf(path) : undefined;
-      const isSeen = !isFirst || this.#texts.has(keyOf(path)) || !this.#isTold;
-      const isBlind = isWhole && !isSeen && losesLines(seen ?? '', sent.content ?? '', printed);
-      const { action, text } = isFirst ? this.#withoutTyped(sent, seen) : { action: sent, text: seen };
+      const { action, text, isBlind } = texts.has(path)
+        ? { action: sent, text: texts.get(path), isBlind: false }
+        : await this.#begin(sent, path, printed);
       if (!bases.has(path)) bases.set(path, text);
       const first = this.#written.get(keyOf(path)) ?? bases.get(path) ?? '';
       const edits = editsLeft(action, first, text ?? '');
@@ -176,17 +176,19 @@ export class GivenTexts {
     );
   }
 
-  /**
-   * The agent may have been shown half a line that one was typing by then. Whether its whole text has that or not, the line is
-   * the person's: it is judged by what stood there at the prompt.
-   */
-  #withoutTyped(action: FileActionRecord, seen: string | undefined) {
-    const key = keyOf(fullPathOf(action));
+  /** Its first change of a file, and the text that it has made that from. */
+  async #begin(action: FileActionRecord, path: string, printed: string) {
+    const key = keyOf(path);
+    const text = path ? await this.#textOf(path) : undefined;
+    const { content = '' } = action;
+    const isSeen = this.#texts.has(key) || !this.#isTold;
+    const isBlind = isWhole(action) && !isSeen && losesLines(text ?? '', content, printed);
     const before = this.#written.has(key) ? undefined : this.#atPrompt(key);
-    const { content } = action;
-    if (!content || seen === undefined || before === undefined || before === seen)
-      return { action, text: seen };
-    return { action: { ...action, content: mergeTexts(seen, before, content).text }, text: before };
+    if (!content || text === undefined || before === undefined || before === text)
+      return { action, text, isBlind };
+    // It may have been shown half a line that one was typing by then. Whether its whole text has that or not, the line is the
+    // person's: it is judged by what stood there at the prompt.
+    return { action: { ...action, content: mergeTexts(text, before, content).text }, text: before, isBlind };
   }
 
   #atPrompt(key: string): string | undefined {
