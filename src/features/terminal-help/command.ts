@@ -13,7 +13,7 @@ export const commandPrompt = (request: string): string =>
  * held, typed into a shell, would run it, and nothing pushes its beginning out of sight.
  */
 export function extractTerminalCommand(answer: string): string {
-  const [, fenced] = /```(?:bash|shell|sh)?\s*([\s\S]*?)```/i.exec(answer) ?? [];
+  const [, fenced] = BLOCK.exec(answer) ?? [];
   const lines = (fenced ?? answer)
     .replace(GOES_ON, ' ')
     .split(/[\r\n]/)
@@ -22,6 +22,8 @@ export function extractTerminalCommand(answer: string): string {
   return command.replace(QUOTED, '$1').replace(/^\$ /, '');
 }
 
+/** What stands alone behind the opening fence is a language, and no command: "console", "zsh". */
+const BLOCK = /```(?:[\w-]*[^\S\n]*\n|(?:bash|shell|sh)\s)?([\s\S]*?)```/i;
 /** Long commands come in several lines. */
 const GOES_ON = /[^\S\n]*\\\r?\n\s*/g;
 /** To a shell this means: run what it prints. */

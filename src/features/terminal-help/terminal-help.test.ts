@@ -53,6 +53,8 @@ describe('the command in an answer', () => {
       '```bash\nffmpeg -i a.mov \\\n  -vf scale=640:-1 \\\r\n  a.mp4\nls\n```',
       'ffmpeg -i a.mov -vf scale=640:-1 a.mp4',
     ],
+    ['```console\n$ ls\n```', 'ls'],
+    ['```shutdown now```', 'shutdown now'],
     ['`ls -la`', 'ls -la'],
     ['echo `date`', 'echo `date`'],
     ['```\n$ npm test\n```', 'npm test'],
