@@ -3,6 +3,7 @@ import { buildGitCommitMessagePrompt, cleanAiCommitMessage } from './commit-subj
 
 test.each([
   ['```text\nKeep cents whole\n```', 'Keep cents whole'],
+  ['Here is a subject:\n\n```text\nKeep cents whole\n```\nIt says why.', 'Keep cents whole'],
   ['\n "Keep cents whole" \nand more', 'Keep cents whole'],
   ['Commit message : ## Keep cents whole', 'Keep cents whole'],
   ['Subject: "Keep cents whole"', 'Keep cents whole'],

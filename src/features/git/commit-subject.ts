@@ -50,7 +50,8 @@ function unwrap(line: string): string {
 
 /** One line fit for a commit; empty when the reply holds none. */
 export function cleanAiCommitMessage(reply: string): string {
-  const lines = reply.replace(/^\s*```[\w-]*|```\s*$/g, '').split('\n');
-  const subject = lines.map(unwrap).find(Boolean) ?? '';
+  const lines = reply.replace(/^\s*```[\w-]*|```\s*$/gm, '').split('\n');
+  // "Here is a subject:" leads up to one.
+  const subject = lines.map(unwrap).find((line) => line && !line.endsWith(':')) ?? '';
   return NO_SUBJECT.some((sign) => sign.test(subject)) ? '' : subject.slice(0, 200);
 }
