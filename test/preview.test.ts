@@ -601,8 +601,8 @@ test('a picture from elsewhere in Markdown is loaded once its server may hear of
   await page.keyboard.press('Control+Shift+M');
 });
 
-test('Markdown is read without changing it, and its links lead on', async () => {
-  const { page } = app;
+test('Markdown is read without changing it, with its pictures as they are by now, and its links lead on', async () => {
+  const { page, home } = app;
   await page.getByRole('treeitem', { name: 'read.md' }).click();
   await page.locator('#editorArea .view-lines').click();
   await page.keyboard.press('Control+Shift+M');
@@ -610,6 +610,8 @@ test('Markdown is read without changing it, and its links lead on', async () => 
   await expect.poll(() => view.getByRole('heading').textContent()).toBe('Read');
   const loaded = () => view.getByRole('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
   await expect.poll(loaded).toBe(8);
+  home.write('w/docs/dot.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="8"/>');
+  await expect.poll(loaded).toBe(9);
   await page.keyboard.type('lost');
   for (const key of ['Enter', 'Delete', 'Control+Z', 'Control+V']) await page.keyboard.press(key);
   await page.keyboard.press('Control+Shift+M');

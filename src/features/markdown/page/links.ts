@@ -9,7 +9,7 @@ export const FOLDER = 'folder';
 /** The path of a file in the open folder as that of an address, so that others can be read relative to it. */
 export const addressIn = (root: string, path: string): string =>
   `http://${FOLDER}/${relativePath(root, path).split('/').map(encodeURIComponent).join('/')}`;
-export const pathOf = ({ pathname }: URL): string => `${folder.peek()}${decoded(pathname)}`;
+export const pathOf = ({ pathname }: Pick<URL, 'pathname'>): string => `${folder.peek()}${decoded(pathname)}`;
 
 const LINK = /(?<=\]\()[^()\s]+(?=[^()]*\))/g;
 /** In characters; of a longer text the component would ask at every pause. */

@@ -13,6 +13,7 @@ import { openOutside } from '../../preview/page/preview.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { dirname, isSamePath } from '../../workspace/paths.ts';
 import { isMarkdownPath, renderMarkdownToHtml } from '../markdown.ts';
 import { addressIn, FOLDER, pathOf } from './links.ts';
 import { activeMarkdown, setMode } from './mode.ts';
@@ -30,6 +31,9 @@ const places = new WeakMap<OpenDocument, number | string>();
 const servers = openStoredList('kuv_ide_picture_servers', isText);
 const MOST_SERVERS = 200;
 
+/** How often pictures were looked for: at an address that it knows, the engine shows what stood there before. */
+let looks = 0;
+
 export function MarkdownPreview() {
   const document = activeMarkdown.value;
   return document ? <Article key={document.id} document={document} /> : null;
@@ -41,21 +45,30 @@ function Article({ document }: { document: OpenDocument }) {
     const element = article.current!;
     const scroller = element.parentElement!;
     let site = '';
+    let look = ++looks;
+    const leadIn = (within: ParentNode) => leadToFiles(within, document, site, look);
     const show = () => {
       const template = window.document.createElement('template');
       template.innerHTML = renderMarkdownToHtml(document.read());
       // The engine looks for the direction of a block anew with each row that goes.
-      for (const table of template.content.querySelectorAll('table'))
-        shorten(table, (row) => leadToFiles(row, document, site));
+      for (const table of template.content.querySelectorAll('table')) shorten(table, leadIn);
       for (const block of template.content.children) (block as HTMLElement).dir = 'auto';
-      leadToFiles(template.content, document, site);
+      leadIn(template.content);
       showBlocks(element, [...template.content.children]);
     };
     const stopFollowing = servers.now.subscribe(show);
     void desktopIDE.serveFolder({}).then((answer) => {
       if (!answer.ok || !element.isConnected) return;
       site = answer.origin;
-      leadToFiles(element, document, site);
+      leadIn(element);
+    });
+    // Who runs a script again and again looks here for what it has drawn.
+    const stopHearing = desktopIDE.onFilesChanged(({ folders }) => {
+      const isChanged = ({ dataset: { file } }: HTMLImageElement) =>
+        file !== undefined && folders.some((path) => isSamePath(path, dirname(pathOf({ pathname: file }))));
+      if (![...element.querySelectorAll('img')].some(isChanged)) return;
+      look = ++looks;
+      leadIn(element);
     });
     const place = places.get(document);
     if (typeof place === 'string') goToHeading(element, place);
@@ -75,6 +88,7 @@ function Article({ document }: { document: OpenDocument }) {
     return () => {
       stop();
       stopFollowing();
+      stopHearing();
       clearTimeout(timer);
       scroller.removeEventListener('scroll', remember);
       scroller.removeEventListener('keydown', tellWhoWrites);
@@ -128,7 +142,7 @@ function showBlocks(article: HTMLElement, after: readonly Element[]): void {
 }
 
 /** Pictures in the folder come from where the host serves it, once that is known; others once their server may be asked. */
-function leadToFiles(within: ParentNode, { path }: OpenDocument, site: string): void {
+function leadToFiles(within: ParentNode, { path }: OpenDocument, site: string, look: number): void {
   const base = addressIn(folder.peek(), path);
   for (const image of within.querySelectorAll('img')) {
     const address = image.dataset.file ?? image.getAttribute('src') ?? '';
@@ -138,7 +152,7 @@ function leadToFiles(within: ParentNode, { path }: OpenDocument, site: string): 
       continue;
     }
     image.dataset.file = target.pathname;
-    if (site) image.src = site + target.pathname;
+    if (site) image.src = `${site}${target.pathname}?${look}`;
     else image.removeAttribute('src');
   }
 }
