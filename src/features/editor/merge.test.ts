@@ -17,6 +17,20 @@ test.each([
   ['the same new line', 'a\nb\nc', 'a\nnew\nb\nc typed', 'a\nnew\nb\nc', 'a\nnew\nb\nc typed'],
   ['into an empty file', '', 'typed', 'typed', 'typed'],
   ['nothing in a line that was left blank', 'def a:\n    ', 'def a:\n', 'def a:\n    b', 'def a:\n    b'],
+  [
+    'in another sentence of a paragraph',
+    'One. Two. Three.',
+    'One. Two. Three. Typed.',
+    'Uno. Two. Three.',
+    'Uno. Two. Three. Typed.',
+  ],
+  [
+    'behind sentences that went',
+    'One. Two. Three.',
+    'One. Two. Three. Typed.',
+    'One. Three.',
+    'One. Three. Typed.',
+  ],
   ['where the agent has only left a line blank', 'a\n  \nb', 'a\n  typed\nb', 'a\n\nb', 'a\n  typed\nb'],
 ])('typed %s', (_, base, mine, agents, text) => {
   expect(mergeTexts(base, mine, agents)).toEqual({ text, takesOut: false });
@@ -24,13 +38,21 @@ test.each([
 
 test.each([
   ['on the same line', 'a\nb\nc', 'a\nb typed\nc', 'a\nB\nc', 'a\nB\nc'],
+  [
+    'into a sentence that has changed',
+    'One. Two two. Three.',
+    'One. Two typed. Three.',
+    'Uno. Two, too. Three.',
+    'Uno. Two, too. Three.',
+  ],
+  ['in a line of a program', 'a = b ? c : d', 'a = typed ? c : d', 'a = b ? c : e', 'a = b ? c : e'],
   ['into what went', 'a\nb\nc\nd', 'a\nb\ntyped\nc\nd', 'a\nd', 'a\nd'],
   ['in a line and above it', 'a\nb\nc', 'A\nb typed\nc', 'a\nB\nc', 'a\nB\nc'],
 ])('typed %s: the agent would take it out', (_, base, mine, agents, text) => {
   expect(mergeTexts(base, mine, agents)).toEqual({ text, takesOut: true });
 });
 
-test('no word is lost that is not told of', () => {
+test.each(['\n', '. '])('no word is lost that is not told of, in parts that end with %j', (end) => {
   const text = fc.array(fc.constantFrom('a', 'b', 'c', ''), { maxLength: 8 });
   const typed = fc.array(fc.tuple(fc.nat(8), fc.boolean()), { maxLength: 3 });
   fc.assert(
@@ -38,13 +60,18 @@ test('no word is lost that is not told of', () => {
       const mine: string[] = [...base];
       for (const [index, [at, isNew]] of places.entries())
         mine.splice(Math.min(at, mine.length), isNew ? 0 : 1, `typed${index}`);
-      const merged = mergeTexts(base.join('\n'), mine.join('\n'), agents.join('\n'));
-      const kept = mine.filter((line) => line.startsWith('typed'));
-      expect(merged.takesOut || kept.every((line) => merged.text.split('\n').includes(line))).toBe(true);
-      const swapped = mergeTexts(base.join('\n'), agents.join('\n'), mine.join('\n'));
+      const [from, own, theirs] = [base, mine, agents].map((parts) => parts.join(end)) as [
+        string,
+        string,
+        string,
+      ];
+      const merged = mergeTexts(from, own, theirs);
+      const kept = mine.filter((part) => part.startsWith('typed'));
+      expect(merged.takesOut || kept.every((part) => merged.text.split(end).includes(part))).toBe(true);
+      const swapped = mergeTexts(from, theirs, own);
       expect(swapped.takesOut).toBe(merged.takesOut);
-      expect(mergeTexts(base.join('\n'), base.join('\n'), agents.join('\n')).text).toBe(agents.join('\n'));
-      expect(mergeTexts(base.join('\n'), mine.join('\n'), base.join('\n')).text).toBe(mine.join('\n'));
+      expect(mergeTexts(from, from, theirs).text).toBe(theirs);
+      expect(mergeTexts(from, own, from).text).toBe(own);
     }),
   );
 });

@@ -8,28 +8,51 @@ export interface Merged {
 }
 
 export function mergeTexts(base: string, mine: string, theirs: string): Merged {
-  const from = linesOf(base);
-  const [all, other] = [mine, theirs].map((text) => lineChanges(from, linesOf(text))) as [Changes, Changes];
+  const { parts, takesOut } = mergeParts(linesOf(base), linesOf(mine), linesOf(theirs));
+  return { text: withBreaksOf(mine, parts), takesOut };
+}
+
+/** Of lines, or of the sentences in one. */
+function mergeParts(from: readonly string[], mine: readonly string[], theirs: readonly string[]) {
+  const [all, other] = [mine, theirs].map((text) => lineChanges(from, text)) as [Changes, Changes];
   // What both have written stands there once.
   const known = new Set(other.map((change) => JSON.stringify(change)));
   const own = all.filter((change) => !known.has(JSON.stringify(change)));
 
-  const lines: string[] = [];
+  const parts: string[] = [];
   let takesOut = false;
   let at = 0;
   while (own.length || other.length) {
     const { ofOwn, ofOther, first, last } = nextPlace(own, other);
+    const before = from.slice(first, last);
     const [here, there] = [ofOwn, ofOther].map((changes) => changed(from, first, last, changes));
     // Editors take the blanks out of an empty line that one leaves: nobody has written there.
-    const [isMine, areTheirs] = [here!, there!].map((now) => !isSameWriting(from.slice(first, last), now));
+    const [isMine, areTheirs] = [here!, there!].map((now) => !isSameWriting(before, now));
     const isSame = here!.join('\n') === there!.join('\n');
-    takesOut ||= isMine! && areTheirs! && !isSame;
-    lines.push(...from.slice(at, first), ...(areTheirs || !ofOwn.length ? there! : here!));
+    const both = isMine && areTheirs && !isSame ? paragraphOfBoth(before, here!, there!) : undefined;
+    takesOut ||= isMine! && areTheirs! && !isSame && !both;
+    parts.push(...from.slice(at, first), ...(both ?? (areTheirs || !ofOwn.length ? there! : here!)));
     at = last;
   }
-  lines.push(...from.slice(at));
-  return { text: withBreaksOf(mine, lines), takesOut };
+  parts.push(...from.slice(at));
+  return { parts, takesOut };
 }
+
+/** Who writes prose has a whole paragraph in one line: there each may have changed other sentences. */
+function paragraphOfBoth(...texts: readonly (readonly string[])[]): string[] | undefined {
+  if (texts.some(({ length }) => length !== 1)) return undefined;
+  const [from, mine, theirs] = texts.map(([line]) => line!.split(SENTENCE_ENDS)) as [
+    string[],
+    string[],
+    string[],
+  ];
+  if (from.length === 1) return undefined;
+  const { parts, takesOut } = mergeParts(from, mine, theirs);
+  return takesOut ? undefined : [parts.join('')];
+}
+
+/** The blank belongs to the sentence that it leads to. Behind one no sentence ends, as in `a ? b : c`. */
+const SENTENCE_ENDS = /(?<=\S[.!?])(?=\s)/;
 
 const isSameWriting = (...texts: readonly (readonly string[])[]): boolean => {
   const [one, other] = texts.map((lines) => lines.filter((line) => line.trim()).join('\n'));
