@@ -3,6 +3,8 @@ import { escapePattern, patternFor } from '../../text.ts';
 
 /** Hits of a search, in all files. */
 export const MOST_HITS = 200;
+/** Lines of each file that show what a replacement makes of them. */
+export const MOST_SNIPPETS = 3;
 /** What is shown of a line, in characters. */
 const SHOWN = 300;
 /** How many of them stand before a word that comes later in its line than that. */

@@ -4,7 +4,7 @@ import { escapePattern } from '../../../text.ts';
 import { wideLetters } from '../../workspace/host/encoding.ts';
 import { mayBeText, readBytes, textIn } from '../../workspace/host/reading.ts';
 import type { FileLeft, ProjectSearchHit, ReplacePreviewFile } from '../channels.ts';
-import { countOf, linesWith, MOST_HITS } from '../matching.ts';
+import { countOf, linesWith, MOST_HITS, MOST_SNIPPETS } from '../matching.ts';
 
 export interface Job {
   readonly paths: readonly string[];
@@ -68,7 +68,6 @@ export interface Found {
 /** As much as the host keeps of what it has replaced. */
 const MOST_BYTES = 200 * 1024 * 1024;
 export const MOST_FILES = 200;
-const MOST_SNIPPETS = 3;
 
 /** What a replacement of these very words will change, and which files that hold them it will leave alone. */
 function findReplacements({ paths, query, unsaved }: Job & { unsaved: readonly string[] }): Found {

@@ -10,11 +10,13 @@ import {
   reloadOpenEditorsAfterAiDiskChange,
   unsavedUnder,
 } from '../../editor/page/documents.ts';
-import { onSaved, rewritten } from '../../editor/page/events.ts';
+import { rewritten } from '../../editor/page/events.ts';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
-import type { FileLeft, ReplaceProgress, RestoreResult } from '../channels.ts';
+import type { ReplaceProgress, RestoreResult } from '../channels.ts';
+import { countOf, linesWith, MOST_SNIPPETS } from '../matching.ts';
 import {
   formatRestorePointTime,
   generateDefaultRestoreLabel,
@@ -60,10 +62,25 @@ export async function previewReplace(): Promise<void> {
   if (!query) return showStatus('Enter search text first');
   const root = folder.peek();
   showStatus(SEARCHING, 0);
-  const answer = await ask(query, await unsavedUnder(root)).catch(() => ({ ok: false }) as const);
+  const unsaved = await unsavedUnder(root);
+  // Of what is open here the text counts, and not what its file still holds.
+  const isOpen = new Set(unsavedDocuments().map(({ path }) => path));
+  const open = openTextsWith(query).map((document) => {
+    const text = document.read();
+    const lines = linesWith(text, query, { isExact: true, most: MOST_SNIPPETS });
+    return { path: document.path, matches: countOf(text, query), lines };
+  });
+  const answer = await ask(query, unsaved).catch(() => ({ ok: false }) as const);
   if (!answer || folder.peek() !== root) return;
   if (!answer.ok) return showStatus('Preview failed');
-  const { files, totalFiles, totalMatches, isCut } = answer;
+  const onDisk = answer.files.map(({ filePath, matches, snippets }) => ({
+    path: filePath,
+    matches,
+    lines: snippets.map(({ before: text, ...place }) => ({ ...place, text })),
+  }));
+  const files = [...open, ...onDisk];
+  const totalFiles = open.length + answer.totalFiles;
+  const totalMatches = open.reduce((sum, { matches }) => sum + matches, answer.totalMatches);
   previewed.value = totalMatches ? { query, replaceWith } : undefined;
   lastPoint.value = undefined;
   showResults({
@@ -73,26 +90,16 @@ export async function previewReplace(): Promise<void> {
     ...(files.length && {
       summary: `Preview: ${counted(totalMatches, 'replacement')} across ${counted(totalFiles, 'file')}. ${EXACTLY}`,
     }),
-    files: files.map(({ filePath, matches, snippets }) => ({
-      path: filePath,
-      matches,
-      lines: snippets.map(({ before: text, ...place }) => ({ ...place, text })),
-    })),
+    files,
     unlisted: totalFiles - files.length,
-    left: withOpenTexts(query, answer.left),
+    left: answer.left.filter(({ path }) => !isOpen.has(path)),
   });
   const ready = `Preview ready: ${totalMatches} matches`;
-  showStatus(isCut ? `${ready}. The folder is too large to look through all of it.` : ready, 5000);
+  showStatus(answer.isCut ? `${ready}. The folder is too large to look through all of it.` : ready, 5000);
 }
 
-/** Words that were typed here and not saved stay too. */
-function withOpenTexts(query: string, left: readonly FileLeft[]): readonly FileLeft[] {
-  const known = new Set(left.map(({ path }) => path));
-  const more = unsavedDocuments().filter(
-    (document) => !known.has(document.path) && document.read().includes(query),
-  );
-  return [...left, ...more.map(({ path, name }) => ({ path, message: `"${name}" has unsaved changes.` }))];
-}
+const openTextsWith = (query: string) =>
+  unsavedDocuments().filter((document) => document.read().includes(query));
 
 export async function applyReplace(): Promise<void> {
   const wanted = previewed.peek();
@@ -101,6 +108,7 @@ export async function applyReplace(): Promise<void> {
   const message = `Apply replace for "${query}" in project?`;
   if (!(await confirmWithRemember('Apply replace', message, 'apply_replace_in_project'))) return;
   await whileReplacing(async (root) => {
+    for (const { path } of openTextsWith(query)) if (!(await saveForProgram(path))) return;
     const now = new Date();
     const timestamp = now.toISOString();
     const label = restoreLabel.peek().trim() || generateDefaultRestoreLabel(query, timestamp);
@@ -225,12 +233,6 @@ function names(paths: readonly string[]): string {
 
 export function followProgress(): void {
   desktopIDE.onReplaceProgress((progress) => takeProgress(progress));
-  // What was left for its unsaved text would be replaced now, and nobody has looked at that.
-  onSaved(() => {
-    if (!previewed.peek() || isReplacing) return;
-    previewed.value = undefined;
-    void previewReplace();
-  });
   effect(() => {
     previewed.value = undefined;
     lastPoint.value = undefined;

@@ -63,28 +63,28 @@ test('a late answer never takes the place of a newer search', async () => {
   expect(page.searchHistory.peek()).toEqual([]);
 });
 
-test('what was typed and not saved is found as it stands, and no replacement touches it', async () => {
+test('what was typed and not saved is found as it stands, replaced like all else, and comes back', async () => {
   const document = (await page.openFileByPath(at('a.txt')))!;
   document.replace('one\ntwo foo\n');
   await page.searchFor('foo');
   expect(found()).toEqual(['a.txt:2', 'b.txt:1']);
-  await replace('foo', 'new');
-  expect([read('a.txt'), read('b.txt'), document.read()]).toEqual(['foo\nbar\n', 'new\n', 'one\ntwo foo\n']);
-  expect(page.statusText.peek()).toBe('Replaced 1 matches in 1 files. Left as they are: a.txt');
-});
-
-test('what a preview has left unsaved is not replaced unseen once it is saved: it shows first', async () => {
-  const document = (await page.openFileByPath(at('a.txt')))!;
-  document.replace('food\n');
   page.searchText.value = 'foo';
   page.replaceText.value = 'food';
   await page.previewReplace();
-  const shown = () => page.results.peek()?.files.map(({ path }) => path.slice(-5));
-  expect(shown()).toEqual(['b.txt']);
-  await page.saveDocument(document);
+  expect([found(), read('a.txt')]).toEqual([['a.txt:2', 'b.txt:1'], 'foo\nbar\n']);
   await page.applyReplace();
-  expect([read('a.txt'), read('b.txt')]).toEqual(['food\n', 'foo\n']);
-  await vi.waitFor(() => expect([shown(), page.canApply.peek()]).toEqual([['a.txt', 'b.txt'], true]));
+  expect([read('a.txt'), read('b.txt'), document.read()]).toEqual([
+    'one\ntwo food\n',
+    'food\n',
+    'one\ntwo food\n',
+  ]);
+  expect(page.statusText.peek()).toBe('Replaced 2 matches in 2 files');
+  await page.undoReplace();
+  expect([read('a.txt'), read('b.txt'), document.read()]).toEqual([
+    'one\ntwo foo\n',
+    'foo\n',
+    'one\ntwo foo\n',
+  ]);
 });
 
 test('open files show what a replacement made of them, and what Undo brings back', async () => {
