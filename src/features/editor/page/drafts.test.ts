@@ -216,6 +216,21 @@ test('a file that a command has moved keeps its tab, and what is typed there', a
   expect([at('w/a.txt'), at('w/new')].some(existsSync)).toBe(false);
 });
 
+test('a file that a pull has renamed keeps its tab, and no copy that was there before takes it', async () => {
+  const { installFollowDisk } = await import('./follow-disk.ts');
+  const { refreshTree } = await import('../../workspace/page/tree.ts');
+  host.home.write('w/sub/copy.txt', 'one\ntwo\n');
+  installFollowDisk();
+  const document = await type('w/a.txt', 'one\ntyped\n');
+  await refreshTree();
+  rmSync(at('w/a.txt'));
+  await expect.poll(() => document.hasLostFile).toBe(true);
+  host.home.write('w/sub/pulled.txt', 'one\ntwo\n');
+  await expect.poll(() => document.path).toBe(at('w/sub/pulled.txt'));
+  expect(await page.saveDocument(document)).toBe(true);
+  expect([read('w/sub/pulled.txt'), read('w/sub/copy.txt')]).toEqual(['one\ntyped\n', 'one\ntwo\n']);
+});
+
 test('each window finds its own texts again when one comes back to a folder', async () => {
   const other = await host.openWindow(load);
   await other.adoptFolder(at('w'));

@@ -28,7 +28,8 @@ export function installFollowDisk(): void {
   desktopIDE.onFilesChanged(({ folders }) => {
     // Also those behind: the agent works on their texts.
     look(documents.peek().filter(({ path }) => folders.includes(dirname(path))));
-    void inTurn(() => followMoved(folders)).catch(() => {});
+    const before = workspaceFiles.peek();
+    void inTurn(() => followMoved(folders, before)).catch(() => {});
   });
 }
 
@@ -37,10 +38,13 @@ const inTurn = oneByOne();
 const MOST_FILES = 500;
 
 /**
- * A file that a command has moved keeps its tab: it stands where something has changed as well, as old as it was, with its text. Of
- * a folder that is new the system tells a moment later.
+ * A file that a command has moved keeps its tab: it stands where something has changed as well, as old as it was or, where git has
+ * written it, under a new name, with its text. Of a folder that is new the system tells a moment later.
  */
-async function followMoved(folders: readonly string[]): Promise<void> {
+async function followMoved(
+  folders: readonly string[],
+  before: readonly { readonly fullPath: string }[],
+): Promise<void> {
   const isChanged = (path: string) => folders.includes(dirname(path));
   const timeOf = async (path: string) => {
     const time = await desktopIDE.getFileTime(path);
@@ -48,14 +52,18 @@ async function followMoved(folders: readonly string[]): Promise<void> {
   };
   const mayBeGone = ({ isUntitled, hasLostFile, path }: OpenDocument) =>
     !isUntitled && (hasLostFile || isChanged(path));
+  let old: ReadonlySet<string> | undefined;
   for (const document of documents.peek().filter(mayBeGone)) {
     const { path, base, mtimeMs } = document;
     if ((await timeOf(path)) !== 0) continue;
     document.hasLostFile = true;
     await refreshTree();
     const near = workspaceFiles.peek().filter(({ fullPath }) => isChanged(fullPath));
+    old ??= new Set(before.map(({ fullPath }) => fullPath));
     for (const { fullPath } of near.slice(0, MOST_FILES)) {
-      if (documentAt(fullPath) || (await timeOf(fullPath)) !== mtimeMs) continue;
+      // An empty text is like any other.
+      const isNew = document.savedText !== '' && !old.has(fullPath);
+      if (documentAt(fullPath) || (!isNew && (await timeOf(fullPath)) !== mtimeMs)) continue;
       const found = await readFromDisk(fullPath);
       if (!('hash' in found) || found.hash !== base || document.path !== path) continue;
       repointOpenTabsAfterRename(path, fullPath);
