@@ -497,7 +497,8 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+a', 'Delete');
     act('type', '--delay', '5', 'rate crate Rate rate');
     press('Home', 'F2');
-    await app.page.getByRole('textbox', { name: 'Replace' }).waitFor();
+    const name = app.page.getByRole('textbox', { name: 'Replace' });
+    await expect.poll(() => name.inputValue()).toBe('rate');
     act('type', '--delay', '15', 'share\n');
     press('Return', 'Escape');
     await expect

@@ -93,14 +93,18 @@ function openNearest(editor: CodeEditor): void {
     if (word)
       editor.setSelection({ startLineNumber: place.lineNumber, endLineNumber: place.lineNumber, ...word });
     showStatus(asking.says, 8_000);
-    if (asking.chord === 'F2' && word) findNamesAlone(editor);
+    if (asking.chord === 'F2' && word) findNameAlone(editor, word.word);
     void editor.getAction(asking.instead)!.run();
   });
 }
 
-/** Until the search is closed it finds no part of a longer name, and no other one in capitals. */
-function findNamesAlone(editor: CodeEditor): void {
+/**
+ * The name stands where another one is typed, as in any box for that: Enter alone changes nothing. Until the search is closed it
+ * finds no part of a longer name, and no other one in capitals.
+ */
+function findNameAlone(editor: CodeEditor, name: string): void {
   const search = searchOf(editor).getState();
+  search.change({ replaceString: name }, false);
   if (search.isRevealed) return;
   const { matchCase, wholeWord } = search;
   search.change({ matchCase: true, wholeWord: true }, false);

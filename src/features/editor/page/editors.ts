@@ -174,10 +174,11 @@ export const showBeside = (
   { monaco }: Editors,
   place: HTMLElement,
   model: Monaco.editor.ITextModel,
+  language: string,
 ): CodeEditor =>
   monaco.editor.create(place, {
     ...usualOptions(),
-    ...optionsFor(model.getLanguageId()),
+    ...optionsFor(language),
     model,
     readOnly: true,
     domReadOnly: true,

@@ -58,7 +58,7 @@ export function RivalText({ document }: { document: OpenDocument }) {
 function show(editors: Editors, place: HTMLElement, document: OpenDocument, text: string): () => void {
   const { monaco, primary, secondary } = editors;
   const model = monaco.editor.createModel(text, document.language);
-  const theirs = showBeside(editors, place, model);
+  const theirs = showBeside(editors, place, model, document.language);
   const mine = activeDocument.peek() === document ? primary : secondary;
   const { onlyMine, onlyTheirs } = differences(document.read(), text);
   const mark = (editor: typeof mine, lines: readonly number[]) =>

@@ -3,6 +3,7 @@ import type * as Monaco from 'monaco-editor/editor.js';
 
 interface Wanted {
   readonly searchString: string;
+  readonly replaceString: string;
   readonly matchCase: boolean;
   readonly wholeWord: boolean;
 }
