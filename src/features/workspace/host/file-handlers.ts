@@ -172,7 +172,11 @@ function freePathFor(from: string, folder: string): string {
   return join(folder, names(times));
 }
 
-const timeOf = (path: string) => targetAt(path)?.mtimeMs ?? 0;
+/** 0 is for what is missing: some drives and packages tell no time of their files. */
+function timeOf(path: string): number {
+  const found = targetAt(path);
+  return found ? found.mtimeMs || 1 : 0;
+}
 
 /** Where a save goes: through a link to its target. */
 function saveTarget(request: SaveFileRequest, window: PageWindow): string {

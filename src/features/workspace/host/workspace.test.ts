@@ -10,6 +10,7 @@ import {
   statSync,
   symlinkSync,
   truncateSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -297,6 +298,13 @@ describe('entries', () => {
     for (const name of ['../x', './x', '/x', 'C:/x', '//']) {
       expect(await create(name), name).toMatchObject({ ok: false, message: 'Invalid name' });
     }
+  });
+
+  it('takes no file for missing whose drive tells no time', async () => {
+    write('a.txt', 'a');
+    utimesSync(at('a.txt'), 0, 0);
+    expect((await desktopIDE.getFileTime(at('a.txt'))).mtimeMs).not.toBe(0);
+    expect((await desktopIDE.getFileTime(at('b.txt'))).mtimeMs).toBe(0);
   });
 
   it('renames an entry where it stands', async () => {
