@@ -12,6 +12,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { goBackFrom, goThere } from '../../workbench/page/focus.ts';
 import { showPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { addTaker } from '../../workspace/page/taken-up.ts';
 import type { Console } from './console.ts';
 import { type TypedSince, typedSince } from './early-answer.ts';
 
@@ -93,6 +94,7 @@ export function renewable<P extends RunningProgram>(
 }
 
 const running = () => all.peek().flatMap(({ program }) => (program?.isActive.peek() ? program : []));
+addTaker(() => running().length > 0);
 
 holdWindow({
   isUnsaved: () => running().length > 0,

@@ -5,7 +5,6 @@ import { mayStart } from '../../consent/page/ask.tsx';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { addPrograms } from '../../workspace/page/taken-up.ts';
 import type { RunningServer } from '../channels.ts';
 import { createConsole } from './console.ts';
 import { openTasks } from './open-tasks.ts';
@@ -35,8 +34,6 @@ export const task = addSession({
     start(lastCommand),
   ),
 });
-
-addPrograms(() => isActive.peek());
 
 export async function runTask(): Promise<void> {
   if (isActive.peek()) return showStatus('Task already running');

@@ -5,7 +5,7 @@ import { addCommands } from '../../workbench/page/commands.ts';
 import { goThere } from '../../workbench/page/focus.ts';
 import { bottomPanel, hidePanel } from '../../workbench/page/panel.ts';
 import { addPanelTab } from '../../workbench/page/places.ts';
-import { addPrograms } from '../../workspace/page/taken-up.ts';
+import { addTaker } from '../../workspace/page/taken-up.ts';
 import { TerminalActions } from './actions.tsx';
 import { findOnScreen } from './session.ts';
 import { TerminalStage } from './stage.tsx';
@@ -58,5 +58,5 @@ export function installTerminals(): void {
     untracked(bottomPanel.value ? terminalToOpen : releaseKeyboard);
   });
   holdWindow({ isUnsaved: areTerminalsBusy, wouldEnd: stillRunning });
-  addPrograms(areTerminalsBusy);
+  addTaker(areTerminalsBusy);
 }
