@@ -241,20 +241,28 @@ test.each([
 
 test('what would have a command do something else than it says is named before a shell or a command starts', async () => {
   app.home.write('Documents/thesis.txt', '');
+  app.home.write('.bashrc', '');
   const folder = await app.openProject('traps', {
     'a.txt': '',
     '-e1e sh a.txt': '',
+    '@a.txt': '',
+    '@types/a.txt': '',
     'src/a.txt': '',
     'META-INF/services/a.B': 'C',
   });
   symlinkSync('../../Documents', join(folder, 'src/build'));
   symlinkSync('src', join(folder, 'lib'));
+  symlinkSync('../.bashrc', join(folder, '.env'));
   // As people write them.
   symlinkSync(homedir(), join(folder, 'data'));
   const documents = join(app.home.folder, 'Documents');
   const named = async (command: string) =>
     (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);
-  const traps = [`src/build → ${documents}`, '-e1e sh a.txt'];
+  const traps = [
+    `src/build → ${documents}`,
+    `.env → ${join(app.home.folder, '.bashrc')}`,
+    ...['-e1e sh a.txt', '@a.txt'],
+  ];
   await expect.poll(() => named('')).toEqual(traps);
   expect(await named('npm ci')).toEqual(traps);
   // As where somebody runs a file of it.
@@ -267,6 +275,28 @@ test('what would have a command do something else than it says is named before a
   symlinkSync('../../Pictures', join(folder, 'src/build'));
   await expect.poll(() => named('npm ci')).toEqual([`src/build → ${join(app.home.folder, 'Pictures')}`]);
 });
+
+test.each([
+  ['.cargo/config.toml', 'target-dir = "../Documents"', 'Documents'],
+  ['app/tsconfig.json', '{ "compilerOptions": { "outFile": "\\u002e./../.zshenv" } }', '.zshenv'],
+  ['pom.xml', '<directory>target/../../Documents</directory>', 'Documents'],
+  ['typedoc.json', '{ "out": ".." }', ''],
+  // As in many a project.
+  ['app/tsconfig.json', '{ "extends": "../tsconfig.json", "include": ["./..."] }'],
+  ['docker-compose.yml', 'context: ../nothing-there'],
+])(
+  '%s with %s: a command is asked about, as it writes and deletes there',
+  async (path, text, place?: string) => {
+    app.home.write('Documents/thesis.txt', '');
+    await app.openProject(`p${++projects}`, { [path]: text, 'tsconfig.json': '{}' });
+    const named = async (command: string) =>
+      (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);
+    const ways = place === undefined ? undefined : [`${path} → ${join(app.home.folder, place)}`];
+    expect(await named('cargo clean')).toEqual(ways);
+    // Who types a line in a shell gets what it does in any.
+    expect(await named('')).toBeUndefined();
+  },
+);
 
 test("a git of the folder is asked about where the person's search path leads there: prompts would run it", async () => {
   const folder = await app.openProject('rails', { 'bin/git': '', 'shop/bin/git': '' });

@@ -104,7 +104,9 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
     ? 'Programs of this folder in the place of yours, as these files say'
     : `Along with ${basename(path)}, which does not say so itself`;
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
-  return isShell ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands())] } : brought;
+  return isShell
+    ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands(line))] }
+    : brought;
 }
 
 /**

@@ -1,11 +1,14 @@
 /**
  * What lies in a folder and is harmless until a command comes to it, which then does something else than it says: `npm ci` and
- * `rm -r build/*` empty whatever folder a link of that name leads to, and of "*.txt" a program takes "-e1e sh a.txt" for an option.
+ * `rm -r build/*` empty whatever folder a link of that name leads to, `cp .env.example .env` replaces the file to which ".env" does, and
+ * `cargo clean` and `tsc` do that wherever the settings say. Of "*.txt" a program takes "-e1e sh a.txt" for an option.
  */
 import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { dirname, join, relative } from 'node:path';
-import { entryAt, liesIn, realPath } from '../../../real-path.ts';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { eachOf } from '../../../in-turn.ts';
+import { entryAt, isFile, isFolder, liesIn, realPath, targetAt } from '../../../real-path.ts';
 import type { Brought } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { wholeTree } from '../../workspace/host/open-files.ts';
@@ -13,23 +16,35 @@ import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { flattenDirTree, flattenFileTree } from '../../workspace/tree.ts';
 import { bringing } from './bringing.ts';
 
-export async function trapsForCommands(): Promise<Brought['programs']> {
+/** `line`: what a shell runs; empty where somebody is to write there. */
+export async function trapsForCommands(line: string): Promise<Brought['programs']> {
   const tree = await wholeTree();
-  const folders = flattenDirTree(tree);
+  const files = flattenFileTree(tree);
+  const all = [...flattenDirTree(tree), ...files];
   const folder = activeWorkspace();
   const own = realPath(findWorkingTree(folder)?.root ?? folder);
-  const links = folders
+  const links = all
     .filter(({ isLink, fullPath }) => isLink && entryAt(fullPath)?.isSymbolicLink())
-    .map(({ fullPath }) => fullPath)
     // No stranger knows what the person's home is called.
-    .filter((path) => !liesIn(homedir(), readlinkSync(path)) && !liesIn(own, realPath(path)))
-    .filter((path) => holdsOwn(realPath(path)));
-  const options = [...folders, ...flattenFileTree(tree)].filter(({ name }) => name.startsWith('-'));
+    .filter(({ fullPath }) => !liesIn(homedir(), readlinkSync(fullPath)))
+    .map(({ fullPath }): Way => [fullPath, realPath(fullPath)]);
+  const named = line
+    ? await waysInSettings(
+        files.map(({ fullPath }) => fullPath),
+        own,
+      )
+    : [];
+  const ways = [...links, ...named].filter(([, place]) => !liesIn(own, place) && holdsOwn(place));
+  // It begins a list of options, which stands in the file of that name.
+  const isList = (path: string) => isFile(join(dirname(path), basename(path).slice(1)));
+  const options = all.filter(
+    ({ name, fullPath }) => name.startsWith('-') || (name.startsWith('@') && isList(fullPath)),
+  );
   return [
     // A yes counts for this place alone.
-    ...links.map((path) => ({
-      purpose: 'Folders elsewhere: what a program writes or deletes here, it does there',
-      what: `${relative(folder, path)} → ${realPath(path)}`,
+    ...ways.map(([path, place]) => ({
+      purpose: 'Places elsewhere: what a program writes or deletes here, it may do there',
+      what: `${relative(folder, path)} → ${place}`,
       inside: dirname(path),
     })),
     ...bringing(
@@ -39,9 +54,46 @@ export async function trapsForCommands(): Promise<Brought['programs']> {
   ];
 }
 
+/** What lies in the folder, and the place elsewhere to which it leads. */
+type Way = readonly [path: string, place: string];
+
+const SETTINGS = /^\.|\.(?:jsonc?|ya?ml|toml|xml|ini|cfg|properties)$/i;
+/** In bytes: what is longer holds data. */
+const LONG = 1_000_000;
+const AT_ONCE = 16;
+/** A path that leads up. Texts may write a dot as a number. */
+const UP = /(?<![^\s"'`=:>([])(?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*/g;
+const DOT = /\\(?:u|U0000|x)(?:00)?2e|&#(?:46|x2e);/gi;
+
+async function waysInSettings(paths: readonly string[], own: string): Promise<Way[]> {
+  const ways: Way[] = [];
+  const beside = dirname(own);
+  /** Projects that lie side by side use each other. In the home all else does, too. */
+  const isOfProjects = (place: string) =>
+    place !== beside && liesIn(beside, place) && beside !== realPath(homedir());
+  await eachOf(
+    paths.filter((path) => SETTINGS.test(basename(path))),
+    AT_ONCE,
+    async (path) => {
+      const found = targetAt(path);
+      if (!found?.isFile() || found.size > LONG) return;
+      const text = await readFile(path, 'utf8').catch(() => '');
+      // Cargo reads its own from where their folder lies.
+      const from = dirname(path).replace(/[\\/]\.cargo$/, '');
+      for (const [name] of text.replace(DOT, '.').matchAll(UP)) {
+        const place = realPath(resolve(from, name));
+        // A hidden file may start something as soon as it is there.
+        const isMeant = entryAt(place) !== undefined || basename(place).startsWith('.');
+        if (isMeant && !isOfProjects(place)) ways.push([path, place]);
+      }
+    },
+  );
+  return ways;
+}
+
 /** Whether the person may change something there: unlike in the store of a package manager, to which each build has a new link. */
-function holdsOwn(folder: string): boolean {
-  const may = (mode: number, path = folder): boolean => {
+function holdsOwn(place: string): boolean {
+  const may = (mode: number, path = place): boolean => {
     try {
       accessSync(path, mode);
       return true;
@@ -50,5 +102,6 @@ function holdsOwn(folder: string): boolean {
     }
   };
   const { R_OK, W_OK } = constants;
-  return may(W_OK) || !may(R_OK) || readdirSync(folder).some((name) => may(W_OK, join(folder, name)));
+  if (may(W_OK) || !may(R_OK)) return true;
+  return isFolder(place) && readdirSync(place).some((name) => may(W_OK, join(place, name)));
 }
