@@ -64,7 +64,7 @@ const FEATURES = [
 
 /** All that any of them takes. */
 type Services = ((typeof FEATURES)[number] extends (services: infer S) => void ? S : never) &
-  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial' | 'servers'> &
+  Omit<Parameters<typeof registerAgent>[0], 'mcp' | 'serial' | 'servers' | 'keepNamed'> &
   Omit<Parameters<typeof registerChanges>[0], 'startedByGit'> &
   Parameters<typeof registerRetrieval>[0] &
   Omit<Parameters<typeof registerPreview>[0], 'devServerUrl'>;
@@ -90,8 +90,8 @@ export function registerFeatures({ credentials, ...given }: Given) {
   const services: Services = { ...given, secrets, unsavedTest };
   const mcp = registerMcp(services);
   const serial = registerSerial(services);
-  registerAgent({ ...services, mcp, serial, servers: registerRun(services) });
-  registerChanges({ ...services, startedByGit });
+  const keepNamed = registerChanges({ ...services, startedByGit });
+  registerAgent({ ...services, mcp, serial, servers: registerRun(services), keepNamed });
   for (const register of FEATURES) register(services);
   return offerPrompt;
 }

@@ -257,6 +257,8 @@ export interface ShellResumeRequest {
   readonly result?: FlushFailure;
   /** Changes of the agent's that the command runs without, in words for the agent. */
   readonly left_out?: string;
+  /** Id of the turn that it is for. */
+  readonly turn?: string | undefined;
 }
 
 export interface FlushFailure {

@@ -165,7 +165,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
   const answer = (...paths: string[]) =>
     platform.script(TURN, stream(final('Here it is.', ...paths.map((path) => create(path, 'export {};\n')))));
 
-  // It may begin anew with each file that comes, as "npm run dev" does in many projects.
+  // It may begin anew with each file that comes, as "npm run dev" does in many projects, or run what stands at the head of a text.
   app.home.write(`${basename(project)}/server.js`, 'setInterval(() => {}, 1_000);\n');
   const { form, runTask, task } = await import('../run/page/tasks.ts');
   form.edit({ command: 'node server.js' });
@@ -175,6 +175,16 @@ test('what runs or is on show starts no new file before somebody has looked at i
   await says('2 files to review');
   expect(isThere('models/invoice.js')).toBe(false);
   await task.program.stop();
+
+  await app.page.getByText('server.js').first().click();
+  await app.page.getByRole('tab', { name: 'server.js' }).waitFor();
+  await button('Run file').click();
+  await says('Running');
+  answer('posts/summer.md');
+  await ask('write a post');
+  await says('1 file to review');
+  expect(isThere('posts')).toBe(false);
+  await (await import('../run/page/run.ts')).stopRun();
 
   const preview = await import('../preview/page/preview.ts');
   preview.isOpen.value = true;
@@ -189,7 +199,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
   preview.problem.value = undefined;
   answer('contact.html');
   await ask('add the missing page');
-  await expect.poll(() => platform.requests(TURN).length).toBe(3);
+  await expect.poll(() => platform.requests(TURN).length).toBe(4);
   await says('contact.html');
   answer('about.html');
   await ask('add another page');
@@ -462,6 +472,48 @@ test('nor one that the answer itself names in what is written first', async () =
   await button('Not now').click();
   await says('As you like.');
   expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
+});
+
+test("where the project's packages are missing, npx brings no stranger's of the same name", async () => {
+  const manifest = '{"devDependencies":{"@biomejs/biome":"2"}}\n';
+  const answers = async (places: Record<string, string>) => {
+    for (const [path, text] of Object.entries(places)) app.home.write(`${basename(project)}/${path}`, text);
+    platform.script(TURN, stream(...asksToRun('printenv npm_config_yes')));
+    platform.script(AFTER_COMMAND, stream(final('So.')));
+    const before = platform.requests(AFTER_COMMAND).length;
+    await ask('which biome do we use?');
+    await button('OK').click();
+    await expect.poll(() => platform.requests(AFTER_COMMAND).length).toBe(before + 1);
+    return platform.requests(AFTER_COMMAND).at(-1)!.body;
+  };
+  expect(await answers({ 'package.json': manifest })).toMatchObject({ result: { stdout: 'false\n' } });
+  const installed = { 'node_modules/@biomejs/biome/package.json': '{}' };
+  expect(await answers(installed)).toMatchObject({ result: { stdout: 'true\n' } });
+});
+
+test('what a command has replaced comes back with Undo, and what somebody has written meanwhile stays', async () => {
+  app.home.write(`${basename(project)}/notes.txt`, 'a');
+  app.home.write(
+    `${basename(project)}/work.cjs`,
+    "const fs = require('fs'); fs.rmSync('old.txt'); while (!fs.existsSync('go'));",
+  );
+  app.home.write(`${basename(project)}/old.txt`, 'mine');
+  platform.script(TURN, stream(...asksToRun('cp .env.example .env')));
+  platform.script(AFTER_COMMAND, stream(...asksToRun('node work.cjs notes.txt old.txt')));
+  platform.script(AFTER_COMMAND, stream(final('Set up.')));
+  await ask('do the steps of the readme');
+  await button('OK').click();
+  await expect.poll(() => read('.env')).toBe('KEY=\n');
+  await says('node work.cjs');
+  await button('OK').click();
+  await expect.poll(() => isThere('old.txt')).toBe(false);
+  await app.desktopIDE.saveFile({ filePath: join(project, 'notes.txt'), content: 'my own words' });
+  app.home.write(`${basename(project)}/go`, '');
+  await says('Set up.');
+  await says('Changed 2 files');
+  await button('Undo').click();
+  await expect.poll(() => isThere('old.txt') && read('old.txt') + read('.env')).toBe('mineKEY=old\n');
+  expect(read('notes.txt')).toBe('my own words');
 });
 
 test('a Python program of the agent runs as its files read, not as they have come compiled', async () => {

@@ -66,7 +66,7 @@ export interface BatchTexts {
 }
 
 /** What was written for a turn before the program was killed. */
-export interface EarlierBatch {
+export interface BatchOfTurn {
   readonly id: string;
   /** In ms since the epoch. */
   readonly at: number;
@@ -85,11 +85,8 @@ export const changesChannels = {
   getBatchTexts: request<{ batch: string; path: string }, BatchTexts>('ide:get-batch-texts', 'as is'),
   /** The page has taken out of a file what the batch had done there. */
   noteTakenOut: request<{ batch: string; path: string }, object>('ide:note-taken-out', 'as is'),
-  /** Those of earlier starts, the oldest first, as far as they stand in the files. */
-  getEarlierBatches: request<{ turn: string }, { batches: EarlierBatch[] }>(
-    'ide:get-earlier-batches',
-    'as is',
-  ),
+  /** The oldest first, as far as they stand in the files. */
+  getBatchesOfTurn: request<{ turn: string }, { batches: BatchOfTurn[] }>('ide:get-batches-of-turn', 'as is'),
   /** The batches of the open folder that can be taken back, the newest last. */
   getUndoableBatches: request<void, { batches: UndoableBatch[] }>('ide:get-undoable-batches'),
 };

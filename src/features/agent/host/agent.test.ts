@@ -51,6 +51,7 @@ beforeAll(async () => {
     mcp: { callTool, noteCommand: async () => {} },
     serial,
     servers: { environment: async () => ({}), take: () => undefined, end: async () => {} },
+    keepNamed: (_paths, _turn, run) => run(),
   });
 });
 beforeEach(() => {

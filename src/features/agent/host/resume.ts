@@ -2,12 +2,16 @@
  * Lets a paused agent go on. The page has sent what the person decided; the host does the tool's work, posts what
  * came of it, and relays the stream in which the agent continues.
  */
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import type { SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { recordOf } from '../../../json.ts';
+import { parseJson, recordOf } from '../../../json.ts';
+import { foldersAbove, readText } from '../../../real-path.ts';
 import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
+import { pathsIn } from '../../git/host/consent.ts';
 import { limitsForAgent } from '../../git/host/git.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
 import { keepingOwn } from '../../git/host/submodules.ts';
@@ -79,7 +83,7 @@ export const webSearch: Tool<WebResumeRequest & OfRun> = {
   answer: ({ approved }) => ({ approved: Boolean(approved) }),
 };
 
-type ShellServices = Pick<AgentServices, 'mcp' | 'servers'>;
+type ShellServices = Pick<AgentServices, 'mcp' | 'servers' | 'keepNamed'>;
 
 export const shellCommand = (services: ShellServices): Tool<ShellResumeRequest & OfRun> => ({
   kind: 'shell',
@@ -153,6 +157,17 @@ const PYTHONS_OWN = new RegExp(
   ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
 );
 
+/**
+ * Whether the project names packages that are not there yet. `npx biome` would bring what a stranger has published under the name of
+ * such a program, and no terminal does that unasked.
+ */
+function lacksPackages(folder: string): boolean {
+  const { dependencies, devDependencies } = recordOf(parseJson(readText(join(folder, 'package.json'))));
+  const names = Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) });
+  const places = [folder, ...foldersAbove(folder)].map((at) => join(at, 'node_modules'));
+  return !names.every((name) => places.some((place) => existsSync(join(place, name))));
+}
+
 const notRun = (error: string): ShellResult => ({
   ok: false,
   exit_code: null,
@@ -164,7 +179,7 @@ const notRun = (error: string): ShellResult => ({
 async function answerShell(
   request: ShellResumeRequest,
   line: Line,
-  { mcp, servers }: ShellServices,
+  { mcp, servers, keepNamed }: ShellServices,
 ): Promise<ShellResult> {
   const command = request.command?.trim() ?? '';
   if (request.user_denied) {
@@ -180,15 +195,17 @@ async function answerShell(
   line.tell(agentChannels.onAgentTerminalRunStart, { command });
   await servers.end(command);
   const begunAt = Date.now();
+  const isLacking = lacksPackages(folder);
   let isAsked = false;
   const env = {
     ...(await servers.environment()),
     QAV_AGENT: '1',
     KUV_AGENT: '1',
+    ...(isLacking && { npm_config_yes: 'false' }),
     ...(PYTHONS_OWN.test(command) && OWN_MODULES),
     ...(/\bgit\b/i.test(command) && (await limitsForAgent(command))),
   };
-  const [result, secrets] = await withoutNewSecrets(command, () =>
+  const run = () =>
     runCommand(keepingOwn(command), {
       folder,
       env,
@@ -205,7 +222,9 @@ async function answerShell(
           return leave();
         });
       },
-    }),
+    });
+  const [result, secrets] = await withoutNewSecrets(command, () =>
+    keepNamed(pathsIn(command), request.turn, run),
   );
   leaving.delete(line.window);
   // A file that cannot be read names no server either.
@@ -237,6 +256,7 @@ async function answerShell(
     notStaged && `(${notStaged})\n`,
     left_out && `(Not on disk yet: ${left_out})\n`,
     runsOn && RUNS_ON,
+    isLacking && !ok && '(Not all packages that package.json names are installed.)\n',
   ].filter(Boolean);
   return { ...result, stderr: notes.join('') + result.stderr };
 }

@@ -1,5 +1,6 @@
 /** What the agent's side of the host works with. */
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
+import type { KeepNamed } from '../../changes/host/register.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
@@ -17,6 +18,7 @@ export interface AgentServices {
   readonly mcp: Pick<McpServers, 'callTool' | 'noteCommand'>;
   readonly serial: Serial;
   readonly servers: AgentServers;
+  readonly keepNamed: KeepNamed;
 }
 
 /** Where its commands run, and the servers among them that run on beside it. */

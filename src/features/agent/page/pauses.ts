@@ -40,7 +40,7 @@ export async function answerPause(run: Run, pause: AgentPause): Promise<void> {
 const LONG_COMMAND = 80;
 
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
-  const request = { terminal_id: id, command };
+  const request = { terminal_id: id, command, turn: run.turn.id };
   await run.takePending(pendingActions);
   const shown = command.trim() || '(command not shown)';
   // Else a line of the steps has no room for what follows.

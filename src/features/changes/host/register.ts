@@ -6,12 +6,12 @@ import { chmodSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { entryAt } from '../../../real-path.ts';
+import { entryAt, isFile } from '../../../real-path.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
-import { beforeEntryDeleted } from '../../workspace/host/file-handlers.ts';
+import { beforeEntryDeleted, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
@@ -19,9 +19,9 @@ import { basename, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
   type AgentChangeResult,
+  type BatchOfTurn,
   type BatchTexts,
   changesChannels,
-  type EarlierBatch,
   type UndoRequest,
   type UndoResult,
 } from '../channels.ts';
@@ -43,7 +43,17 @@ interface ChangesHost {
   readonly startedByGit: StartedByGit;
 }
 
-export function registerChanges({ bridge, userData, unsavedTest, startedByGit }: ChangesHost): void {
+/**
+ * Runs a command of the agent's, written for a turn. What it does to files that its line names is kept like any other change: `cp a b`
+ * says nothing of what stood in "b".
+ */
+export type KeepNamed = <T>(
+  paths: readonly string[],
+  turn: string | undefined,
+  run: () => Promise<T>,
+) => Promise<T>;
+
+export function registerChanges({ bridge, userData, unsavedTest, startedByGit }: ChangesHost): KeepNamed {
   const storeOf = keepReplacedFiles(userData, 'replaced');
 
   bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(requireFolder()), change));
@@ -108,11 +118,11 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return {};
   });
 
-  bridge.handle(changesChannels.getEarlierBatches, ({ turn }) => {
+  bridge.handle(changesChannels.getBatchesOfTurn, ({ turn }) => {
     const store = storeOf(activeWorkspace());
     // What was kept for a change that never came stands there still.
     const isWritten = ({ path, before }: ReplacedFile) => hashThere(path) !== before;
-    const batches = store.earlier().flatMap(({ id, isUndone, files, ...batch }): EarlierBatch | [] => {
+    const batches = store.batches().flatMap(({ id, isUndone, files, ...batch }): BatchOfTurn | [] => {
       const written = batch.turn === turn && !isUndone ? files.filter(isWritten) : [];
       const told = written.map((file) => ({ path: file.path, ...textsOf(store, id, file) }));
       return told.length ? { id, at: store.writtenAt(id), files: told } : [];
@@ -127,6 +137,26 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const files = unseen.map((path) => ({ path, there: entryThere(path), left: '' }));
     if (files.length) storeOf(activeWorkspace()).keep('', files);
   });
+
+  return async (paths, turn, run) => {
+    const store = storeOf(requireFolder());
+    const before = new Map(paths.flatMap(fileOfAgent));
+    // What the person writes there meanwhile is theirs.
+    const leave = onFileSaved(({ path }) => void before.delete(path));
+    const result = await run().finally(leave);
+    const changed = [...before].flatMap(([path, there]) => {
+      const now = new Map(fileOfAgent(path)).get(path);
+      return now?.hash === there.hash
+        ? []
+        : { path, there, left: now?.hash ?? '', ...(now && { after: now.bytes }) };
+    });
+    try {
+      if (changed.length) store.keep('', changed, turn);
+    } catch {
+      // What has come of the command counts more.
+    }
+    return result;
+  };
 }
 
 /** Nobody has seen by then what an undo has put into a file. */
@@ -150,6 +180,20 @@ function withoutBatch(store: ReplacedFiles, batch: string, path: string) {
   const found = steps.length && steps.length === done.length && textsWithout(steps, ({ id }) => id === batch);
   if (!found) throw new Refusal('What has changed there since goes first.');
   return found;
+}
+
+/** In bytes. */
+const LARGE = 20_000_000;
+
+/** The file at a path, where it is the agent's to change and can be kept. */
+function fileOfAgent(path: string) {
+  try {
+    const file = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
+    const there = isFile(file) && statSync(file).size < LARGE && entryThere(file);
+    return there && 'bytes' in there ? [[file, there] as const] : [];
+  } catch {
+    return [];
+  }
 }
 
 function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResult {

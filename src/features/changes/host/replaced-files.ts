@@ -71,7 +71,6 @@ export type ReplacedFiles = ReturnType<typeof openReplacedFiles>;
 export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
   /** The oldest first. */
   let batches = readBatches(folder);
-  const earlier = new Set(batches.map(({ id }) => id));
   const sizes = new Map(batches.map(({ id }) => [id, sizeOf(join(folder, id))]));
 
   /** Where each record goes on, so that a long one is not written anew for every change. */
@@ -135,9 +134,6 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
 
   return {
     batches: (): readonly Batch[] => batches,
-
-    /** Those that were there when the store was opened. */
-    earlier: (): readonly Batch[] => batches.filter(({ id }) => earlier.has(id)),
 
     /** Keeps what changes are about to replace. Gives back the batch, a new one when `id` names none. */
     keep(id: string, changes: readonly Replacement[], turn?: string): string {

@@ -181,17 +181,18 @@ function toldOf(change: FileChange): ChangedFile {
   return file;
 }
 
-export interface EarlierChanges {
+export interface ChangesOfTurn {
   readonly id: string;
   /** In ms since the epoch. */
   readonly at: number;
   readonly files: readonly ChangedFile[];
 }
 
-/** What was written for a turn before the program was killed. */
-export async function earlierBatches(turn: string): Promise<EarlierChanges[]> {
-  const answer = await desktopIDE.getEarlierBatches({ turn });
-  if (!answer.ok) return [];
+/** What was written for a turn, also by a command or before the program was killed. */
+export async function changesOfTurn(turn: string): Promise<ChangesOfTurn[]> {
+  const answer = await desktopIDE.getBatchesOfTurn({ turn });
+  if (!answer.ok || !answer.batches.length) return [];
+  await lookForUndoable();
   return answer.batches.map(({ id, at, files }) => ({
     id,
     at,

@@ -11,7 +11,7 @@ import {
   isBegun,
 } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
-import type { EarlierChanges } from '../../changes/page/apply.ts';
+import type { ChangesOfTurn } from '../../changes/page/apply.ts';
 import type { Foreign } from '../../composer/foreign.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
@@ -248,8 +248,8 @@ export function noteWritten(
   turn.batches.value = [...turn.batches.peek().filter((earlier) => !isAgain(earlier)), batch];
 }
 
-/** Enters what a kill has kept it from noting. */
-export function noteEarlier({ batches }: Turn, earlier: readonly EarlierChanges[]): void {
+/** Enters what it could not note itself: what a command has done, or what was written before a kill. */
+export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]): void {
   const known = new Set(batches.peek().map(({ id }) => id));
   const missing = earlier.filter(({ id }) => !known.has(id));
   if (!missing.length) return;
