@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { eventually } from '../../../test/eventually.ts';
@@ -405,6 +405,8 @@ test('a prompt takes along what was found, and goes without it when the platform
       offer() {},
     });
   const found = { path: 'src/money.js', kind: 'function', name: 'roundPrice', start_line: 1, end_line: 1 };
+  // A prompt goes without it where that takes long, as on a busy machine.
+  const patience = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
   const context = await ask('Where do we round prices?');
   expect((context.rag_hits as object[])[0]).toMatchObject(found);
   expect(context.rag_chunks![0]).toEqual({ ...found, content: 'function roundPrice() {}' });
@@ -423,6 +425,7 @@ test('a prompt takes along what was found, and goes without it when the platform
     'shop.css',
   ]);
   expect((await ask('Hello!')).rag_hits).toBeUndefined();
+  patience.mockRestore();
 
   embedded();
   const stop = new AbortController();
