@@ -71,12 +71,12 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
   function isTotal(row: Row): boolean {
     const { texts, values } = row;
     const name = readName(texts[0] ?? '');
-    const isNamed = texts.some((text) => /total|perhaps/.test(readName(text)));
-    const isSparse = texts.length < leastTexts;
+    if (name === 'measure') return true;
     const given = summed.filter((at) => values[at] !== undefined);
-    if (name === 'measure' || !given.length) return name === 'measure';
+    if (!given.length) return name === 'total' && summed.length > 0;
+    const isNamed = texts.some((text) => /total|perhaps/.test(readName(text)));
     // The rows of a long list are alike.
-    if (!isNamed && !isSparse && isLong) return false;
+    if (isLong && !isNamed && texts.length >= leastTexts) return false;
 
     const sum = sumFor(row, siblings, given);
     if (!sum && isProof(row, given) && isRest(row, siblings, given)) {
@@ -146,7 +146,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     if (!second || (first!.cells[0] === second.cells[0] && first!.texts.length >= second.texts.length))
       return undefined;
     // Not every column adds up: beside amounts there may be numbers of customers.
-    for (const places of summed.length > 1 ? [summed, ...summed.map((at) => [at])] : [summed]) {
+    for (const places of [summed, ...summed.map((at) => [at])]) {
       const given = rows.filter(({ values }) => places.some((at) => values[at]));
       const groups = groupsAbove(given, places, places === summed ? 6 : 10);
       if (groups) return groups;
@@ -190,19 +190,19 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     end(isWanted: (what: string) => boolean | undefined) {
       const groups = isLong ? undefined : groupsIn(held);
       const isStatement = !groups && restProof > 4 + rowCount / 4;
-      const below = groups || isStatement ? [] : rowsBelow();
-      const left = groups ? held.filter((row) => row !== groups.total && !groups.own.includes(row)) : below;
-      const what = groups
-        ? `${counted(left.length, 'row')} that are parts or sums of others`
-        : below.length
-          ? `${counted(below.length, 'row')} below ${namesOf(siblings)}`
-          : '';
       if (groups?.total) groups.total.isOwn = false;
+      if (isStatement) for (const row of held) row.isOwn ||= row.values.some((value) => value !== undefined);
+      const left = groups
+        ? held.filter((row) => row !== groups.total && !groups.own.includes(row))
+        : isStatement
+          ? []
+          : rowsBelow();
+      const which = groups ? 'that are parts or sums of others' : `below ${namesOf(siblings)}`;
+      const what = left.length ? `${counted(left.length, 'row')} ${which}` : '';
       if (!isWanted(what)) {
         for (const row of left) row.isOwn = false;
         for (const row of groups?.own ?? []) row.isOwn = true;
       }
-      if (isStatement) for (const row of held) row.isOwn ||= row.values.some((value) => value !== undefined);
       count(held);
       return { left: what, averages, sums, isStatement, notes: groups || isStatement ? () => [] : notes };
     },
