@@ -6,7 +6,7 @@
 import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { eachOf } from '../../../in-turn.ts';
 import { entryAt, isFile, isFolder, liesIn, realPath, targetAt } from '../../../real-path.ts';
 import type { Brought } from '../../consent/host/consent.ts';
@@ -25,8 +25,8 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
   const own = realPath(findWorkingTree(folder)?.root ?? folder);
   const links = all
     .filter(({ isLink, fullPath }) => isLink && entryAt(fullPath)?.isSymbolicLink())
-    // No stranger knows what the person's home is called.
-    .filter(({ fullPath }) => !liesIn(homedir(), readlinkSync(fullPath)))
+    // No stranger knows what the person's places are called in full.
+    .filter(({ fullPath }) => !isAbsolute(readlinkSync(fullPath)))
     .map(({ fullPath }): Way => [fullPath, realPath(fullPath)]);
   const named = line
     ? await waysInSettings(
