@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, it } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
-import { asksForSecret, scrubDifference, scrubPart, scrubText } from './texts.ts';
+import { asksForSecret, scrubPart, scrubText } from './texts.ts';
 
 const lines = readFileSync(new URL('texts.txt', import.meta.url), 'utf8')
   .split('\n')
@@ -32,7 +32,7 @@ it('a difference tells neither the old password nor the new one', () => {
  }
 -port = 1
 +port = 2`;
-  expect(scrubDifference(difference('umbrella', 'raincoat'))).toBe(difference('[REDACTED]', '[REDACTED]'));
+  expect(scrubText(difference('umbrella', 'raincoat'))).toBe(difference('[REDACTED]', '[REDACTED]'));
 });
 
 it.each([

@@ -28,24 +28,6 @@ interface Redaction extends Place {
 export const scrubText = (text: string, counts?: Redactions): string =>
   scrubPart(text, 0, text.length, counts);
 
-/**
- * What a difference of git's tells. It holds two texts, and each is judged by itself: behind one name stands the old value, and the
- * new one.
- */
-export function scrubDifference(difference: string): string {
-  const lines = difference.split('\n');
-  const without = (sign: string) =>
-    scrubText(lines.filter((line) => !line.startsWith(sign)).join('\n')).split('\n');
-  const [before, after] = [without('+'), without('-')];
-  return lines
-    .map((line) => {
-      const old = line.startsWith('+') ? line : before.shift()!;
-      const now = line.startsWith('-') ? line : after.shift()!;
-      return old === line ? now : old;
-    })
-    .join('\n');
-}
-
 /** What nobody else may know; an address is no secret. */
 const secretsIn = (text: string) => redactionsIn(text).filter(({ mark }) => mark !== EMAIL_MARK);
 
@@ -111,15 +93,25 @@ export const asksForSecret = (said: string): boolean =>
       return isSecretName(words.findLast((part) => part.trim()) ?? '');
     });
 
-/** What has to be replaced in a text, in its order. Logs have colours, which may part a name from its value. */
-export function redactionsIn(text: string): Redaction[] {
-  const colours = [...text.matchAll(COLOUR)];
+/** A difference holds two texts, and each is judged by itself: behind one name stand the old password and the new one. */
+const IS_DIFFERENCE = /^@@ -\d/m;
+const SIDES = ['-', '[+]'].map((sign) => new RegExp(`${COLOUR.source}|^${sign}.*(?:\\n|$)`, 'gm'));
+
+/** What has to be replaced in a text, in its order. */
+export const redactionsIn = (text: string): Redaction[] =>
+  IS_DIFFERENCE.test(text)
+    ? apart(SIDES.flatMap((other) => redactionsBeside(other, text)))
+    : redactionsBeside(COLOUR, text);
+
+/** Judges the text without some parts of it. Logs have colours, which may part a name from its value. */
+function redactionsBeside(parts: RegExp, text: string): Redaction[] {
+  const left = [...text.matchAll(parts)];
   let [passed, next] = [0, 0];
   const placeOf = (at: number) => {
-    while (next < colours.length && colours[next]!.index - passed <= at) passed += colours[next++]![0].length;
+    while (next < left.length && left[next]!.index - passed <= at) passed += left[next++]![0].length;
     return at + passed;
   };
-  return redactionsInPlain(colours.length ? text.replace(COLOUR, '') : text).map(({ start, end, mark }) => {
+  return redactionsInPlain(left.length ? text.replace(parts, '') : text).map(({ start, end, mark }) => {
     const from = placeOf(start);
     return { start: from, end: placeOf(end - 1) + 1, mark };
   });

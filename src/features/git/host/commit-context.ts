@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
-import { scrubDifference, scrubText } from '../../secrets/texts.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
@@ -75,5 +75,5 @@ async function differences({ root, within, isSent }: Told, ...staged: readonly '
       : '',
     readAny(['diff', ...staged, '--no-color', '--stat', '--', within, ...kept]),
   ]);
-  return { names, diff: scrubDifference(diff.trim()), diffStat: diffStat.trim() };
+  return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
 }
