@@ -83,8 +83,8 @@ function openBalances(amounts: readonly number[]) {
           row.some((value, at) => at !== level.at && Math.abs(Math.abs(value ?? 0) - change) < 1e-6);
         level.isDownwards &&= isBeside(values);
         level.isUpwards &&= isBeside(before!);
-        // Smaller ones meet by chance.
-        if (change >= 10) level.steps++;
+        // Small whole ones meet by chance.
+        if (change >= 10 || !Number.isInteger(change)) level.steps++;
       }
       before = values;
     },
