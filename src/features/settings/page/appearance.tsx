@@ -8,6 +8,11 @@ import { draft, editDraft } from './edit.ts';
 /** What one types takes the place of the number, wherever in its field one has clicked. */
 const takeWhole = ({ currentTarget }: TargetedMouseEvent<HTMLInputElement>) => currentTarget.select();
 
+const SIZES = [
+  ['Editor font size', 'settingsFontSize', 'fontSize', FONT_SIZE],
+  ['Tab size', 'settingsTabSize', 'tabSize', TAB_SIZE],
+] as const;
+
 export function AppearancePane() {
   const preferences = draft.value.editorPreferences;
   const change = (changes: Partial<Draft['editorPreferences']>) =>
@@ -27,28 +32,19 @@ export function AppearancePane() {
         </Row>
       </Card>
       <Card title="Editor">
-        <Row label="Editor font size" hint="10 to 24" id="settingsFontSize">
-          <input
-            id="settingsFontSize"
-            type="number"
-            min={FONT_SIZE.least}
-            max={FONT_SIZE.most}
-            onClick={takeWhole}
-            value={preferences.fontSize}
-            onInput={(event) => change({ fontSize: event.currentTarget.value })}
-          />
-        </Row>
-        <Row label="Tab size" hint="2 to 8" id="settingsTabSize">
-          <input
-            id="settingsTabSize"
-            type="number"
-            min={TAB_SIZE.least}
-            max={TAB_SIZE.most}
-            onClick={takeWhole}
-            value={preferences.tabSize}
-            onInput={(event) => change({ tabSize: event.currentTarget.value })}
-          />
-        </Row>
+        {SIZES.map(([label, id, field, { least, most }]) => (
+          <Row key={id} label={label} hint={`${least} to ${most}`} id={id}>
+            <input
+              id={id}
+              type="number"
+              min={least}
+              max={most}
+              onClick={takeWhole}
+              value={preferences[field]}
+              onInput={(event) => change({ [field]: event.currentTarget.value })}
+            />
+          </Row>
+        ))}
         <Row label="Word wrap" hint="Markdown, LaTeX and very long lines always wrap" id="settingsWordWrap">
           <select
             id="settingsWordWrap"
