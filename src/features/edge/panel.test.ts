@@ -2,11 +2,11 @@ import { once } from 'node:events';
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { afterAll, expect, test, vi } from 'vitest';
+import { startPlatform } from '../../../dev/platform/platform.ts';
 import { packDemos } from '../../../scripts/pack-demos.js';
 import { freePort } from '../../../test/demo-project.ts';
-import { openWorkbench, type Workbench } from '../../../test/workbench.ts';
+import { openWorkbench } from '../../../test/workbench.ts';
 
 // Whoever runs this may have a gateway of their own.
 const own = vi.hoisted(() => ({ port: 0 }));
@@ -15,15 +15,11 @@ vi.mock('../inspection-projects/channels.ts', async (original) => {
   return { ...(await original<object>()), EDGE_PORT: own.port };
 });
 
-let platform: Platform;
-let app: Workbench;
-beforeAll(async () => {
-  packDemos();
-  platform = await startPlatform();
-  app = await openWorkbench({
-    env: { KUV_IDE_APP_URL: platform.url },
-    files: { 'w/a.txt': 'one', 'w/server.js': 'process.exit(1)' },
-  });
+packDemos();
+const platform = await startPlatform();
+const app = await openWorkbench({
+  env: { KUV_IDE_APP_URL: platform.url },
+  files: { 'w/a.txt': 'one', 'w/server.js': 'process.exit(1)' },
 });
 afterAll(async () => {
   await app.desktopIDE.roboticsErEdgeCtl({ action: 'stop' });

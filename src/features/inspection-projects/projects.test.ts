@@ -15,27 +15,22 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
+import { startPlatform } from '../../../dev/platform/platform.ts';
 import { packDemos } from '../../../scripts/pack-demos.js';
-import { type Host, type OpenWindow, openHost } from '../../../test/in-process.ts';
+import { openHost } from '../../../test/in-process.ts';
 import { sanitizePlantName } from '../inspection/words.ts';
 import { previewChannels } from '../preview/channels.ts';
 import { buildScaffoldFiles, normalizeTemplate, playbookLabel, type ScaffoldOptions } from './host/files.ts';
 
 const run = promisify(execFile);
 
-let platform: Platform;
-let host: Host;
-let window: OpenWindow;
 const folders: string[] = [];
-beforeAll(async () => {
-  packDemos();
-  platform = await startPlatform();
-  host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
-  window = await host.openWindow(async () => ({}));
-});
+packDemos();
+const platform = await startPlatform();
+const host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
+const window = await host.openWindow(async () => ({}));
 afterAll(async () => {
   host.kill();
   await platform.close();

@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { type Host, type OpenWindow, openHost } from '../../../test/in-process.ts';
+import { startPlatform } from '../../../dev/platform/platform.ts';
+import { openHost } from '../../../test/in-process.ts';
 import '../../../test/keychain.ts';
 import type { JsonObject } from '../../json.ts';
 import { readAnalysis, resultFingerprint, safetyRank } from './analysis.ts';
@@ -96,14 +96,9 @@ const picture = (length = 32, letter = 'A') => ({
   image_mime_type: 'image/png',
 });
 
-let platform: Platform;
-let host: Host;
-let page: OpenWindow;
-beforeAll(async () => {
-  platform = await startPlatform();
-  host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
-  page = await host.openWindow(async () => ({}));
-});
+const platform = await startPlatform();
+const host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
+const page = await host.openWindow(async () => ({}));
 beforeEach(() => platform.reset());
 afterAll(async () => {
   host.kill();

@@ -1,19 +1,15 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { json } from '../../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
-import { type Host, openHost } from '../../../../test/in-process.ts';
+import { startPlatform } from '../../../../dev/platform/platform.ts';
+import { openHost } from '../../../../test/in-process.ts';
 import '../../../../test/keychain.ts';
 import type { RoboticsErFrame } from './picture.ts';
 
 const ANALYZE = 'sorvik/dadazere-zi/analyze';
 const PLAN = 'sorvik/dadazere-zi/task-plan';
 
-let platform: Platform;
-let host: Host;
-beforeAll(async () => {
-  platform = await startPlatform();
-  host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
-});
+const platform = await startPlatform();
+const host = await openHost({ env: { KUV_IDE_APP_URL: platform.url } });
 beforeEach(() => platform.reset());
 afterAll(async () => {
   host.kill();

@@ -1,9 +1,9 @@
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
+import { afterAll, afterEach, expect, test } from 'vitest';
 import { type Answer, json, stream } from '../../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import {
   DEFAULT_CONFIG,
@@ -13,26 +13,21 @@ import {
   UNEXPECTED_RESPONSE,
 } from '../../messages/messages.ts';
 import { type BackendRequestError, buildAiStreamErrorEvent, describeNetworkError } from '../failures.ts';
-import { createPlatformClient, type PlatformClient } from './client.ts';
+import { createPlatformClient } from './client.ts';
 
-let platform: Platform;
-let client: PlatformClient;
+const platform = await startPlatform();
 const path = 'sorvik/ai-chat-stream';
 
-beforeAll(async () => {
-  platform = await startPlatform();
-  const config = loadConfig({
+const client = createPlatformClient({
+  config: loadConfig({
     appFolder: '/nowhere',
     env: {
       APP_URL: platform.url,
       KUV_IDE_SSE_FIRST_RESPONSE_MS: '2000',
       KUV_IDE_SSE_AGENT_FIRST_RESPONSE_MS: '1000',
     },
-  });
-  client = createPlatformClient({
-    config,
-    account: () => ({ userUuid: ' u-1 ', userEmail: '名@example.org' }),
-  });
+  }),
+  account: () => ({ userUuid: ' u-1 ', userEmail: '名@example.org' }),
 });
 afterEach(() => platform.reset());
 afterAll(() => platform.close());

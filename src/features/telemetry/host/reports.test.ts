@@ -1,16 +1,13 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { json } from '../../../../dev/platform/answers.ts';
-import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
+import { startPlatform } from '../../../../dev/platform/platform.ts';
 import { loadConfig } from '../../config/host/config.ts';
 import { createPlatformClient } from '../../platform/host/client.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { createReports, type TrackingService } from './reports.ts';
 import { createThrottle } from './throttle.ts';
 
-let platform: Platform;
-beforeAll(async () => {
-  platform = await startPlatform();
-});
+const platform = await startPlatform();
 afterEach(() => platform.reset());
 afterAll(() => platform.close());
 
