@@ -15,14 +15,21 @@ export function installInlineEdit(): void {
       if (isInlineEditOpen()) return document.querySelector<HTMLElement>('.inline-edit input')!.focus();
       const editor = resolveFocusedMonacoEditor();
       showText();
-      const release = holdKeys('Inline edit');
+      const release = holdKeys('Inline edit', (event) => {
+        // What follows is for the text again.
+        if ('key' in event && event.key === 'Escape') {
+          event.preventDefault();
+          editor?.focus();
+        }
+        return '';
+      });
       const loading = import('./inline-edit.tsx');
       const file = documentOf(editor?.getModel() ?? null);
       const judged = file && whyNotSent(file);
       await Promise.allSettled([loading, judged]);
       await wordIsWhole();
-      const { text } = release();
-      (await loading).openInlineEdit(editor, text, await judged);
+      const { text, isInUse } = release();
+      if (isInUse) (await loading).openInlineEdit(editor, text, await judged);
     },
   });
   whenEditorsExist(({ monaco, primary, secondary }) => {
