@@ -143,7 +143,11 @@ test('a plan that is ready takes no file away from who writes in it', async () =
   // From its review one comes back to where one wrote, whatever one has pressed there.
   await prompt().click();
   await button('Review & Apply').click();
+  // Where that was nothing else comes: "Apply all" would be pressed there.
+  const leave = await button('Discard all').boundingBox();
   await app.page.getByLabel('New file unwanted.txt').click();
+  await button('Apply Selected').waitFor();
+  expect(await button('Discard all').boundingBox()).toEqual(leave);
   await button('Apply Selected').click();
   await expect.poll(() => read('planned.txt')).toBe('planned\n');
   await button('Dismiss').click();
@@ -167,6 +171,36 @@ test('who answers the agent or undoes its work goes on where they write', async 
   await expect.poll(() => read('answered.txt')).toBe('');
   await press('Control+s');
   await expect.poll(() => read('other.txt')).toContain('an answer in between and on');
+});
+
+test('who has answered the agent and presses Ctrl+L writes the next prompt, also from a terminal', async () => {
+  await press('Control+`');
+  const terminal = app.page.locator('.bottom-panel .xterm-helper-textarea:focus');
+  await terminal.waitFor({ state: 'attached' });
+  platform.script(TURN, stream(...asksToRun('node --version')));
+  await prompt().fill('answer me once more');
+  await press('Enter');
+  await button('OK').waitFor();
+  await app.page.locator('.bottom-panel .xterm-screen').click();
+  await button('Cancel').click();
+  await press('Control+l');
+  await type('and then');
+  await expect.poll(() => prompt().inputValue()).toBe('and then');
+  await prompt().fill('');
+  await app.page.locator('.bottom-panel .xterm-screen').click();
+  await press('Control+l');
+  await terminal.waitFor({ state: 'attached' });
+  await press('Control+`');
+});
+
+test('Escape right after Ctrl+K calls that off: what follows goes into the text', async () => {
+  await openFile('other.txt');
+  await press('Control+End');
+  await press('Control+k');
+  await press('Escape');
+  await type('and on with it');
+  await press('Control+s');
+  await expect.poll(() => read('other.txt')).toContain('and on with it');
 });
 
 test('what one types right after the name of a new file goes into that file, from its first letter', async () => {

@@ -565,6 +565,26 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+shift+v');
   });
 
+  test('Alt+Left leads back in the page on show, and a Markdown file beside it shows as a page, too', async () => {
+    app.home.write('shop/lamps.html', '<a href="cart.html">Cart</a>');
+    app.home.write('shop/cart.html', '<p>Nothing in it</p>');
+    app.home.write('shop/about.md', '# Lamps since 1987\n');
+    await open('lamps.html');
+    press('ctrl+shift+v');
+    const page = app.page.frameLocator('.preview iframe');
+    await page.getByRole('link', { name: 'Cart' }).click();
+    await page.getByText('Nothing in it').click();
+    press('alt+Left');
+    await page.getByRole('link', { name: 'Cart' }).waitFor();
+    await open('about.md');
+    press('ctrl+shift+v');
+    await app.page.getByRole('heading', { name: 'Lamps since 1987' }).waitFor();
+    await page.getByRole('link', { name: 'Cart' }).waitFor();
+    press('ctrl+shift+v');
+    await open('lamps.html');
+    press('ctrl+shift+v');
+  });
+
   test('a page in the preview prints once it is pressed, and not over what one types', async () => {
     // It stands still as long as the engine asks.
     const script = `const button = document.querySelector('button');

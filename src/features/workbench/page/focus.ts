@@ -27,7 +27,10 @@ let trail: readonly Place[] = [];
 let touched: Element | undefined;
 /** It is where it is by itself: a button was pressed, there or elsewhere, or a part has hidden, and nothing typed since. */
 let isLed = false;
-export const isKeyboardLed = (): boolean => isLed;
+/** The part in which a button was pressed last. */
+let pressedIn: Element | null = null;
+/** With a part: because one has pressed something there. */
+export const isKeyboardLed = (by?: string): boolean => isLed && (!by || pressedIn?.matches(by) === true);
 
 export function followFocus(): void {
   // Where one was in another project leads nowhere in this one.
@@ -55,6 +58,7 @@ function press({ target }: PointerEvent): void {
   isPressing = true;
   const pressed = target as Element;
   touched = pressed;
+  pressedIn = pressed.closest(PARTS);
   if (!pressed.closest(ABOVE)) isLed = !trail.at(-1)?.part?.contains(pressed);
 }
 

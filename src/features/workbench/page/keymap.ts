@@ -58,11 +58,9 @@ const shouldHandleAssistantChatTabShortcuts: Where = (event) =>
 const shouldHandleGlobalAssistantShortcut: Where = (event) =>
   outside(TERMINAL)(event) && !isInPlainField(event);
 
-/** The live preview has nothing to show of such a file; one that is open already is the one that is meant. */
-const isMarkdownAlone: Where = (event) =>
-  !isInPlainField(event) &&
-  document.querySelector('.markdown-mode') !== null &&
-  !document.querySelector('.preview');
+/** The live preview has nothing to show of such a file, and may go on showing another page beside it. */
+const isAtMarkdown: Where = (event) =>
+  !isInPlainField(event) && document.querySelector('.markdown-mode') !== null && outside('.preview')(event);
 
 /** On a Mac these move by words. */
 const mayLeadBack: Where = (event) => inside('.panes')(event) && !isMac;
@@ -88,8 +86,13 @@ const KEYMAP: readonly KeyRow[] = [
   // As in a browser: who is at a page means its address.
   { command: 'focus-preview-address', chord: 'Ctrl+L', isFirst: true, where: inside('.preview') },
   // These two lead there from wherever one is, and never away: who presses them types on at once. In a terminal Ctrl+L clears
-  // the screen.
-  { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: outside(TERMINAL) },
+  // the screen, but not for who has just answered the agent: their next prompt would run in the shell.
+  {
+    command: 'focus-ai',
+    chord: 'Ctrl+L',
+    isFirst: true,
+    where: (event) => outside(TERMINAL)(event) || isKeyboardLed('.assistant'),
+  },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
   { command: 'write-commit-message', chord: 'Ctrl+Shift+G', isFirst: true },
   { command: 'focus-left-editor', chord: 'Ctrl+1', isFirst: true },
@@ -201,7 +204,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'go-to-definition', chord: 'F12', where: inside(EDITOR) },
   { command: 'go-back', chord: 'Alt+ArrowLeft', where: mayLeadBack },
   { command: 'go-forward', chord: 'Alt+ArrowRight', where: mayLeadBack },
-  { command: 'toggle-markdown-preview', isOfFile: true, chord: 'Ctrl+Shift+V', where: isMarkdownAlone },
+  { command: 'toggle-markdown-preview', isOfFile: true, chord: 'Ctrl+Shift+V', where: isAtMarkdown },
   // In a field it pastes.
   {
     command: 'toggle-live-preview',
