@@ -78,6 +78,9 @@ export interface ReplaceResult extends ReplaceProgress {
 
 export interface RestoreRequest {
   readonly batch: string;
+  /** What was replaced in it. */
+  readonly query: string;
+  readonly replaceWith: string;
   readonly unsaved: readonly string[];
   /** Also files that somebody has changed since. */
   readonly evenChanged: boolean;

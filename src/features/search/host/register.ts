@@ -62,11 +62,11 @@ export function registerSearch({ bridge, userData, unsavedTest }: SearchHost): v
     return { ...result, left: [...found.left, ...result.left] };
   });
 
-  bridge.handle(searchChannels.restoreFiles, ({ batch, unsaved, evenChanged }, window) => {
+  bridge.handle(searchChannels.restoreFiles, ({ batch, unsaved, ...asked }, window) => {
     const store = storeOf(requireFolder());
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('The earlier texts of these files are no longer kept.');
-    return restore(store, found, { isUnsaved: unsavedTest(unsaved, window), evenChanged });
+    return restore(store, found, { ...asked, isUnsaved: unsavedTest(unsaved, window) });
   });
 
   const pointsOf = (folder: string) => join(userData.workspaceFolder(folder), 'restore-points.json');

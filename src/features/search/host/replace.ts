@@ -6,9 +6,10 @@ import { statSync } from 'node:fs';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { type JsonObject, recordOf } from '../../../json.ts';
-import { entryThere } from '../../changes/host/entries.ts';
+import { type Entry, entryThere } from '../../changes/host/entries.ts';
 import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
 import { takeBack } from '../../changes/host/take-back.ts';
+import { mergeTexts } from '../../editor/merge.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { textIn } from '../../workspace/host/reading.ts';
@@ -95,7 +96,7 @@ export function keepTexts(store: ReplacedFiles, point: JsonObject, folder: strin
   return { ...rest, batch: store.keep('', files), folder };
 }
 
-interface Restoring {
+interface Restoring extends Pick<Replacing, 'query' | 'replaceWith'> {
   readonly isUnsaved: (path: string) => boolean;
   readonly evenChanged: boolean;
 }
@@ -103,7 +104,7 @@ interface Restoring {
 export async function restore(
   store: ReplacedFiles,
   { id, files }: Batch,
-  { isUnsaved, evenChanged }: Restoring,
+  { query, replaceWith, isUnsaved, evenChanged }: Restoring,
 ): Promise<RestoreResult> {
   const waiting: ReplacedFile[] = [];
   const kept: string[] = [];
@@ -111,6 +112,14 @@ export async function restore(
   let restoredFiles = 0;
   for (const file of files) {
     const result = takeBack(store, { id, files: [file] }, isUnsaved, { evenChanged });
+    if (
+      result.kept.length &&
+      !isUnsaved(file.path) &&
+      takeOut(store.read(id, file), file, query, replaceWith)
+    ) {
+      restoredFiles++;
+      continue;
+    }
     restoredFiles += result.restored.length;
     kept.push(...result.kept);
     refused.push(...result.refused);
@@ -119,4 +128,31 @@ export async function restore(
   }
   store.settle(id, waiting);
   return { restoredFiles, kept, refused };
+}
+
+/**
+ * Brings the earlier words back into a file that was changed since, and leaves what is new there. False where that has changed the
+ * same lines, or the file cannot be written: then the person decides.
+ */
+function takeOut(
+  there: Entry | undefined,
+  { path, left }: ReplacedFile,
+  query: string,
+  replaceWith: string,
+): boolean {
+  try {
+    const [before, current] = [there, entryThere(path)].map((entry) =>
+      entry && 'bytes' in entry ? textIn(entry.bytes) : undefined,
+    );
+    if (before === undefined || current === undefined) return false;
+    const after = before.replaceAll(query, () => replaceWith);
+    if (!left.includes(hashOf(bytesFor(path, after)))) return false;
+    const { text, takesOut } = mergeTexts(after, current, before);
+    if (takesOut || text === current) return false;
+    writeTextFile(path, bytesFor(path, text));
+    openFiles().touch(path);
+    return true;
+  } catch {
+    return false;
+  }
 }

@@ -132,7 +132,7 @@ describe('a replacement', () => {
   const replace = (query: string, replaceWith: string, unsaved: string[] = []) =>
     desktopIDE.replaceInFiles({ folderPath, query, replaceWith, unsaved });
   const restore = (batch = '', { evenChanged = false, unsaved = [] as string[] } = {}) =>
-    desktopIDE.restoreFiles({ batch, unsaved, evenChanged });
+    desktopIDE.restoreFiles({ batch, query: 'foo', replaceWith: 'bar', unsaved, evenChanged });
 
   test('finds what a search does in an old log that a crash has left other bytes in', async () => {
     writeFileSync(at('old.log'), `${'caf\xe9\n'.repeat(5_000)}\0`, 'latin1');

@@ -178,12 +178,14 @@ export async function restorePoint(point: ReplaceRestorePoint): Promise<void> {
   await putBack(point, 'Restore failed', (files) => `Restore complete: ${files} files`);
 }
 
-/** Files that somebody has changed since are named, and wait for the person's word. */
-const putBack = ({ id, batch }: ReplaceRestorePoint, failed: string, done: (files: number) => string) =>
+/** What is new in a file since stays. Where it stands in the same lines, the file is named and waits for the person's word. */
+const putBack = (point: ReplaceRestorePoint, failed: string, done: (files: number) => string) =>
   whileReplacing(async (root) => {
+    const { id, batch, query, replaceWith } = point;
+    for (const { path } of openTextsWith(replaceWith)) if (!(await saveForProgram(path))) return;
     const restore = async (evenChanged: boolean) => {
       const unsaved = await unsavedUnder(root);
-      const answer = await desktopIDE.restoreFiles({ batch, unsaved, evenChanged });
+      const answer = await desktopIDE.restoreFiles({ batch, query, replaceWith, unsaved, evenChanged });
       if (!answer.ok) throw new Error(answer.message);
       const isUnsaved = (path: string) => unsaved.some((open) => isSamePath(open, path));
       return { ...answer, changed: answer.kept.filter((path) => !isUnsaved(path)) };

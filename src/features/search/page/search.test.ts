@@ -98,6 +98,24 @@ test('open files show what a replacement made of them, and what Undo brings back
   expect(page.restorePoints.peek()).toEqual([]);
 });
 
+test('what was written since stays when a replacement is taken back, and nothing is asked', async () => {
+  const document = (await page.openFileByPath(at('a.txt')))!;
+  await replace('foo', 'new');
+  document.replace('new\nbar\ntyped\n');
+  writeFileSync(at('b.txt'), 'new\nfrom others\n');
+  await page.undoReplace();
+  expect([asked, read('a.txt'), document.read(), read('b.txt')]).toEqual([
+    [],
+    'foo\nbar\ntyped\n',
+    'foo\nbar\ntyped\n',
+    'foo\nfrom others\n',
+  ]);
+  expect([page.statusText.peek(), page.restorePoints.peek()]).toEqual([
+    'Undo complete: restored 2 files',
+    [],
+  ]);
+});
+
 test('only what was looked at can be applied', async () => {
   page.searchText.value = 'foo';
   await page.previewReplace();
