@@ -147,12 +147,10 @@ function createMarks() {
 
   /** The text as it was before anything was taken out of it. */
   const original = (text: string): string =>
-    text.includes(MARK)
-      ? text
-          .split(MARKS)
-          .map((part, at) => (at % 2 ? original(taken[Number(part)]!.source) : part))
-          .join('')
-      : text;
+    text
+      .split(MARKS)
+      .map((part, at) => (at % 2 ? original(taken[Number(part)]!.source) : part))
+      .join('');
 
   /** How much of the reply a text is. */
   const lengthOf = (text: string): number => original(text).length;
@@ -164,14 +162,10 @@ function createMarks() {
     takeBlock: (node: CodeBlock | FileChange, source: string): string => take(node, source, '.'),
     nodeAt: (number: string): Taken => taken[Number(number)]!.node,
     /** Sees to it that every mark in the text is one of ours. */
-    escape: (text: string): string => (text.includes(MARK) ? text.replaceAll(MARK, take(MARK, MARK)) : text),
+    escape: (text: string): string => text.replaceAll(MARK, take(MARK, MARK)),
     /** The text of a line with everything in its place again. */
     resolve: (text: string): Inline[] =>
-      !text.includes(MARK)
-        ? [text].filter(Boolean)
-        : text
-            .split(MARKS)
-            .flatMap((part, at) => (at % 2 ? (taken[Number(part)]!.node as Inline) : part || [])),
+      text.split(MARKS).flatMap((part, at) => (at % 2 ? (taken[Number(part)]!.node as Inline) : part || [])),
   };
 }
 
@@ -321,8 +315,6 @@ const readInline = (text: string, marks: Marks): Inline[] => {
 
 const INDENT = /^[^\S\n]*/;
 const QUOTE = /^(?:>[^\S\n]*)+/;
-/** How every line begins that is more than text, and some others. */
-const MAYBE_MORE = /^[^\S\n]*[-+*•_#>|\d]/;
 /** How those lines begin, after their indent. A sign that may still grow is none yet. */
 const SIGNS: readonly (readonly [Line['kind'], RegExp])[] = [
   ['heading', /^(?:#{1,6}(?=\s|$)[^\S\n]*|#{2,6}(?=\p{L}))/u],
@@ -402,7 +394,7 @@ function readLine(line: string, at: number, isLineStart: boolean): Lines {
   const blanks = INDENT.exec(line)![0];
   // Its indent may be all that a drawing in plain text has.
   const plain: Lines = { kind: 'paragraph', at, indent: widthOf(blanks), quote: '', sign: '', text: line };
-  if (!isLineStart || !MAYBE_MORE.test(line)) return plain;
+  if (!isLineStart) return plain;
   const said = line.slice(blanks.length);
   const quote = QUOTE.exec(said)?.[0] ?? '';
   const text = said.slice(quote.length);
