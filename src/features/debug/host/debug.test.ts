@@ -266,9 +266,9 @@ test('node: the program reads what is typed, and goes on to its breakpoint', asy
   console.log('Hello', name);
   process.exit();
 });
-console.log('Your name?');`,
+process.stdout.write('Shop\\n\\nYour name? ');`,
   });
-  await start('node', 'a.js', { breakpoints: [at('a.js', 3)] });
+  await start('node', 'a.js', { breakpoints: [at('a.js', 3)], targetPath: 'a.js' });
   await next();
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Your name?');
@@ -279,7 +279,8 @@ console.log('Your name?');`,
   expect(output()).toMatch(/^70$/m);
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Hello Zoë "Z"');
-  expect(output()).not.toMatch(/^< $/m);
+  expect(output()).toContain('< Shop\n< \n< Your name? ');
+  expect(output()).not.toMatch(/^< $(?!\n< Your)/m);
 });
 
 test('python: the program reads what is typed; what it fails with can be looked at where it happened', async () => {

@@ -5,6 +5,7 @@ import { realPath } from '../../../real-path.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import { argumentsOf } from '../../run/arguments.ts';
 import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
+import { targetOf } from '../../run/host/register.ts';
 import { findRuntime } from '../../run/runtimes.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -41,7 +42,7 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
         'IDE debug session supports: Node, Python, PHP, Go (install dlv), Ruby (install rdbg). For other languages use the Run tab.',
       );
     }
-    const target = String(request?.targetPath ?? '').trim();
+    const target = targetOf(request);
     if (!target) throw new Refusal('Debug target path is required');
     requireWorkspacePath(target);
     if (!existsSync(target)) throw new Refusal('Target file not found');

@@ -180,7 +180,7 @@ const inShell = (line: string, folder: string): Launch['command'] =>
 const openFolder = (): string => requireFolder('Open a workspace first');
 
 /** What a person types may begin in the open folder. The guard still has to see each "..". */
-function targetOf(request: Partial<RunTarget> | undefined): string {
+export function targetOf(request: Partial<RunTarget> | undefined): string {
   const path = String(request?.targetPath ?? '').trim();
   return !path || isAbsolute(path) ? path : `${activeWorkspace()}${sep}${path}`;
 }
