@@ -144,13 +144,12 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     // What the person writes there meanwhile is theirs.
     const leave = onFileSaved(({ path }) => void before.delete(path));
     const result = await run().finally(leave);
-    const changed = [...before].flatMap(([path, there]) => {
-      const now = new Map(fileOfAgent(path)).get(path);
-      return now?.hash === there.hash
-        ? []
-        : { path, there, left: now?.hash ?? '', ...(now && { after: now.bytes }) };
-    });
     try {
+      const changed = [...before].flatMap(([path, there]) => {
+        const now = fileAt(path);
+        const left = now?.hash ?? '';
+        return left === there.hash ? [] : { path, there, left, ...(now && { after: now.bytes }) };
+      });
       if (changed.length) store.keep('', changed, turn);
     } catch {
       // What has come of the command counts more.
@@ -185,12 +184,18 @@ function withoutBatch(store: ReplacedFiles, batch: string, path: string) {
 /** In bytes. */
 const LARGE = 20_000_000;
 
-/** The file at a path, where it is the agent's to change and can be kept. */
+/** The file at a path that can be kept. */
+function fileAt(path: string) {
+  const there = isFile(path) && statSync(path).size < LARGE && entryThere(path);
+  return there && 'bytes' in there ? there : undefined;
+}
+
+/** The same with its real path, where it is the agent's to change. */
 function fileOfAgent(path: string) {
   try {
     const file = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
-    const there = isFile(file) && statSync(file).size < LARGE && entryThere(file);
-    return there && 'bytes' in there ? [[file, there] as const] : [];
+    const there = fileAt(file);
+    return there ? [[file, there] as const] : [];
   } catch {
     return [];
   }
