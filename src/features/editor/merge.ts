@@ -28,9 +28,9 @@ function mergeParts(from: readonly string[], mine: readonly string[], theirs: re
     const [here, there] = [ofOwn, ofOther].map((changes) => changed(from, first, last, changes));
     // Editors take the blanks out of an empty line that one leaves: nobody has written there.
     const [isMine, areTheirs] = [here!, there!].map((now) => !isSameWriting(before, now));
-    const isSame = here!.join('\n') === there!.join('\n');
-    const both = isMine && areTheirs && !isSame ? paragraphOfBoth(before, here!, there!) : undefined;
-    takesOut ||= isMine! && areTheirs! && !isSame && !both;
+    const isOfBoth = isMine! && areTheirs! && here!.join('\n') !== there!.join('\n');
+    const both = isOfBoth ? paragraphOfBoth(before, here!, there!) : undefined;
+    takesOut ||= isOfBoth && !both;
     parts.push(...from.slice(at, first), ...(both ?? (areTheirs || !ofOwn.length ? there! : here!)));
     at = last;
   }
