@@ -88,14 +88,15 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     if (isNamed && isRepeated && sum?.sums.length !== given.length) return true;
     if (name !== 'total' && !(sum && isEvident(row, sum, isNamed))) return false;
 
-    if (!isNamed) nameless.push(texts[0] ?? '');
+    const found = sum?.totals.filter(({ isOwn }) => isOwn) ?? [];
+    for (const total of found) total.isOwn = false;
+    for (const total of isNamed ? found : [...found, row]) nameless.push(total.texts[0] ?? '');
     for (const at of sum?.sums ?? []) sums.add(at);
     for (const at of sum?.averages ?? []) averages.add(at);
     const last = siblings.findLastIndex(({ isOwn }) => !isOwn) + 1;
     const parts = sum?.parts ?? siblings.slice(last < siblings.length ? last : 0);
     for (const at of sum?.others ?? given)
       stated.push({ row, at, sum: parts.length ? sumOf(parts, at) : undefined });
-    for (const part of sum?.totals ?? []) part.isOwn = false;
     if (parts.length) siblings = [...siblings.slice(0, -parts.length), row];
     return true;
   }
