@@ -46,6 +46,8 @@ test.each([
     'Uno. Two, too. Three.',
   ],
   ['in a line of a program', 'a = b ? c : d', 'a = typed ? c : d', 'a = b ? c : e', 'a = b ? c : e'],
+  ['in a condition', 'if a.empty? || b', 'unless a.empty? || b', 'if a.empty? && b', 'if a.empty? && b'],
+  ['in a formula', 'x = 5. * y', 'x = 6. * y', 'x = 5. * z', 'x = 5. * z'],
   ['into what went', 'a\nb\nc\nd', 'a\nb\ntyped\nc\nd', 'a\nd', 'a\nd'],
   ['in a line and above it', 'a\nb\nc', 'A\nb typed\nc', 'a\nB\nc', 'a\nB\nc'],
 ])('typed %s: the agent would take it out', (_, base, mine, agents, text) => {
@@ -53,20 +55,20 @@ test.each([
 });
 
 test.each(['\n', '. '])('no word is lost that is not told of, in parts that end with %j', (end) => {
-  const text = fc.array(fc.constantFrom('a', 'b', 'c', ''), { maxLength: 8 });
+  const text = fc.array(fc.constantFrom('A', 'B', 'C', ''), { maxLength: 8 });
   const typed = fc.array(fc.tuple(fc.nat(8), fc.boolean()), { maxLength: 3 });
   fc.assert(
     fc.property(text, text, typed, (base, agents, places) => {
       const mine: string[] = [...base];
       for (const [index, [at, isNew]] of places.entries())
-        mine.splice(Math.min(at, mine.length), isNew ? 0 : 1, `typed${index}`);
+        mine.splice(Math.min(at, mine.length), isNew ? 0 : 1, `Typed${index}`);
       const [from, own, theirs] = [base, mine, agents].map((parts) => parts.join(end)) as [
         string,
         string,
         string,
       ];
       const merged = mergeTexts(from, own, theirs);
-      const kept = mine.filter((part) => part.startsWith('typed'));
+      const kept = mine.filter((part) => part.startsWith('Typed'));
       expect(merged.takesOut || kept.every((part) => merged.text.split(end).includes(part))).toBe(true);
       const swapped = mergeTexts(from, theirs, own);
       expect(swapped.takesOut).toBe(merged.takesOut);

@@ -51,8 +51,11 @@ function paragraphOfBoth(...texts: readonly (readonly string[])[]): string[] | u
   return takesOut ? undefined : [parts.join('')];
 }
 
-/** The blank belongs to the sentence that it leads to. Behind one no sentence ends, as in `a ? b : c`. */
-const SENTENCE_ENDS = /(?<=\S[.!?])(?=\s)/;
+/**
+ * The blank belongs to the sentence that it leads to, which begins with a capital letter, where its script has any: a program's
+ * line goes on behind such marks, as in `a ? b : c` and `list.empty? || done`.
+ */
+const SENTENCE_ENDS = /(?<=\S[.!?])(?=\s+[^\s\p{L}]?[\p{Lu}\p{Lo}])/u;
 
 const isSameWriting = (...texts: readonly (readonly string[])[]): boolean => {
   const [one, other] = texts.map((lines) => lines.filter((line) => line.trim()).join('\n'));
