@@ -98,9 +98,11 @@ function merged(current: string, action: FileActionRecord): Merged {
     // What has come to a place that was free stays, whoever wrote it.
     return { text: agents, takesOut: isNew === true && current.trim() !== '' && agents !== current };
   }
-  // What an edit takes the place of may still stand there, whatever is written around it.
+  // What an edit takes the place of may still stand there, whatever is written above and below.
   const left = edits?.filter((edit) => !isDone(edit, base, current));
-  const edited = left?.every(({ range }) => !range) && newTextIfItFits(current, { ...action, edits: left });
+  const isThere = ({ old_text: old }: FileActionEdit) =>
+    old !== undefined && besideIn(base, old) === besideIn(current, old);
+  const edited = left?.every(isThere) && newTextIfItFits(current, { ...action, edits: left });
   if (typeof edited === 'string') return { text: edited, takesOut: false };
   // Agents forget the last break, and one types behind it.
   const isCut = agents && base.endsWith('\n') && !agents.endsWith('\n');
@@ -115,16 +117,35 @@ const bare = (text: string): string =>
     .join('\n')
     .trim();
 
-/** Whether a text has got since what an edit brings. Where the old text was not there before, either, whole lines of it tell. */
-export function isDone({ old_text, new_text }: FileActionEdit, before: string, now: string): boolean {
-  const put = bare(new_text);
-  if (old_text === undefined || !put) return false;
-  const old = bare(old_text);
-  const [first, text] = [before, now].map(bare) as [string, string];
-  const parts = text.split(put);
-  if (parts.some((part) => part.includes(old))) return false;
-  const isLine = parts.length === 2 && `\n${text}\n`.includes(`\n${put}\n`);
-  return parts.length > first.split(put).length || (isLine && !first.includes(old));
+/** What comes and goes from one text to another, line by line. */
+function countChanged(...texts: readonly [string, string]): { come: number; all: number } {
+  const [one, other] = texts.map((text) => bare(text).split('\n')) as [string[], string[]];
+  const changes = lineChanges(one, other);
+  const come = changes.reduce((sum, { put }) => sum + put.length, 0);
+  return { come, all: changes.reduce((sum, { from, to }) => sum + to - from, come) };
+}
+
+/**
+ * Whether a text has got since what an edit brings: then the way to it leads over the text with that edit. Where the edit did not
+ * fit before, either, whole lines of it tell.
+ */
+export function isDone(edit: FileActionEdit, before: string, now: string): boolean {
+  const put = bare(edit.new_text);
+  if (edit.range || !put) return false;
+  const after = newTextIfItFits(before, { type: 'apply_edit', path: '', edits: [edit] });
+  if (after !== undefined) {
+    const { come, all } = countChanged(before, after);
+    return come > 0 && countChanged(before, now).all === all + countChanged(after, now).all;
+  }
+  const old = bare(edit.old_text);
+  const parts = `\n${bare(now)}\n`.split(`\n${put}\n`);
+  return parts.length === 2 && ![bare(before), ...parts].some((text) => text.includes(old));
+}
+
+/** What stands in the same lines as a text. */
+function besideIn(text: string, part: string): string {
+  const [above = '', below = ''] = bare(text).split(bare(part));
+  return JSON.stringify([above.split('\n').at(-1), below.split('\n')[0]]);
 }
 
 /** Any edit that does not fit fails them all. */

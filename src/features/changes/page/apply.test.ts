@@ -292,12 +292,26 @@ describe('an answer', () => {
     expect(read('a.py')).toBe(longer.content);
   });
 
-  it('changes a line beside what one has typed in it since', async () => {
+  it.each<[string, string, string, string]>([
+    ['a longer number', 'c = 2', 'c = 3', 'c = 25'],
+    ['a number that begins like its own', 'c = 2', 'c = 20', 'c = 200'],
+    ['more of the formula', 'c = 2', 'c = 120', 'c = 2 * 60'],
+    ['another line, and the one below it elsewhere', '    c = 2\n    return c', '    return c', 'c = 4'],
+  ])('waits for a word where one has typed %s since', async (_name, from, to, typed) => {
     write('a.py', TEXT);
-    const actions = await new page.GivenTexts().root([change('c = 2', 'c = 3')]);
-    write('a.py', TEXT.replace('c = 2', 'c = 2 # mine'));
+    const actions = await new page.GivenTexts().root([change(from, to)]);
+    const text = `${TEXT.replace('c = 2', typed)}\ndef d(c):\n    return c\n`;
+    write('a.py', text);
+    expect(await apply(...actions)).toMatchObject({ applied: 0, notDone: [{ how: 'doubted' }] });
+    expect(read('a.py')).toBe(text);
+  });
+
+  it('changes lines that have moved since', async () => {
+    write('a.py', TEXT);
+    const actions = await new page.GivenTexts().root([change('a = 1', 'a = 2')]);
+    write('a.py', `${TEXT.replace('a = 1\n', '')}a = 1\n`);
     await apply(...actions);
-    expect(read('a.py')).toContain('    c = 3 # mine\n');
+    expect(read('a.py')).toMatch(/return c\na = 2\n$/);
   });
 });
 
