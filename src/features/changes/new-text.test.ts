@@ -70,6 +70,11 @@ describe('the new text of a file', () => {
     ['\ta\n\t\tb\n', '  a\n    b', '  a\n    b\n      c', '\ta\n\t\tb\n\t\t\tc\n'],
     ['a:\n    b\n', 'a:\n  b', 'a:\n  c:\n    b', 'a:\n    c:\n        b\n'],
     ['  a \n  b\n', 'a\n  b', 'a\n  c', '  a\n  c\n'],
+    ['a:\n\tb:\n\t\tc\n', 'c', 'd\n        c', 'a:\n\tb:\n\t\td\n\t\tc\n'],
+    ['a:\n\tb\n', '\tb\n', '\tb\n    c:\n        d\n', 'a:\n\tb\n\tc:\n\t\td\n'],
+    ['a:\n  b\n', 'b', 'b:\n\t\tc', 'a:\n  b:\n    c\n'],
+    // Unless that is what was asked for.
+    ['a:\n\tb\n', 'a:\n\tb', 'a:\n    b', 'a:\n    b\n'],
   ])('takes the indentation of %j', (text, old_text, new_text, result) =>
     expect(edited(text, { old_text, new_text })).toBe(result),
   );

@@ -9,6 +9,7 @@ import { escapePattern } from '../../text.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
 import { type FileActionEdit, type FileActionRange, type FileActionRecord, writesWhole } from './actions.ts';
+import { inStepsOf, stepOf } from './indentation.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
@@ -154,7 +155,7 @@ function editedText(original: string, { edits = [], full_file, content = '' }: F
   return edits.reduce(
     (text, { old_text, range, new_text }) =>
       range
-        ? replaceLines(text, range, (lines, around) => newTextFor(original, new_text, lines, around))
+        ? replaceLines(text, range, (lines, around) => newPartFor(original, new_text, lines, around))
         : replaceOnce(text, old_text, new_text, original),
     original,
   );
@@ -184,7 +185,7 @@ function replaceOnce(text: string, search: string, replacement: string, original
   const wanted = restoreRedacted(search, original);
   const { start, found, put = replacement } = placeOf(wanted, text, replacement);
   const around: Around = (part) => text.slice(0, start) + part + text.slice(start + found.length);
-  return around(newTextFor(original, put, wanted, around));
+  return around(newPartFor(original, put, wanted, around));
 }
 
 interface Place {
@@ -243,6 +244,12 @@ function indentedAs(there: string, search: string, replacement: string): string 
   const ways = given.includes(real) || real.includes(given) ? [moved, scaled] : [scaled];
   const way = ways.find((turn) => pairs.every((pair) => turn(pair.given) === pair.real));
   return way && replacement.replace(isWithin ? /(?<=\n)[^\S\n]*(?=\S)/g : /^[^\S\n]*(?=\S)/gm, way);
+}
+
+/** The same for a part of a file, which is indented as that is, unless it is there to change just that. */
+function newPartFor(file: string, text: string, replaced: string, around: Around): string {
+  const step = bare(text) === bare(replaced) ? undefined : stepOf(file);
+  return newTextFor(file, step ? inStepsOf(step, text) : text, replaced, around);
 }
 
 /** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { extractInlineReplacement, fitReplacement, inStepsOf, newLineAfter } from './replacement.ts';
+import { extractInlineReplacement, fitReplacement, newLineAfter } from './replacement.ts';
 
 const block = (label: string, body: string) => `\`\`\`${label}\n${body}\n\`\`\``;
 
@@ -75,15 +75,6 @@ describe('a replacement takes over', () => {
     expect(fitReplacement(answer, selected, lineStart)).toBe(expected),
   );
 });
-
-it.each([
-  ['\t', 'if a:\n    if b:\n        c()', 'if a:\n\tif b:\n\t\tc()'],
-  ['\t', '{\n  a: {\n    b,\n  },\n}', '{\n\ta: {\n\t\tb,\n\t},\n}'],
-  ['\t', '    /**\n     * Adds.\n     */', '\t/**\n\t * Adds.\n\t */'],
-  ['    ', 'if a:\n\tb("\t")', 'if a:\n    b("\t")'],
-])('where a file is indented by %j, so is an answer', (step, answer, expected) =>
-  expect(inStepsOf(step, answer)).toBe(expected),
-);
 
 it.each([
   ['  a();', '\n  '],

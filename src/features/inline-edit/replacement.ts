@@ -73,16 +73,6 @@ const drawsProject = (text: string): boolean =>
     /\b(?:tests|public|src)\/\w/i.test(text));
 
 /**
- * An answer with the steps of its file. Many come in blanks where that has tabs, and some languages refuse to read on where
- * lines begin with both.
- */
-export function inStepsOf(step: string, answer: string): string {
-  if (step !== '\t') return answer.replace(/^\t+/gm, (tabs) => step.repeat(tabs.length));
-  const size = /^(?: {4})* {2}\S/m.test(answer) ? 2 : 4;
-  return answer.replace(/^ +/gm, ({ length }) => '\t'.repeat(length / size) + ' '.repeat(length % size));
-}
-
-/**
  * Gives a replacement the white space of what it replaces: answers come without the indentation of their first
  * line, often without any, and without the line end of whole lines. `lineStart` is what stands before it in its line.
  */

@@ -6,6 +6,7 @@ import { signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { alignedDiff } from '../../changes/aligned-diff.ts';
+import { inStepsOf } from '../../changes/indentation.ts';
 import { restoreRedacted } from '../../changes/restore-redacted.ts';
 import { withoutRepeated } from '../../completion/ghost.ts';
 import { type KeptBack, sayKeptBack } from '../../context/redact.ts';
@@ -14,7 +15,7 @@ import { type CodeEditor, type Editors, editors } from '../../editor/page/editor
 import { documentOf } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildInlinePrompt, MOST_SELECTED, surroundingsOf } from '../prompt.ts';
-import { extractInlineReplacement, fitReplacement, inStepsOf, newLineAfter } from '../replacement.ts';
+import { extractInlineReplacement, fitReplacement, newLineAfter } from '../replacement.ts';
 
 /** A line of the proposal, with its colours as HTML. */
 interface PreviewLine {
