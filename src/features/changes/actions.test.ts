@@ -120,9 +120,11 @@ test.each([
     { start_line: 2, end_line: 2 },
   ],
   [undefined, undefined],
-])('knows a range of lines: %j', (range, read) =>
-  expect(readActions([{ type: 'apply_edit', edits: [{ range }] }])[0]!.edits?.[0]?.range).toEqual(read),
-);
+])('knows a range of lines: %j', (range, read) => {
+  // Some leave out what stands around it.
+  for (const edit of [{ range }, range])
+    expect(readActions([{ type: 'apply_edit', edits: [edit] }])[0]!.edits?.[0]?.range).toEqual(read);
+});
 
 test.each([
   [{ path: 'src/a.js', new_path: 'b.js' }, 'b.js'],

@@ -321,7 +321,7 @@ function readEdit(raw: Json): FileActionEdit | [] {
   // An empty one takes the old text out.
   const new_text = texts[NEW_TEXT.find((name) => name in texts) ?? ''] ?? '';
   if (old_text) return { old_text, new_text };
-  const range = isJsonObject(raw.range) ? raw.range : {};
+  const range = isJsonObject(raw.range) ? raw.range : raw;
   const start = Number(range.start_line ?? range.startLine);
   const end = Number(range.end_line ?? range.endLine);
   if (!Number.isFinite(start) || !Number.isFinite(end) || start < 1 || end < 1) return [];

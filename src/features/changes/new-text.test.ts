@@ -72,6 +72,7 @@ describe('the new text of a file', () => {
     ['  a \n  b\n', 'a\n  b', 'a\n  c', '  a\n  c\n'],
     ['a:\n\tb:\n\t\tc\n', 'c', 'd\n        c', 'a:\n\tb:\n\t\td\n\t\tc\n'],
     ['a:\n\tb\n', '\tb\n', '\tb\n    c:\n        d\n', 'a:\n\tb\n\tc:\n\t\td\n'],
+    ['a:\n\tb:\n\t\tc\n', 'b:\n    c', 'b:\n    d\n    c', 'a:\n\tb:\n\t\td\n\t\tc\n'],
     ['a:\n  b\n', 'b', 'b:\n\t\tc', 'a:\n  b:\n    c\n'],
     // Unless that is what was asked for.
     ['a:\n\tb\n', 'a:\n\tb', 'a:\n    b', 'a:\n    b\n'],

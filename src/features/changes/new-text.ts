@@ -207,7 +207,9 @@ function placeOf(search: string, text: string, replacement: string): Place {
   if (!like) throw new Error(NOT_FOUND);
   const [found] = like;
   const lines = text.slice(text.lastIndexOf('\n', like.index - 1) + 1, like.index + found.length);
-  const put = indentedAs(lines, search, replacement);
+  const step = stepOf(text);
+  const inSteps = (part: string) => (step ? inStepsOf(step, part) : part);
+  const put = indentedAs(lines, inSteps(search), inSteps(replacement));
   if (put === undefined) throw new Error(NOT_FOUND);
   return { start: like.index, found, put };
 }
