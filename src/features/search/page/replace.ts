@@ -15,7 +15,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
-import type { ReplaceProgress, RestoreResult } from '../channels.ts';
+import type { ReplaceProgress } from '../channels.ts';
 import { countOf, linesWith, MOST_SNIPPETS } from '../matching.ts';
 import {
   formatRestorePointTime,
@@ -182,22 +182,22 @@ export async function restorePoint(point: ReplaceRestorePoint): Promise<void> {
 const putBack = (point: ReplaceRestorePoint, failed: string, done: (files: number) => string) =>
   whileReplacing(async (root) => {
     const { id, batch, query, replaceWith } = point;
-    for (const { path } of openTextsWith(replaceWith)) if (!(await saveForProgram(path))) return;
+    let restoredFiles = 0;
     const restore = async (evenChanged: boolean) => {
       const unsaved = await unsavedUnder(root);
       const answer = await desktopIDE.restoreFiles({ batch, query, replaceWith, unsaved, evenChanged });
       if (!answer.ok) throw new Error(answer.message);
+      restoredFiles += answer.restoredFiles;
       const isUnsaved = (path: string) => unsaved.some((open) => isSamePath(open, path));
-      return { ...answer, changed: answer.kept.filter((path) => !isUnsaved(path)) };
+      const changed = answer.kept.filter((path) => !isUnsaved(path));
+      return { ...answer, changed, unsaved: answer.kept.filter(isUnsaved) };
     };
     try {
-      let result: RestoreResult & { changed: readonly string[] } = await restore(false);
-      if (result.changed.length && (await mayOverwrite(result.changed))) {
-        const { restoredFiles } = result;
-        result = await restore(true);
-        result = { ...result, restoredFiles: restoredFiles + result.restoredFiles };
-      }
-      const { restoredFiles, kept, refused } = result;
+      let result = await restore(false);
+      for (const path of result.unsaved) await saveForProgram(path);
+      if (result.unsaved.length) result = await restore(false);
+      if (result.changed.length && (await mayOverwrite(result.changed))) result = await restore(true);
+      const { kept, refused } = result;
       const left = [...kept, ...refused.map(({ path }) => path)];
       if (!left.length) {
         removeRestorePoint(id);

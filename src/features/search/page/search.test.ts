@@ -116,6 +116,17 @@ test('what was written since stays when a replacement is taken back, and nothing
   ]);
 });
 
+test('taking back a replacement saves no text that it has not changed', async () => {
+  writeFileSync(at('c.txt'), 'other\n');
+  const document = (await page.openFileByPath(at('a.txt')))!;
+  const other = (await page.openFileByPath(at('c.txt')))!;
+  await replace('foo', '');
+  document.replace('\nbar\ntyped\n');
+  other.replace('half a thought');
+  await page.undoReplace();
+  expect([read('a.txt'), other.isDirty]).toEqual(['foo\nbar\ntyped\n', true]);
+});
+
 test('only what was looked at can be applied', async () => {
   page.searchText.value = 'foo';
   await page.previewReplace();
