@@ -41,16 +41,17 @@ const KEY = new RegExp(
  * So most services write their keys: what they are, "-" or "_", and letters and digits in no order. A digest begins the same way,
  * and the number of a thing is shorter.
  */
-const MARKED = /(?<![\w/.+@$-])(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{28,}(?![\w+/@-]|\.\w)/g;
+const MARKED =
+  /(?<![\w/.+@$#-]|sha\d{3}=)(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{28,}(?![\w+/@-]|\.\w)/g;
 const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 
 /** Words within a name are longer than what stands together by chance. */
+const isWithoutWords = (text: string): boolean =>
+  /[a-z]/.test(text) && text.length / text.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g)!.length < 2.8;
+
 function isMarkedKey(text: string): boolean {
   const own = text.replace(/^[^-_]+|[-_]/g, '');
-  const parts = own.match(/[A-Z]?[a-z]+|[A-Z]+|\d+/g)!;
-  return (
-    own.length >= 28 && own.length / parts.length < 2.8 && /[A-Za-z\d]{16}/.test(text) && !UUID.test(text)
-  );
+  return own.length >= 28 && isWithoutWords(own) && /[A-Za-z\d]{16}/.test(text) && !UUID.test(text);
 }
 
 /** No sentence does for long without these, and they make no wallet. */
@@ -63,7 +64,7 @@ const WALLET = new RegExp(
 
 /** Programs that trade take the keys of an exchange or a wallet without a name for them. Addresses there are shorter. */
 const LONG = /(?<=["'`])[A-Za-z\d]{51,100}(?=["'`])/g;
-const isLongKey = (text: string): boolean => /[a-z]/.test(text) && /[A-Z]/.test(text) && isRandom(text);
+const isLongKey = (text: string): boolean => /[A-Z]/.test(text) && isWithoutWords(text);
 
 /** A wallet's key in bytes, as its file has it: `[174,47,154,…]`. A table of so many numbers has the same ones again. */
 const BYTES = /(?<=\[\s{0,9})\d{1,3}(?:,\s{0,9}\d{1,3}){63}(?=\s{0,9}\])/g;

@@ -87,13 +87,13 @@ export const isOpen = (value: string): boolean => !COMPUTED.test(value) && !isPl
 const IN_GROUPS = /^[a-z]{4}(?: [a-z]{4}){3}$/;
 
 /** A number, or where to pay somebody. The key of a wallet is longer. */
-const NUMBER = /^0x[\da-f]{0,40}$/i;
+const NUMBER = /^-?0x[\da-f]{0,40}[ul]*$/i;
 
 /** Whether a value with such a name is a secret. */
 export function isSecretText(value: string, weight: Weight): boolean {
-  if (value.length < 4) return false;
+  if (value.length < 4 || NUMBER.test(value)) return false;
   if (weight === 'random') return isRandom(value) && isOpen(value);
-  if (!isOpen(value) || NUMBER.test(value)) return false;
+  if (!isOpen(value)) return false;
   if (IN_GROUPS.test(value)) return true;
   if (PLACE.test(value) && !isRandom(value)) return false;
   // Sentences are read by people: "At least 12 characters".
@@ -101,6 +101,9 @@ export function isSecretText(value: string, weight: Weight): boolean {
   return /\s/.test(value) ? isMixed && weight === 'any' : isMixed || weight === 'any';
 }
 
-/** What rules for passwords ask for: capital and small letters, digits and a sign in one word. Hardly anything else reads so. */
+/**
+ * What rules for passwords ask for: capital and small letters, digits and a sign in one word. Hardly anything else reads so, but
+ * for a part of something: `Sheet1!A1`, `Icon2?react`.
+ */
 export const isAsRuled = (value: string): boolean =>
-  [/[a-z]/, /[A-Z]/, /\d/, /\w[!?@&]/].every((part) => part.test(value)) && isOpen(value);
+  [/[a-z]/, /[A-Z]/, /\d/, /\w(?:@|[!?&](?![A-Za-z]))/].every((part) => part.test(value)) && isOpen(value);

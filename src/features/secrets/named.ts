@@ -44,7 +44,7 @@ const WAYS: readonly Way[] = [
     isBare: () => true,
   },
   {
-    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|<-|={1,3}|!==?|:)(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
+    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|<-|={1,3}|!==?|:(?!:))(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
   },
   // With a type: `password: str = "…"`.
@@ -136,7 +136,7 @@ const NEXT = /[;&,](?=[\w .-]{1,40}[=:])|[,;)\]}]+$/;
 
 /** Code that stands for a value: a call, a part of something, an operator. */
 const EXPRESSION =
-  /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([]|\?\S|(?:\.|->|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
+  /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([{]|\?\S|-$|(?:\.|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
 const CALL = /^[\w.]+\(/;
 const VARIABLE =
   /^[!&*@~-]*(?:[A-Za-z_$]+|[A-Za-z]+\d+[A-Z][a-z][A-Za-z]*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
@@ -160,8 +160,12 @@ export function namedSecretsIn(text: string): Place[] {
   return places;
 }
 
+/** Tests tell so what went well: "PASS src/shop.test.ts", "--- PASS: TestShop/two". */
+const RESULT = /^PASS:? +[\w.-]+\//;
+
 /** In prose the name may be two words: "API key". A field of a class may be a `private key`. */
 function weightIn(text: string, start: number, end: number): Weight | undefined {
+  if (RESULT.test(text.slice(start, end + LONGEST_NAME))) return undefined;
   const [before = ''] = /\b(?!private)[a-z]+ $/i.exec(text.slice(Math.max(0, start - 12), start)) ?? [];
   return weightOf(text.slice(start, end)) ?? weightOf(text.slice(start - before.length, end));
 }
@@ -209,7 +213,7 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   const isSetting =
     SETTING.test(text.slice(name.start, name.end)) ||
     text.startsWith('--', name.start) ||
-    /[;&?]$|\w=[^\s()]+[ ,]-*$/.test(before(text, name));
+    /[;&?]$|\w=[^\s()]*[^\s(),][ ,]-*$/.test(before(text, name));
   const isDefault = before(text, name).endsWith('${');
   if (isSetting && (isDefault || text.slice(name.end, start) === '=')) return !CALL.test(value);
   const isAtEnd = /[\r\n]/.test(text[end] ?? '\n');
@@ -268,8 +272,10 @@ const ARGUMENT = '(?:[^(){},]|\\{(?:[^{}]|\\{[^{}]{0,200}\\}){0,300}\\}|\\([^()]
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
-  // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`, "Test login: ann / …".
-  [/(["'`](?:[\w.@-]{1,40}:)?|\w \/ )[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`\s,.;)]|$)/g, isAsRuled],
+  // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`.
+  [/(["'`](?:[\w.@-]{1,40}:)?)[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`])/g, isAsRuled],
+  // "Test login: ann / …".
+  [/(\w \/ )[A-Za-z\d][\w!?@$&*+-]{7,40}(?=[,.;)]?(?:\s|$))/g, isAsRuled],
   // In an address, up to the last "@": passwords have some, too, above all those of cameras.
   [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
   // Whoever still types the address has not come to the "@" yet.
