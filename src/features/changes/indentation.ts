@@ -14,4 +14,10 @@ export function stepOf(text: string): string | undefined {
   return hasTabs ? '\t' : ' '.repeat(sizeIn(text));
 }
 
-const sizeIn = (text: string): number => (/^(?: {4})* {2}\S/m.test(text) ? 2 : 4);
+/** By what most lines do: some stand below the bracket that they go on behind. */
+function sizeIn(text: string): number {
+  const indents = [...text.matchAll(/^ *(?=\S)/gm)].map(([{ length }]) => length);
+  const count = (size: number) =>
+    indents.filter((indent, at) => Math.abs(indent - indents[at - 1]!) === size).length;
+  return count(2) > count(4) ? 2 : 4;
+}
