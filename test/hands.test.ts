@@ -188,8 +188,15 @@ test('who has answered the agent and presses Ctrl+L writes the next prompt, also
   await expect.poll(() => prompt().inputValue()).toBe('and then');
   await prompt().fill('');
   await app.page.locator('.bottom-panel .xterm-screen').click();
+  await button('Web search without asking').dblclick();
+  // Who goes on in the shell there, also with an earlier line, clears its screen.
+  await press('ArrowUp');
+  await press('Enter');
   await press('Control+l');
+  await type('#');
   await terminal.waitFor({ state: 'attached' });
+  expect(await prompt().inputValue()).toBe('');
+  await press('Backspace');
   await press('Control+`');
 });
 

@@ -96,6 +96,8 @@ function type(event: KeyboardEvent): void {
   isPressing = false;
   touched = event.target as Element;
   const { key, ctrlKey, metaKey, altKey } = event;
+  // A line that the arrows have brought back is no less one's own than a typed one.
+  if (key === 'Enter' && touched === trail.at(-1)?.element) isLed = false;
   const isPaste = (ctrlKey || metaKey) && key.toLowerCase() === 'v';
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
   // What was meant for a text that has just closed would run there.
