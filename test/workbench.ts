@@ -5,7 +5,7 @@
  */
 import { join } from 'node:path';
 import { queryAllByLabelText, queryAllByRole } from '@testing-library/dom';
-import { afterAll, vi } from 'vitest';
+import { afterAll, afterEach, vi } from 'vitest';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { eventually } from './eventually.ts';
 import { type HostOptions, openHost } from './in-process.ts';
@@ -13,6 +13,10 @@ import { type HostOptions, openHost } from './in-process.ts';
 vi.doMock('../src/bridge/page/connect.ts', () => ({}));
 // The editor component never comes.
 vi.doMock('../src/features/editor/page/component.ts', () => new Promise(() => {}));
+
+// On a busy machine a prompt would go without what takes long to find, and requests would end too early.
+const { timeout } = AbortSignal;
+AbortSignal.timeout = (ms) => timeout.call(AbortSignal, ms * 20);
 
 // Tips and menus show in a layer that only an engine has.
 Object.assign(HTMLElement.prototype, { showPopover() {}, hidePopover() {} });
@@ -79,6 +83,11 @@ const page = {
 export const button = (name: string) => page.getByRole('button', { name, exact: true });
 /** Resolves once it stands somewhere. */
 export const says = (text: string | RegExp) => page.getByText(text).last().waitFor();
+
+/** The next test, or try, would wait for a word on what the agent still does. */
+afterEach(({ task }) => {
+  if (task.result?.state === 'fail') document.querySelector<HTMLElement>('[data-stop]')?.click();
+});
 
 /** Sends a prompt to the agent. */
 export async function ask(prompt: string): Promise<void> {

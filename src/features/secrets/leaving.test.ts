@@ -1,7 +1,7 @@
 /** A folder full of secrets, and all that the platform gets while one works in it. */
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
@@ -75,12 +75,9 @@ beforeAll(async () => {
 test('a prompt takes along files and differences without them', async () => {
   const { openFileByPath } = await import('../editor/page/documents.ts');
   for (const name of Object.keys(HELD_BACK)) await openFileByPath(join(app.home.folder, 'shop', name));
-  // A prompt goes without git where that takes long, as on a busy machine.
-  const patience = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal);
   platform.script(TURN, stream(final('Well.')));
   await ask('@git @settings.ini what do settings.ini, .env, secrets.yml and id_rsa say?');
   await tells(TURN, '\ngreeting = hello\n', '\n+greeting = hello\n', 'DB_PASSWORD=[REDACTED]');
-  patience.mockRestore();
   await button('Send').waitFor();
 });
 
