@@ -267,6 +267,17 @@ test("a page of the project's server loads again once a file was saved, where no
     await expect.poll(() => sent.length).toBe(before + 1);
     await loaded('/plain');
 
+    // A server that begins anew takes its time, and the page does not go meanwhile.
+    const { port } = own.address() as AddressInfo;
+    own.closeAllConnections();
+    await new Promise((resolve) => own.close(resolve));
+    await save();
+    await page.waitForTimeout(2_000);
+    expect(await frame.getByRole('heading').textContent()).toBe(String(sent.length));
+    own.listen(port, '127.0.0.1');
+    await expect.poll(() => sent.length).toBe(before + 2);
+    await loaded('/plain');
+
     const stays = async () => {
       const known = sent.length;
       await save();

@@ -2,7 +2,9 @@
  * Watches the frames in which the workbench shows other pages. The page itself learns nothing of a frame from
  * another origin; the engine tells where it is, what it is called and why it did not load.
  */
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
+import { isTaken } from '../ports.ts';
 import type { WebViewEvent } from './channels.ts';
 import { passChords } from './frame-chords.ts';
 import { holdFiles } from './frame-files.ts';
@@ -219,6 +221,10 @@ export function watchFrames(pipe: Pipe): Frames {
       if (unasked && (frame.isSent || frame.isOnLine)) return true;
       void endLoop(pipe, frame);
       if (unasked) {
+        // Until then the page stays, and with it the place to which somebody has scrolled.
+        const { address = '' } = frame;
+        await untilServed(address);
+        if (frame.address !== address) return true;
         const evaluate = await besidePage(pipe, frameId, frame.session);
         if (await evaluate('holdsEntered()')) return true;
       }
@@ -226,6 +232,19 @@ export function watchFrames(pipe: Pipe): Frames {
       return true;
     },
   };
+}
+
+const MOST_TRIES = 20;
+const AGAIN_MS = 500;
+
+/** Many a server begins anew with each change that it hears of. */
+async function untilServed(address: string): Promise<void> {
+  const { hostname, port, protocol } = new URL(address);
+  const at = Number(port) || (protocol === 'https:' ? 443 : 80);
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    if (await isTaken(at, hostname.replace(/^\[|\]$/g, ''))) return;
+    await sleep(AGAIN_MS);
+  }
 }
 
 const follow = (pipe: Pipe, session: string) =>

@@ -2,8 +2,10 @@
  * Finds the server of the open folder among those that its programs have named. A README names some too, and it may be
  * another project's that answers there: only one that a program of this workbench has brought up counts.
  */
+
+import { isTaken } from '../../../ports.ts';
 import { listProcesses } from '../../processes/host/list.ts';
-import { isTaken, listenersAt } from '../../processes/host/local-server.ts';
+import { listenersAt } from '../../processes/host/local-server.ts';
 import { showsPage } from './probe.ts';
 
 /**

@@ -30,9 +30,9 @@ async function open(files: Record<string, string>, env = {}) {
 }
 
 /** Answers after `delay` ms. */
-async function serve(delay = 0, port = 0): Promise<string> {
+async function serve(delay = 0): Promise<string> {
   const server = createServer((_, response) => setTimeout(() => response.end('ok'), delay));
-  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve));
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   ends.push(() => server.close());
   return `http://localhost:${(server.address() as AddressInfo).port}/`;
 }
@@ -61,25 +61,6 @@ test('the HTML file in the editor is saved and shown, from where the host serves
   expect(preview.typed.value).toBe(address);
   await preview.toggle();
   expect(preview.isOpen.value).toBe(false);
-});
-
-test('a page stays while its server begins anew with what was saved, and loads again then', async () => {
-  const { preview } = await open({ 'w/a.js': '' });
-  const server = createServer((_, response) => response.end('old'));
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  const { port } = server.address() as AddressInfo;
-  const url = `http://localhost:${port}/`;
-  await preview.openServer(url);
-  const { order } = preview;
-  expect(order.value).toEqual({ address: url });
-  server.closeAllConnections();
-  await new Promise((resolve) => server.close(resolve));
-  preview.refreshSoon();
-  await new Promise((resolve) => setTimeout(resolve, 2500));
-  expect(order.value).toEqual({ address: url });
-  await serve(0, port);
-  await expect.poll(() => order.value, { timeout: 10_000 }).toMatchObject({ isAnew: true, isUnasked: true });
-  expect(preview.problem.value).toBeUndefined();
 });
 
 test('a page that is renamed, or whose folder is, stays on show', async () => {

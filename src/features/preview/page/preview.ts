@@ -430,7 +430,7 @@ export function hearFiles({ isData }: { readonly isData: boolean }): void {
 }
 
 const OF_THIS_MACHINE = /^https?:\/\/(?:localhost|127\.[\d.]+|\[::1\])(?:[:/]|$)/;
-/** So long, in ms, a server may still answer with what was there before the change. */
+/** So long, in ms, many a server needs to begin anew with what was changed. */
 const RESTART_MS = 1_200;
 let refreshing: ReturnType<typeof setTimeout> | undefined;
 
@@ -441,19 +441,10 @@ let refreshing: ReturnType<typeof setTimeout> | undefined;
 export function refreshSoon(): void {
   areSaved = true;
   clearTimeout(refreshing);
-  const mine = setTimeout(() => void refresh(() => refreshing === mine), RESTART_MS);
-  refreshing = mine;
-}
-
-/** While its server begins anew the page stays, and with it the place to which somebody has scrolled. */
-async function refresh(isWanted: () => boolean): Promise<void> {
-  const address = currentUrl.peek();
-  const isSame = () => isWanted() && isShowingPage() && currentUrl.peek() === address;
-  if (!OF_THIS_MACHINE.test(address)) return;
-  for (let tries = 0; tries < MOST_TRIES && isSame() && !(await isThere(address)); tries++) {
-    await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
-  }
-  if (isSame()) order.value = { address: order.peek().address, isAnew: true, isUnasked: true };
+  refreshing = setTimeout(() => {
+    if (!isShowingPage() || !OF_THIS_MACHINE.test(currentUrl.peek())) return;
+    order.value = { address: order.peek().address, isAnew: true, isUnasked: true };
+  }, RESTART_MS);
 }
 
 /** The person has renamed the file of the page on show, or a folder around it: the preview goes along. */

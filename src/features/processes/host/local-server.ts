@@ -1,9 +1,9 @@
 /** Runs a web server of the person's own on this machine, at a port that is fixed beforehand. */
 import { get } from 'node:http';
-import { connect } from 'node:net';
 import { basename, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { isTaken } from '../../../ports.ts';
 import { realPath } from '../../../real-path.ts';
 import type { Owner } from './life.ts';
 import { listProcesses } from './list.ts';
@@ -120,19 +120,6 @@ const isServer = (command: string): boolean =>
   process.platform === 'win32'
     ? ['node.exe', basename(process.execPath)].includes(command)
     : /[\s/]server\.js$/.test(command);
-
-export function isTaken(port: number, host = '127.0.0.1'): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect({ host, port, timeout: 1_000 });
-    const settle = (taken: boolean) => {
-      socket.destroy();
-      resolve(taken);
-    };
-    socket.on('connect', () => settle(true));
-    socket.on('error', () => settle(false));
-    socket.on('timeout', () => settle(true));
-  });
-}
 
 /** The processes that listen there, as far as the system tells. */
 export async function listenersAt(port: number, folder: string): Promise<number[]> {
