@@ -34,7 +34,8 @@ share(async () => {
     env: { KUV_IDE_APP_URL: platform.url, KUV_IDE_USER_UUID: 'ada', SHELL: '/bin/sh', PS1: '$ ' },
   });
   const folderPath = join(app.home.folder, 'shop');
-  symlinkSync('../beside.js', join(folderPath, 'linked.js'));
+  // By its whole name it is the person's own: no shell asks about it.
+  symlinkSync(join(app.home.folder, 'beside.js'), join(folderPath, 'linked.js'));
   await app.page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
   return async () => {
     await app.close();
