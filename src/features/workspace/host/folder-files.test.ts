@@ -24,6 +24,18 @@ vi.mock('node:fs', async (load) => {
   return { ...fs, watch };
 });
 
+/** A folder that is not there for the moment in which it is read. */
+const missing = vi.hoisted(() => ({ path: '' }));
+vi.mock('node:fs/promises', async (load) => {
+  const fs = await load<typeof import('node:fs/promises')>();
+  const readdir = async (path: string, how: { withFileTypes: true }) => {
+    if (path !== missing.path) return fs.readdir(path, how);
+    missing.path = '';
+    throw Object.assign(new Error('Gone'), { code: 'ENOENT' });
+  };
+  return { ...fs, readdir };
+});
+
 const home = realpathSync(mkdtempSync(join(tmpdir(), 'folder-files-')));
 afterAll(() => rmSync(home, { recursive: true }));
 
@@ -86,6 +98,16 @@ describe.each([false, true])('a folder that is followed, with one watch: %s', (h
     // the folder with the new name is followed too
     write('y/x');
     await expect.poll(tree).toContain('y[x y]');
+  });
+
+  it('has a folder again that was gone for a moment, as when another branch comes', async () => {
+    write('src/lib/a');
+    await follow();
+    missing.path = at('src/lib');
+    write('src/lib/b');
+    await expect.poll(() => missing.path).toBe('');
+    write('src/c');
+    await expect.poll(tree).toBe('src[lib[a b] c]');
   });
 
   it('has gone, and is back', async () => {

@@ -236,14 +236,16 @@ export function followFolder(
       if (replaced.has(folder) || gone.length || fresh.length) relisted.add(folder);
       if (gone.length || fresh.length) keep(folder, now, before.isListed);
       for (const { name } of gone) forget(join(folder, name));
-      if (before.isListed) come.push(...listedFolders(folder, fresh));
+      // Also those that had gone for the moment in which they were read.
+      if (before.isListed)
+        come.push(...listedFolders(folder, now).filter((path) => !known.get(path)?.isListed));
     });
     if (isClosed) return;
     tell({ folders: [...changed], listings: [...relisted] });
     if (relisted.has(root) && !known.has(root)) void awaitRoot();
     const fresh = await readBelow(come);
     // A branch that has a folder again has its files, too.
-    if (fresh.length) tell({ folders: fresh, listings: [] });
+    if (fresh.length) tell({ folders: fresh, listings: fresh });
   }
 
   const nodesIn = (folder: string): WorkspaceTreeNode[] => {
