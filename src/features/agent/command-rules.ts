@@ -47,12 +47,12 @@ const DANGERS: readonly DangerRule[] = [
  * nobody has set that.
  */
 function deletesRootOrHome(command: string): boolean {
-  // A shell makes several operands of "/{etc,usr}".
-  return [...command.replace(/[{},]/g, ' ').matchAll(/(?:^|[\s;|&/\\"'])rm["']?\s+([^;|&]*)/gi)].some(
-    ([, operands = '']) =>
-      (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g) ?? []).some((operand) =>
-        /^(?:(?:~|\$HOME)\/?\*?|(?=.*\/)(?:\/|\$\w+)+\*?)$/i.test(operand.replace(/\$?["']/g, '')),
-      ),
+  // A shell makes several operands of "/{etc,usr}"; what follows the braces belongs to each.
+  const operandsApart = command.replace(/[{,]/g, ' ').replaceAll('}', '');
+  return [...operandsApart.matchAll(/(?:^|[\s;|&/\\"'])rm["']?\s+([^;|&]*)/gi)].some(([, operands = '']) =>
+    (operands.match(/(?:"[^"]*"|'[^']*'|[^\s"'<>])+/g) ?? []).some((operand) =>
+      /^(?:(?:~|\$HOME)\/?\*?|(?=.*\/)(?:\/|\$\w+)+\*?)$/i.test(operand.replace(/\$?["']/g, '')),
+    ),
   );
 }
 
