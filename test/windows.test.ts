@@ -7,6 +7,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { afterEach, expect, test } from 'vitest';
 import { startPlatform } from '../dev/platform/platform.ts';
+import { findProgram } from '../src/search-path.ts';
 import { type App, startApp, startDisplay, startHost } from './app.ts';
 import { eventually } from './eventually.ts';
 import { makeHome } from './home.ts';
@@ -92,6 +93,9 @@ test('a page that crashes is reported and comes back, and an engine is reported'
   const platform = await startPlatform();
   const env = { KUV_IDE_APP_URL: platform.url, KUV_IDE_CLIENT_ERROR_TOKEN: 'token' };
   app = await startApp({ window: true, env });
+  const xdotool = findProgram('xdotool', process.env);
+  const act = (...args: string[]) => execFileSync(xdotool!, args, { env: { DISPLAY: app.display } });
+  if (xdotool) act('mousemove', '600', '300', 'click', '1');
   const engine = await app.page.context().newCDPSession(app.page);
   void engine.send('Page.crash').catch(() => {});
   const report = await eventually(() => platform.requests('api/ide/client-errors')[0], 'a report');
@@ -112,6 +116,13 @@ test('a page that crashes is reported and comes back, and an engine is reported'
     'the workbench',
   );
   await workbench.locator('.workbench').waitFor();
+  // Its keys are heard again, too, without a click.
+  await workbench.evaluate(() => addEventListener('keydown', () => document.body.classList.add('heard')));
+  const isHeard = () => {
+    act('key', 'Shift_L');
+    return workbench.locator('body.heard').count();
+  };
+  if (xdotool) await eventually(isHeard, 'the keyboard');
   await client.close();
   await app.close();
 

@@ -143,6 +143,11 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       void pipe.send('Page.navigate', { url }, window.session).catch(() => {});
     });
 
+    // After a crash the engine has kept the keyboard for its own button.
+    pipe.on('Page.loadEventFired', (_, session) => {
+      if (of(session)?.crashedAt) void pipe.send('Page.bringToFront', undefined, session).catch(() => {});
+    });
+
     pipe.on('Page.frameResized', (_, session) => {
       const window = of(session);
       if (window) keepSize(pipe, window);
