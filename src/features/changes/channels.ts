@@ -65,7 +65,7 @@ export interface BatchTexts {
   readonly after: string;
 }
 
-/** What was written for a turn before the program was killed. */
+/** What was written for a turn, also by a command of the agent's or before the program was killed. */
 export interface BatchOfTurn {
   readonly id: string;
   /** In ms since the epoch. */

@@ -174,11 +174,9 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
 
     /** All that batches have done at a path, from one of them on. */
     since: (id: string, path: string): readonly Done[] =>
-      batches.flatMap((batch) =>
-        batch.id < id
-          ? []
-          : batch.files.flatMap((file) => (file.path === path ? { id: batch.id, file } : [])),
-      ),
+      batches
+        .flatMap((batch) => batch.files.map((file) => ({ id: batch.id, file })))
+        .filter((done) => done.id >= id && done.file.path === path),
 
     /** Has a batch read as if it had found and left other texts. */
     rewrite({ id, file }: Done, before: Uint8Array, after: Uint8Array): void {

@@ -4,8 +4,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { realPath } from '../../../real-path.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import { argumentsOf } from '../../run/arguments.ts';
-import { howToInstall, onThisSystem } from '../../run/host/launch.ts';
-import { targetOf } from '../../run/host/register.ts';
+import { howToInstall, onThisSystem, targetOf } from '../../run/host/launch.ts';
 import { findRuntime } from '../../run/runtimes.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';

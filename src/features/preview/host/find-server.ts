@@ -2,7 +2,6 @@
  * Finds the server of the open folder among those that its programs have named. A README names some too, and it may be
  * another project's that answers there: only one that a program of this workbench has brought up counts.
  */
-
 import { isTaken } from '../../../ports.ts';
 import { listProcesses } from '../../processes/host/list.ts';
 import { listenersAt } from '../../processes/host/local-server.ts';

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { basename, dirname, extname, join } from 'node:path';
+import { basename, dirname, extname, isAbsolute, join, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
 import { foldersAbove, readText, realPath } from '../../../real-path.ts';
@@ -12,6 +12,7 @@ import { type Command, type ProgramResult, runProgram } from '../../processes/ho
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isWithin } from '../../workspace/paths.ts';
+import type { RunTarget } from '../channels.ts';
 import { findRuntime, type PackageManager, type Runtime } from '../runtimes.ts';
 import { compileWithClasses } from './java.ts';
 import { pythonTarget } from './python.ts';
@@ -26,6 +27,12 @@ export interface Target {
   readonly args: readonly string[];
   /** In which the program runs. */
   readonly folder: string;
+}
+
+/** What a person types may begin in the open folder. The guard still has to see each "..". */
+export function targetOf(request: Partial<RunTarget> | undefined): string {
+  const path = String(request?.targetPath ?? '').trim();
+  return !path || isAbsolute(path) ? path : `${activeWorkspace()}${sep}${path}`;
 }
 
 /** Compiles it first where its language asks for that. */

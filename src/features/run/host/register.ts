@@ -1,5 +1,5 @@
 /** Answers what the page asks about runs. */
-import { isAbsolute, join, sep } from 'node:path';
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
@@ -14,11 +14,11 @@ import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { argumentsOf } from '../arguments.ts';
-import { type RunTarget, runChannels } from '../channels.ts';
+import { runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
 import { activated, findAlong } from './along.ts';
 import { bringing } from './bringing.ts';
-import { canRun, howToInstall, resolveRunInvocation } from './launch.ts';
+import { canRun, howToInstall, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { type Launch, openSlot } from './slot.ts';
 
@@ -178,12 +178,6 @@ const inShell = (line: string, folder: string): Launch['command'] =>
       [process.env.SHELL || 'bash', '-c', line];
 
 const openFolder = (): string => requireFolder('Open a workspace first');
-
-/** What a person types may begin in the open folder. The guard still has to see each "..". */
-export function targetOf(request: Partial<RunTarget> | undefined): string {
-  const path = String(request?.targetPath ?? '').trim();
-  return !path || isAbsolute(path) ? path : `${activeWorkspace()}${sep}${path}`;
-}
 
 /** Why a file cannot be run; empty when it can. */
 async function problemWith(id: string, path: string): Promise<string> {
