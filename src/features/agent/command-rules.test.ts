@@ -23,6 +23,10 @@ test.each([
   'rm "a / b"',
   'mkdir -p src/{pages,parts}',
   "grep -E '^a$' x",
+  "grep -E '(a|b)' x",
+  'git commit -m "Don\'t wait; round & add"',
+  "node -e 'console.log(`${1}`); f()'",
+  String.raw`find . -name a -exec wc {} \;`,
   `echo ${'x'.repeat(7_995)}`,
 ])('%s runs', (command) => expect(validateAgentTerminalCommand(command)).toBe(''));
 
@@ -41,6 +45,10 @@ test.each([
   ['echo $(whoami)', CHAINING],
   ['diff <(whoami) a', CHAINING],
   [String.raw`rm -r $'\x2f'`, CHAINING],
+  ['echo "$(whoami)"', CHAINING],
+  ["echo 'a' | sh 'b'", CHAINING],
+  ["echo don't; ls", CHAINING],
+  [String.raw`echo "a\" & ls "b`, ''],
   ['>', 'Could not parse the command.'],
   ['>git sudo ls', 'Could not parse the command.'],
   ['sudo npm install', expect.stringContaining('The command "sudo" is not allowlisted')],

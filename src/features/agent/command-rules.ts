@@ -2,6 +2,7 @@
  * Which shell commands of the agent's run. The page blocks the worst before it asks the person; the host checks
  * what was approved against all the rules, and runs one simple command of a program that it knows.
  */
+import { outsideQuotes } from '../processes/shell-line.ts';
 import { basename } from '../workspace/paths.ts';
 
 interface DangerRule {
@@ -79,7 +80,7 @@ export function validateAgentTerminalCommand(text: string): string {
   const danger = DANGERS.find(({ fits }) => fits(command));
   if (danger) return danger.refusal;
   // The last one writes signs as numbers, which nobody reads.
-  if (/[;&|`]|[$<>]\(|\$\{|(?<!\S)\$'/.test(command)) {
+  if (/[;&|`]|[$<>]\(|\$\{|\$'/.test(outsideQuotes(command))) {
     return 'Shell chaining/operators are not allowed; use one simple command.';
   }
   // What follows a redirection at the start is its file; the program that runs comes only after that.

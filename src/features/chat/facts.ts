@@ -3,6 +3,7 @@
  * ended that ran on this machine; what the person asks and what the agent says have no part here.
  */
 import { counted } from '../../text.ts';
+import { outsideQuotes } from '../processes/shell-line.ts';
 import { ENDED, isShellTool } from '../prompt/status-row.ts';
 import type { StatusLogEntry } from './status-log.ts';
 
@@ -56,8 +57,7 @@ const READS_ONLY =
 
 /** The part of a line whose exit code it has: "npm test || true" ends well whatever the tests say. */
 const deciding = (command: string): string =>
-  command
-    .replace(LEAD, '')
+  outsideQuotes(command.replace(LEAD, ''))
     .replace(/(?<![;\s])[;\s]+$/, '')
     .split(/\|\|?|;|(?<![&>])&(?![&>])/)
     .at(-1)!

@@ -64,7 +64,7 @@ export function pathRules(system: System) {
   return { isSamePath, isWithin, basename, dirname, relativePath, movedPath };
 }
 
-function hostSystem(): System {
+export function hostSystem(): System {
   // The host runs on the machine that shows the page.
   const { process, navigator } = globalThis as {
     process?: { platform?: string };
