@@ -23,10 +23,33 @@ export function targetAt(path: string): Stats | undefined {
 export const isFile = (path: string): boolean => targetAt(path)?.isFile() ?? false;
 export const isFolder = (path: string): boolean => targetAt(path)?.isDirectory() ?? false;
 
+/** Nothing is wrong with the file: the machine has no room for it now. */
+const IS_FULL = /^E(?:[MN]FILE|NOMEM|IO)$/;
+
 /** The text of an ordinary file; empty where there is none, or none that may be read. */
 export function readText(path: string): string {
   try {
     return isFile(path) ? readFileSync(path, 'utf8') : '';
+  } catch (error) {
+    if (IS_FULL.test((error as NodeJS.ErrnoException).code ?? '')) throw error;
+    return '';
+  }
+}
+
+/** In ms: the steps in which drives count the time of a change. Some know whole seconds alone, and count two at a time. */
+const [STEP, LONG_STEP] = [50, 2_050];
+let young = 0;
+
+/**
+ * Tells whether somebody has written there since, links followed: then it is another text. Within one step of the clock a file may
+ * be written again and look the same, so that the state of one that is so young is like no other.
+ */
+export function stateAt(path: string): string {
+  try {
+    const { dev, ino, size, mtimeNs, ctimeNs, ctimeMs } = statSync(path, { bigint: true });
+    const step = ctimeNs % 1_000_000_000n ? STEP : LONG_STEP;
+    const isYoung = Date.now() - Number(ctimeMs) < step;
+    return [dev, ino, size, mtimeNs, ctimeNs, ...(isYoung ? [++young] : [])].join();
   } catch {
     return '';
   }

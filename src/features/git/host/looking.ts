@@ -3,10 +3,11 @@
  * configuration names, fetches nothing, and reads no files but those beside the `.git`. What the person has set for all
  * their repositories holds as ever.
  */
-import { existsSync, realpathSync, statSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { stateAt } from '../../../real-path.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
@@ -79,11 +80,7 @@ function stateOf(folder: string): string {
   const files = place
     ? [join(place, 'config'), join(place, 'config.worktree'), join(sharedFolder(place), 'config'), ...own]
     : own;
-  const states = files.map((path) => {
-    const { ino, size, mtimeNs, ctimeNs } = statSync(path, { bigint: true, throwIfNoEntry: false }) ?? {};
-    return [ino, size, mtimeNs, ctimeNs].join();
-  });
-  return [place, ...states].join('\n');
+  return [place, ...files.map(stateAt)].join('\n');
 }
 
 /** Git looks for it from where the folder really lies. */

@@ -86,9 +86,11 @@ const isPlain = (file: string): boolean => PLAIN_PLACE.test(textAt(file) ?? '..'
  */
 export function mayStartSomething(folder: string): boolean {
   const has = (name: string) => existsSync(join(folder, name));
+  const isTree = has('.git');
   // The data of one may also lie among ordinary files, and beside another's.
   const isData = has('HEAD') && (has('objects') || has('commondir'));
-  const places = [has('.git') && findWorkingTree(folder)?.place, isData && folder];
+  if (!isTree && !isData) return false;
+  const places = [isTree && findWorkingTree(folder)?.place, isData && folder];
   // That of a copied submodule has often gone: there git does nothing.
   const mayName = (place: string) => existsSync(place) && namesSomething(realPath(place));
   return !isPlain(join(folder, '.git')) || places.some((place) => place && mayName(place));

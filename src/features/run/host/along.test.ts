@@ -1,4 +1,5 @@
 /** Folders from elsewhere that have something start along with a file that one runs, or with a shell. */
+import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -295,6 +296,23 @@ test.each([
     expect(await named('cargo clean')).toEqual(ways);
     // Who types a line in a shell gets what it does in any.
     expect(await named('')).toBeUndefined();
+  },
+);
+
+// Other systems tell of it a moment later.
+test.runIf(process.platform === 'linux')(
+  'what another program has just put there or written anew counts at once',
+  async () => {
+    app.home.write('Documents/thesis.txt', '');
+    const folder = await app.openProject('at-once', { 'tsconfig.json': '{ "outDir": "./Documents" }' });
+    const documents = join(app.home.folder, 'Documents');
+    const named = async () =>
+      (await app.desktopIDE.shellMayStart({ command: 'npm ci' })).asks?.programs.map(({ what }) => what);
+    await expect.poll(named).toBeUndefined();
+    execFileSync('sh', ['-c', 'echo \'{ "outDir": "../Documents" }\' > tsconfig.json'], { cwd: folder });
+    expect(await named()).toEqual([`tsconfig.json → ${documents}`]);
+    execFileSync('sh', ['-c', 'rm tsconfig.json; ln -s ../Documents build'], { cwd: folder });
+    expect(await named()).toEqual([`build → ${documents}`]);
   },
 );
 

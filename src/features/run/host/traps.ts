@@ -4,13 +4,12 @@
  * `cargo clean` and `tsc` do that wherever the settings say. Of "*.txt" a program takes "-e1e sh a.txt" for an option.
  */
 import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import { eachOf } from '../../../in-turn.ts';
-import { entryAt, isFile, isFolder, liesIn, realPath, targetAt } from '../../../real-path.ts';
+import { entryAt, isFile, isFolder, liesIn, readText, realPath, targetAt } from '../../../real-path.ts';
 import type { Brought } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { keepFinds } from '../../workspace/host/finds.ts';
 import { wholeTree } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { flattenDirTree, flattenFileTree } from '../../workspace/tree.ts';
@@ -60,35 +59,32 @@ type Way = readonly [path: string, place: string];
 const SETTINGS = /^\.|\.(?:jsonc?|ya?ml|toml|xml|ini|cfg|properties)$/i;
 /** In bytes: what is longer holds data. */
 const LONG = 1_000_000;
-const AT_ONCE = 16;
 /** A path that leads up. Texts may write a dot as a number. */
 const UP = /(?<![^\s"'`=:>([])(?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*/g;
 const DOT = /\\(?:u|U0000|x)(?:00)?2e|&#(?:46|x2e);/gi;
 
+const namesUp = keepFinds((path) => {
+  const isLong = (targetAt(path)?.size ?? 0) > LONG;
+  const text = isLong ? '' : readText(path).replace(DOT, '.');
+  return Array.from(text.matchAll(UP), ([name]) => name);
+});
+
 async function waysInSettings(paths: readonly string[], own: string): Promise<Way[]> {
-  const ways: Way[] = [];
   const beside = dirname(own);
   /** Projects that lie side by side use each other. In the home all else does, too. */
   const isOfProjects = (place: string) =>
     place !== beside && liesIn(beside, place) && beside !== realPath(homedir());
-  await eachOf(
-    paths.filter((path) => SETTINGS.test(basename(path))),
-    AT_ONCE,
-    async (path) => {
-      const found = targetAt(path);
-      if (!found?.isFile() || found.size > LONG) return;
-      const text = await readFile(path, 'utf8').catch(() => '');
-      // Cargo reads its own from where their folder lies.
-      const from = dirname(path).replace(/[\\/]\.cargo$/, '');
-      for (const [name] of text.replace(DOT, '.').matchAll(UP)) {
-        const place = realPath(resolve(from, name));
-        // A hidden file may start something as soon as it is there.
-        const isMeant = entryAt(place) !== undefined || basename(place).startsWith('.');
-        if (isMeant && !isOfProjects(place)) ways.push([path, place]);
-      }
-    },
-  );
-  return ways;
+  // A hidden file may start something as soon as it is there.
+  const isMeant = (place: string) => entryAt(place) !== undefined || basename(place).startsWith('.');
+  const all = await namesUp(paths.filter((path) => SETTINGS.test(basename(path))));
+  return all.flatMap(([path, names]) => {
+    // Cargo reads its own from where their folder lies.
+    const from = dirname(path).replace(/[\\/]\.cargo$/, '');
+    return names
+      .map((name) => realPath(resolve(from, name)))
+      .filter((place) => isMeant(place) && !isOfProjects(place))
+      .map((place): Way => [path, place]);
+  });
 }
 
 /** Whether the person may change something there: unlike in the store of a package manager, to which each build has a new link. */

@@ -4,7 +4,7 @@
  */
 import { readdir, realpath, stat, statfs } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises';
 import { eachOf } from '../../../in-turn.ts';
 import type { FilesChange, FileTree, FolderEntry, WorkspaceTreeNode } from '../channels.ts';
 import { BUILT } from '../tree.ts';
@@ -259,7 +259,10 @@ export function followFolder(
   };
 
   /** Waits until all folders are read; false when that takes too long. */
-  function settle(patience: number): Promise<boolean> {
+  async function settle(patience: number): Promise<boolean> {
+    // What the system has told until now waits behind whoever asks, and is heard with the next turn but one.
+    await nextTurn();
+    await nextTurn();
     hearing.flush();
     const settled = async () => {
       while (jobs.size) await Promise.all(jobs);
