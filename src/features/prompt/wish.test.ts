@@ -22,4 +22,6 @@ test('a bare "continue" goes on with the work before, however long ago', () => {
   expect(goalOf('weiter', 'phase 2', 'build a shop')).toBe('build a shop');
   expect(goalOf('yes, and make the footer of the shop blue', 'fix the header')).toBe('');
   expect(goalOf('fix the footer', 'build a shop')).toBe('');
+  // Put in front of it, the question would be answered once more.
+  expect(goalOf('continue', 'which port does it use?', 'build a shop')).toBe('');
 });

@@ -14,7 +14,7 @@ export interface Wish {
   readonly parts: readonly Part[];
   /** What the prompt before this one wished. */
   readonly before: Wish | null;
-  /** The earlier prompt that a bare "continue" goes on with; empty for one with words of its own. */
+  /** The earlier order that a bare "continue" goes on with; empty for one with words of its own, and after a question. */
   readonly goal: string;
 }
 
@@ -139,7 +139,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
     isMixed: mayQuote(prompt),
     parts: isOld ? parts.flatMap(namesAlone) : parts,
     before,
-    goal: (goesOn && (before?.goal || last)) || '',
+    goal: (goesOn && (before?.goal || (!before?.isQuestion && last))) || '',
   };
 }
 
