@@ -27,6 +27,7 @@ it.each([
   ['lines that it quotes', block('x\n', '12:15:src/c.js')],
   ['a step', `### 1. Change main.py\n${block('x\n')}`],
   ['a heading over a list', '## notes.txt\n\n- Buy milk.\n'],
+  ['a tag before which it belongs', `\`</body>\`\n\n${block('<p>x</p>\n', 'html')}`],
   ['an empty block', `## a.py\n${block(' \n')}`],
   ['a comment in a block', `${block('# config.py\n', 'py')}Then restart it.\n${block('npm start\n', 'sh')}`],
   ['a name after a block', `${block('x\n', 'py')}b.py\nis next.\n${block('y\n', 'py')}`],

@@ -5,7 +5,8 @@ import { fencedBlocks } from './fenced.ts';
 /** "### `src/app.py`", "File: src/app.py", "- path = src/app.py", "**src/app.py**:" */
 const NAME =
   /^\s*(?:#{1,6}\s|(?:[-*]\s+)?(?:file|filepath|path)\s*[:=-])?\s*(?:\d+[.)]\s+)?[*`]*([^\s`*#:]+)[*`]*:?[*`]*$/i;
-const PATH = /^[^\s:]*(?:[^\s:./]\.\w{1,8}|\/[^/\s:]+)$/;
+/** No tag either, like "</body>". */
+const PATH = /^[^\s:<>]*(?:[^\s:./<>]\.\w{1,8}|\/[^/\s:<>]+)$/;
 /** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
 const LANGUAGE = /^[a-z][\w+#-]*:/i;
 
