@@ -390,6 +390,17 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   expect(await told()).toEqual(['.git/modules/libs/part/hooks/post-checkout']);
 });
 
+test('a setting counts as it reads now, however soon it is written again and with as many letters', async () => {
+  const { root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const path = join(root, '.git/config');
+  const before = readFileSync(path, 'utf8');
+  const told = async () => (await programsOf((await placeOf(root))!)).map(({ what }) => what);
+  for (let at = 0; at < 20; at++) {
+    writeFileSync(path, `${before}[core]\n\tfsmonitor = ${at % 2 ? 'true' : './ab'}\n`);
+    expect(await told()).toEqual(at % 2 ? [] : ['core.fsmonitor = ./ab']);
+  }
+});
+
 test('a repository that lies among the files is staged after a yes only: each look would go into it', async () => {
   const { ide, git, gitIn, root, mark } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const new_ = join(root, '../new');

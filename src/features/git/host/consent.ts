@@ -8,7 +8,7 @@ import type { Program } from '../../consent/channels.ts';
 import { GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { wholeTree } from '../../workspace/host/open-files.ts';
-import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -26,7 +26,7 @@ import {
 } from './programs.ts';
 
 /** All working trees of a repository have its hooks and settings, so that one answer serves them. */
-const keptFor = (place: Place) => keptIn(mainFolderOf(place), sharedFolder(place.gitFolder));
+const keptFor = (place: Place) => keptIn(mainFolderOf(place), place.shared);
 
 /**
  * Fails where a step would, in any of the repositories that a command line names. An empty one stands for a shell that shows the
@@ -51,8 +51,7 @@ async function repositoriesBelow(): Promise<string[]> {
   return folders.filter(mayStartSomething);
 }
 
-function mainFolderOf({ folder, gitFolder }: Place): string {
-  const shared = sharedFolder(gitFolder);
+function mainFolderOf({ folder, gitFolder, shared }: Place): string {
   if (shared === gitFolder || !isWorkingTree(gitFolder, folder)) return folder;
   return basename(shared) === '.git' ? dirname(shared) : shared;
 }
@@ -132,8 +131,7 @@ export async function requireInside(folder: string): Promise<void> {
 export async function requireOwnData(folder: string): Promise<void> {
   const place = await placeOf(folder);
   if (!place) return;
-  const data = [place.gitFolder, sharedFolder(place.gitFolder)];
-  if (data.some((path) => linksIn(path).length)) await requireConsent(folder);
+  if ([place.gitFolder, place.shared].some((path) => linksIn(path).length)) await requireConsent(folder);
 }
 
 /** For a repository that git has just made here. */

@@ -5,14 +5,15 @@
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { GitChangedFile } from '../channels.ts';
-import { read, waysIn } from './git.ts';
+import { read } from './git.ts';
+import { waysIn } from './looking.ts';
 
 /** Of the files that git takes for changed since they were staged, those without their filter; true: untouched. */
 export async function findUnfiltered(
   files: readonly GitChangedFile[],
   folder: string,
 ): Promise<Map<string, boolean>> {
-  const { silenced } = await waysIn();
+  const { silenced } = await waysIn(folder);
   const written = files.filter(({ status }) => status[1] === 'M').map(({ filePath }) => filePath);
   if (!silenced.length || !written.length) return new Map();
   const [filters, index] = await Promise.all([

@@ -7,7 +7,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { foldersIn, requireConsent } from './consent.ts';
-import { LOOKING, lookingOnly, OWN_MODULES, type Ways, waysOf } from './looking.ts';
+import { look, OWN_MODULES, waysIn } from './looking.ts';
 import { type GitOptions, runGit } from './run-git.ts';
 import { asArguments, asEnvironment, type OwnSettings } from './settings.ts';
 import { signedIn } from './tokens.ts';
@@ -79,9 +79,10 @@ const runAlone = async (limits: OwnSettings, args: readonly string[], options: O
 };
 
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {
-  const ways = await waysIn(options.folder);
+  const { folder = openFolder() } = options;
+  const ways = await waysIn(folder);
   if (ways.isElsewhere) throw new Refusal(ELSEWHERE);
-  return look([...ways.settings, ...lookingOnly(args)], options).catch(
+  return look(args, { ...options, folder }, ways.filters).catch(
     reword((said) => (/promisor remote/.test(said) ? INCOMPLETE : said)),
   );
 }
@@ -89,14 +90,7 @@ export async function read(args: readonly string[], options: Looking = {}): Prom
 const ELSEWHERE = 'The git configuration of this folder leads to files elsewhere, so it is not used.';
 const INCOMPLETE = 'Parts of this repository are still on its server. "git diff" in a terminal fetches them.';
 
-/** How git may look at a folder. */
-export const waysIn = (folder = openFolder()): Promise<Ways> =>
-  waysOf(folder, (args) => look(lookingOnly(args), { folder }));
-
 type Looking = Pick<Options, 'folder' | 'input' | 'encoding'>;
-
-const look = async (args: readonly string[], options: Looking): Promise<string> =>
-  (await run(args, { ...options, env: LOOKING })).stdout;
 
 /** Where git has nothing to say, because there is no commit yet for example: the empty text. */
 export const readAny = (args: readonly string[], options: Looking = {}): Promise<string> =>

@@ -7,27 +7,19 @@ import { existsSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { stateAt } from '../../../real-path.ts';
+import { realPath, stateAt } from '../../../real-path.ts';
+import { findProgram } from '../../../search-path.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
-import { asArguments, LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
+import { type GitOptions, runGit } from './run-git.ts';
+import { asArguments, LIST_SETTINGS, QUIET, readSettings, type Setting } from './settings.ts';
 
 /** A filter of the person's like `python -m nbstripout` would take its modules from the folder first. */
 export const OWN_MODULES = { PYTHONSAFEPATH: '1' };
 
 /** It fetches nothing either, as it would where parts of the repository are still with the server. */
 export const LOOKING = { GIT_OPTIONAL_LOCKS: '0', GIT_ALLOW_PROTOCOL: 'none', ...OWN_MODULES };
-
-const SETTINGS = {
-  'core.fsmonitor': 'false',
-  'core.hooksPath': '/dev/null',
-  'safe.bareRepository': 'explicit',
-  // Whoever owns it, it starts nothing.
-  'safe.directory': '*',
-  // Else a difference writes down what it has found, in the way of a terminal.
-  'diff.autoRefreshIndex': 'false',
-};
 
 /** Inside a submodule its own configuration would hold. */
 const OPTIONS: Readonly<Record<string, readonly string[]>> = {
@@ -36,12 +28,19 @@ const OPTIONS: Readonly<Record<string, readonly string[]>> = {
   log: ['--no-show-signature'],
 };
 
-export const lookingOnly = ([command = '', ...args]: readonly string[]): string[] => [
-  ...asArguments(Object.entries(SETTINGS)),
-  command,
-  ...(OPTIONS[command] ?? []),
-  ...args,
-];
+/** What git prints as data. */
+export async function look(
+  [command = '', ...args]: readonly string[],
+  { env, ...options }: GitOptions,
+  filters: readonly string[] = [],
+): Promise<string> {
+  const quietly = [...filters, ...asArguments(QUIET), command, ...(OPTIONS[command] ?? []), ...args];
+  return (await runGit(quietly, { ...options, env: { ...LOOKING, ...env } })).stdout;
+}
+
+/** What git's configuration says in a repository. */
+export const settingsIn = async (options: GitOptions): Promise<Setting[]> =>
+  readSettings(await look(LIST_SETTINGS, options));
 
 export interface Ways {
   /** The repository's files are not those beside its `.git`, so it does not count. */
@@ -49,28 +48,29 @@ export interface Ways {
   /** The folder that holds the `.git`, as git finds it, and where the repository's own files are. */
   readonly top: string;
   readonly place: string;
+  /** The same for what its working trees share. */
+  readonly shared: string;
+  readonly settings: readonly Setting[];
   /** Arguments that put the person's own filters in the place of the folder's, or none. */
-  readonly settings: readonly string[];
+  readonly filters: readonly string[];
   /** Filters that the files here go through, and that do not run for a look. */
   readonly silenced: readonly string[];
   /** The person keeps the hooks of their repositories among the files, so that any commit may bring some. */
   readonly hasHooksInFiles: boolean;
 }
 
-type Ask = (args: readonly string[]) => Promise<string>;
-
 const known = new Map<string, { state: string; ways: Promise<Ways> }>();
 
-/** Asks git once for each state of the configuration, unless that would not tell when the answer changes. */
-export function waysOf(folder: string, ask: Ask): Promise<Ways> {
+/** How git may look at a folder. It is asked once for each state of the configuration, unless that would not tell when the answer changes. */
+export function waysIn(folder: string): Promise<Ways> {
   const state = stateOf(folder);
   const last = known.get(folder);
   if (last?.state === state) return last.ways;
-  const found = find(folder, ask);
+  const found = find(folder);
   const entry = { state, ways: found.then(({ ways }) => ways) };
   known.set(folder, entry);
   const forget = () => void (known.get(folder) === entry && known.delete(folder));
-  found.then(({ hasMore, ways }) => (hasMore || ways.isElsewhere) && forget(), forget);
+  found.then(({ isSure }) => isSure || forget(), forget);
   return entry.ways;
 }
 
@@ -80,28 +80,27 @@ function stateOf(folder: string): string {
   const files = place
     ? [join(place, 'config'), join(place, 'config.worktree'), join(sharedFolder(place), 'config'), ...own]
     : own;
-  return [place, ...files.map(stateAt)].join('\n');
+  // Without git nobody follows what stands there.
+  return [findProgram('git', process.env), place, ...files.map(stateAt)].join('\n');
 }
 
 /** Git looks for it from where the folder really lies. */
 const workingTreeOf = (folder: string) =>
   existsSync(folder) ? findWorkingTree(realpathSync.native(folder)) : undefined;
 
-async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: boolean }> {
-  const [places, config] = await Promise.all([
-    ask(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir']),
-    ask(LIST_SETTINGS),
+async function find(folder: string): Promise<{ ways: Ways; isSure: boolean }> {
+  const [places, settings] = await Promise.all([
+    look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }),
+    settingsIn({ folder }),
   ]);
-  const lines = places.replace(/\r?\n$/, '').split(/\r?\n/);
-  // A name with a line break in it could pass for two places.
-  if (lines.length !== 3) throw new Refusal('Git cannot be used in a folder with a line break in its name.');
-  const [top = '', place = '', shared = ''] = lines.map((path) => realpathSync.native(resolve(folder, path)));
-  const settings = readSettings(config);
-  const { hasMore, ...filters } = readFilters(settings);
-  const hooks = settings.findLast(({ key, isOurs }) => key === 'core.hookspath' && !isOurs)?.value;
+  const [top = '', place = '', shared = ''] = linesOf(places, 3).map((path) =>
+    realpathSync.native(resolve(folder, path)),
+  );
+  const hooks = settings.findLast(({ key }) => key === 'core.hookspath')?.value;
+  const tree = workingTreeOf(folder);
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
-    workingTreeOf(folder)?.root === top &&
+    tree?.root === top &&
     (place === join(top, '.git') || basename(place) !== '.git') &&
     (shared === place || isWorkingTree(place, top));
   return {
@@ -109,11 +108,25 @@ async function find(folder: string, ask: Ask): Promise<{ ways: Ways; hasMore: bo
       isElsewhere: !isInPlace,
       top,
       place,
-      ...filters,
+      shared,
+      settings,
+      ...readFilters(settings),
       hasHooksInFiles: Boolean(hooks) && !isAbsolute(hooks!) && !/^[~%]/.test(hooks!),
     },
-    hasMore,
+    // The folder's configuration may go on in files that change, or git may read another one than is seen here.
+    isSure:
+      isInPlace &&
+      place === realPath(tree.place) &&
+      shared === realPath(sharedFolder(tree.place)) &&
+      !settings.some(({ isOfFolder, key }) => isOfFolder && /^include(?:if)?\./.test(key)),
   };
+}
+
+/** Places that `git rev-parse` has named: one with a line break in its name could pass for two. */
+export function linesOf(places: string, count: number): string[] {
+  const lines = places.replace(/\r?\n$/, '').split(/\r?\n/);
+  if (lines.length === count) return lines;
+  throw new Refusal('Git cannot be used in a folder with a line break in its name.');
 }
 
 /** A linked working tree is known to its repository, which keeps its data: any folder could name one. */
@@ -125,7 +138,6 @@ export function isWorkingTree(place: string, top: string): boolean {
 
 const FILTER = /^filter\.(.*)\.(?:clean|smudge|process|required)$/s;
 
-/** `hasMore`: the folder's configuration goes on in files that may change. */
 function readFilters(config: readonly Setting[]) {
   const own = new Map<string, string>();
   const theirs = new Set<string>();
@@ -159,9 +171,5 @@ function readFilters(config: readonly Setting[]) {
       if (own.has(process)) settings.push([process, own.get(process)!]);
     }
   }
-  return {
-    settings: asArguments(settings),
-    silenced,
-    hasMore: keys.some((key) => /^include(?:if)?\./.test(key)),
-  };
+  return { filters: asArguments(settings), silenced };
 }

@@ -6,26 +6,34 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { LOOKING } from './looking.ts';
+import { LOOKING, linesOf, look, settingsIn, waysIn } from './looking.ts';
 import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
-import { askGit, type GitOptions, runGit } from './run-git.ts';
+import { askGit, type GitOptions } from './run-git.ts';
 import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
-export interface Place {
+/** The data of a repository. */
+interface Data {
+  readonly gitFolder: string;
+  /** For what its working trees share. */
+  readonly shared: string;
+  readonly settings: readonly Setting[];
+}
+
+export interface Place extends Data {
   /** The folder with the repository's ".git", or a bare repository itself. */
   readonly folder: string;
-  readonly gitFolder: string;
 }
 
 /** The repository that git finds from a folder; undefined where it would find none. */
 export async function placeOf(folder: string): Promise<Place | undefined> {
-  const gitFolder = await gitFolderFrom(folder);
-  if (!gitFolder) return undefined;
+  const data = (await dataKnown(folder)) ?? (await dataFrom(folder));
+  if (!data) return undefined;
   let at = realpathSync.native(folder);
-  while (at !== gitFolder && !existsSync(join(at, '.git')) && dirname(at) !== at) at = dirname(at);
-  return { folder: at, gitFolder };
+  while (at !== data.gitFolder && !existsSync(join(at, '.git')) && dirname(at) !== at) at = dirname(at);
+  return { folder: at, ...data };
 }
 
 const MONITOR = 'To see which files have changed';
@@ -104,7 +112,7 @@ function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]):
 
 /** `isLook`: only what starts with `git status` and the like, as the prompts of many shells have it. */
 export async function programsOf(
-  { folder: root, gitFolder }: Place,
+  { folder: root, ...data }: Place,
   { isLook = false } = {},
 ): Promise<Program[]> {
   const seen = new Set<string>();
@@ -112,25 +120,22 @@ export async function programsOf(
 
   /** What may be none: a folder inside this one, or one that commits are pushed to. */
   async function visit(path: string, folder?: string): Promise<Program[] | undefined> {
-    const own = await gitFolderFrom(root, { GIT_DIR: path });
-    return own === undefined ? undefined : namedBy(own, folder);
+    const data = await dataFrom(root, { GIT_DIR: path });
+    return data && namedBy(data, folder);
   }
 
   /** `folder` is missing where its files are not in use. */
-  async function namedBy(own: string, folder?: string): Promise<Program[]> {
+  async function namedBy({ gitFolder: own, shared: common, settings }: Data, folder?: string) {
     if (seen.has(own)) return [];
     seen.add(own);
     const at = { GIT_DIR: own };
-    const [shared, list, ofLfs, index] = await Promise.all([
-      given(['rev-parse', '--git-common-dir'], root, at),
-      given(LIST_SETTINGS, root, at),
-      // It lies among the files, and need not be there. No look starts anything of it.
-      folder && !isLook ? given([...LIST_SETTINGS, '--file', '.lfsconfig'], folder, at).catch(() => '') : '',
+    // It lies among the files, and need not be there. No look starts anything of it.
+    const hasLfs = folder && !isLook && existsSync(join(folder, '.lfsconfig'));
+    const [ofLfs, index] = await Promise.all([
+      hasLfs ? look([...LIST_SETTINGS, '--file', '.lfsconfig'], { folder, env: at }).catch(() => '') : '',
       // To find those that are not staged takes long where there are many.
       folder ? entriesIn(folder, at, isLook ? LIST_STAGED : LIST_ENTRIES) : '',
     ]);
-    const common = folderIn(shared, root);
-    const settings = readSettings(list);
     const brought = settings.filter(({ isOfFolder }) => isOfFolder);
     const where = folder === root ? '' : `${shown(folder ?? own)}: `;
     const found = [
@@ -139,7 +144,7 @@ export async function programsOf(
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...stepsLeft(own),
       ...branchLikeCommand(own),
-    ].map(({ purpose, what }) => ({ purpose, what: where + what }));
+    ].map(({ purpose, what }): Program => ({ purpose, what: where + what }));
     const { all, each } = hooksOf(settings, common, folder ?? root);
     found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
     for (const [path, target] of linksIn(own).concat(own === common ? [] : linksIn(common))) {
@@ -179,7 +184,7 @@ export async function programsOf(
     ];
   }
 
-  return namedBy(gitFolder, root);
+  return namedBy(data, root);
 }
 
 /** Repositories that lie among the files of another one, with data of their own: somebody has put them there. */
@@ -198,8 +203,8 @@ async function entriesIn(
   at: GitOptions['env'],
   list: readonly string[] = LIST_ENTRIES,
 ): Promise<string> {
-  return given(list, folder, at).catch(async (failure) => {
-    const isBare = await given(['rev-parse', '--is-bare-repository'], folder, at);
+  return look(list, { folder, env: at }).catch(async (failure) => {
+    const isBare = await look(['rev-parse', '--is-bare-repository'], { folder, env: at });
     if (isBare.trim() === 'true') return '';
     throw failure;
   });
@@ -321,22 +326,28 @@ const hooksIn = (folder: string): string[] =>
 
 const isSame = (one: string, other: string): boolean => realPath(one) === realPath(other);
 
-/** Where the data of a repository lies; undefined where there is none. */
-async function gitFolderFrom(folder: string, at?: GitOptions['env']): Promise<string | undefined> {
+/** Where the files lie beside it, no look is needed: git has told all of it. */
+const dataKnown = async (folder: string): Promise<Data | undefined> =>
+  findWorkingTree(realPath(folder)) &&
+  waysIn(folder).then(
+    ({ place, shared, settings }) => ({ gitFolder: place, shared, settings }),
+    () => undefined,
+  );
+
+/** Undefined where there is none. */
+async function dataFrom(folder: string, env?: { readonly GIT_DIR: string }): Promise<Data | undefined> {
   // Whoever owns it: git itself says how to go on there, and a shell that is open by then does.
-  const { isDone, stdout } = await askGit(['-c', 'safe.directory=*', 'rev-parse', '--absolute-git-dir'], {
-    folder,
-    env: { ...LOOKING, ...at },
-  });
-  return isDone ? folderIn(stdout, folder) : undefined;
-}
-
-/** The one that `git rev-parse` has named, asked in a folder. */
-const folderIn = (stdout: string, folder: string): string =>
-  resolve(folder, known(stdout.replace(/\r?\n$/, '')));
-
-/** Starts nothing of the folder's, either. */
-async function given(args: readonly string[], folder: string, at: GitOptions['env']): Promise<string> {
-  const quiet = ['-c', 'core.fsmonitor=false', ...args];
-  return (await runGit(quiet, { folder, env: { ...LOOKING, ...at } })).stdout;
+  const { isDone, stdout } = await askGit(
+    ['-c', 'safe.directory=*', 'rev-parse', '--absolute-git-dir', '--git-common-dir'],
+    { folder, env: { ...LOOKING, ...env } },
+  );
+  if (!isDone) return undefined;
+  const [gitFolder = '', shared = ''] = linesOf(stdout, 2).map((path) =>
+    realPath(resolve(folder, known(path))),
+  );
+  return {
+    gitFolder,
+    shared,
+    settings: await settingsIn({ folder, env: { GIT_DIR: gitFolder } }),
+  };
 }

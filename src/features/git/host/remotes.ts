@@ -13,7 +13,8 @@ import {
 } from '../remote-url.ts';
 import { nameOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
-import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword, waysIn } from './git.ts';
+import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
+import { waysIn } from './looking.ts';
 import { merge, stillUnderway } from './merge.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
@@ -74,7 +75,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     const pull = async () => {
       await overNetwork(address, ['fetch', remote, ...(branch ? [`refs/heads/${branch}`] : [])]);
       // Git would merge nothing, and say that all is up to date.
-      const { place } = await waysIn();
+      const { place } = await waysIn(openFolder());
       if (!/^\w+\t\t/m.test(readText(join(place, 'FETCH_HEAD'))))
         throw new Refusal(`The branch that this one follows is gone from ${remote}.`);
       return merge('FETCH_HEAD', ...(request.joinUnrelated ? ['--allow-unrelated-histories'] : []));

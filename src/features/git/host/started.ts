@@ -3,16 +3,15 @@ import { readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { destinationOf } from '../../workspace/host/guard.ts';
-import { readAny } from './git.ts';
-import { LIST_SETTINGS, readSettings } from './settings.ts';
+import { waysIn } from './looking.ts';
 
 /** Real paths of files and folders. */
 export async function startedByGit(repository: string): Promise<string[]> {
-  const settings = readSettings(await readAny(LIST_SETTINGS, { folder: repository }));
+  const { settings } = await waysIn(repository).catch(() => ({ settings: [] }));
   const hooks = join(repository, '.git', 'hooks');
   const places = [hooks, ...namesIn(hooks).map((name) => join(hooks, name))];
-  for (const { isOurs, origin, key, value } of settings) {
-    if (isOurs || !/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) continue;
+  for (const { origin, key, value } of settings) {
+    if (!/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) continue;
     const isHooks = key === 'core.hookspath';
     const from = isHooks ? repository : dirname(resolve(repository, origin.replace(/^file:/, '')));
     places.push(resolve(from, value.replace(/^~(?=\/)/, homedir())));

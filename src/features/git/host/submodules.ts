@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { begin, gitOnline, read } from './git.ts';
-import { asArguments, LIST_SETTINGS, type OwnSettings, readSettings } from './settings.ts';
+import { waysIn } from './looking.ts';
+import { asArguments, type OwnSettings } from './settings.ts';
 import { repository } from './working-tree.ts';
 
 /** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
@@ -48,7 +49,7 @@ async function bringSubmodules(root: string, paths: readonly string[], folder = 
 
 /** For those that are in use, unless somebody has said how they come along. */
 async function waysToKeep(folder: string): Promise<OwnSettings> {
-  const keys = readSettings(await read(LIST_SETTINGS, { folder })).map(({ key }) => key);
+  const keys = (await waysIn(folder)).settings.map(({ key }) => key);
   return keys
     .filter((key) => /^submodule\..*\.url$/s.test(key))
     .map((key) => key.replace(/url$/, 'update'))

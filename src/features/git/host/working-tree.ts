@@ -27,8 +27,8 @@ import {
   readAny,
   refuseWithoutRepository,
   reword,
-  waysIn,
 } from './git.ts';
+import { waysIn } from './looking.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
