@@ -704,6 +704,9 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     suggest('friends');
     await keyboard.press('Control+Alt+.');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['friends']);
+    suggest('neighbours');
+    await keyboard.press('Control+Alt+.');
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['neighbours']);
 
     // Whoever goes on to their notes has typed nothing there, and what another program writes nobody has.
     const before = platform.requests(generate).length;

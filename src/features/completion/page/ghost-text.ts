@@ -88,6 +88,8 @@ function goesUnasked(document: OpenDocument): Promise<boolean> {
 export async function suggestNow(): Promise<void> {
   const editor = resolveFocusedMonacoEditor();
   suggestions.clear();
+  // The component keeps what shows, whatever comes in its place.
+  editor?.trigger('qav-ghost', 'editor.action.inlineSuggest.hide', {});
   if (editor && !(await runAgentNextSuggest(editor))) showStatus('No ghost suggestion here');
 }
 
