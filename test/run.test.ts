@@ -101,17 +101,16 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     const go = app.home.write('shop/go', '');
     await shows('later');
     expect(await hasKeyboard(editor)()).toBe(true);
+    // What runs is no longer what stands there: it starts anew.
+    rmSync(go);
     await page.keyboard.press('F5');
-    // It may be at work, and what runs is no longer what stands there.
-    await question.getByText('slow.cjs is still running').waitFor();
-    await question.getByRole('button', { name: 'Cancel' }).click();
     await page.keyboard.type('!');
+    await expect.poll(() => output.innerText()).not.toContain('later');
     await expect.poll(() => editor.innerText()).toContain('//on!');
     await page.getByRole('button', { name: 'Stop' }).first().click();
     await shows('stopped by user');
 
     // What only looked like a question gives the keyboard back.
-    rmSync(go);
     await editor.getByText('later').click();
     await page.keyboard.press('F5');
     await expect.poll(hasKeyboard(field)).toBe(true);

@@ -56,6 +56,8 @@ export const runChannels = {
   /** Nothing more is heard of what this has stopped. */
   runStop: request('ide:run-stop'),
   runValidate: request<RunTarget, { valid: boolean }>('ide:run-validate', 'as is'),
+  /** Whether a program takes another file in, itself or through a third one. */
+  runHasPart: request<{ program: string; path: string }, { isPart: boolean }>('ide:run-has-part', 'as is'),
   /** Fails where the folder would have something start along with a program. */
   runMayStart: request<RunTarget, MayAsk>('ide:run-may-start', 'as is'),
   /** The same for a command that somebody enters, the agent for example, or for the shell itself where it is empty. */

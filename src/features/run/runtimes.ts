@@ -176,7 +176,7 @@ const runtimeNamed = (path: string): string | undefined =>
   RUNTIMES.find(({ endings }) => endings?.some((ending) => path.toLowerCase().endsWith(ending)))?.id;
 
 /** Whether a file begins something itself, and is not only a part of a program. */
-export const hasMain = (text: string): boolean => /\bmain\s*\(|__name__|\brequire\.main\b/.test(text);
+export const hasMain = (text: string): boolean => /\bmain\s*\(|__main__|\brequire\.main\b/.test(text);
 
 /** What runs a file whose name the person writes; what no name tells, like Deno, stays as they have chosen it. */
 export const runtimeForName = (path: string, chosen: string): string =>

@@ -22,6 +22,8 @@ type Model = Monaco.editor.ITextModel;
 type Breakpoints = Readonly<Record<string, readonly number[]>>;
 
 const PREFIX = 'kuv_ide_breakpoints_';
+/** The session keeps them. */
+export const PROFILES = 'kuv_ide_debug_profiles_';
 const MOST_IN_FILE = 200;
 const MOST = 600;
 
@@ -30,8 +32,11 @@ const kept = openForFolder(PREFIX, readBreakpoints);
 const byFile = signal<Breakpoints>({});
 export const linesIn = (path: string): readonly number[] => byFile.value[path] ?? [];
 
-/** Where the program stands in a file; known to the session alone. */
-export const program = { lineIn: (_path: string): number | undefined => undefined };
+/** Where the program stands in a file, and whether somebody has chosen it; known to the session alone. */
+export const program = {
+  lineIn: (_path: string): number | undefined => undefined,
+  isPicked: (): boolean => false,
+};
 
 export const allBreakpoints = (): readonly Breakpoint[] =>
   Object.entries(byFile.value)

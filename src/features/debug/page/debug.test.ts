@@ -1,9 +1,11 @@
 import { join } from 'node:path';
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
 import { openHost } from '../../../../test/in-process.ts';
 
 beforeAll(() => void packDemos());
+// The editors need a browser: here they load for ever.
+vi.mock('../../editor/page/component.ts', () => new Promise(() => {}));
 
 async function open(files: Record<string, string>) {
   const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);
@@ -211,6 +213,36 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
   await debug.act('cont');
   await expect.poll(() => debug.shown.output.text()).toMatch(/^12\n/m);
+});
+
+test('F5 starts the program that somebody has chosen, whichever file is in front, and says so', async () => {
+  const page = await open({
+    'server.py': 'import cart\n',
+    'cart.py': 'x = 1\n',
+    'seed.py': 'print("seeded")\n',
+  });
+  const { debug, documents, folder, statusText } = page;
+  page.installDebug();
+  const starts = async () => {
+    await page.runCommand('debug-current-file');
+    const says = statusText.value;
+    await debug.stopDebugging();
+    return says;
+  };
+  await documents.openFileByPath(join(folder, 'seed.py'));
+  expect(page.canRun('debug-current-file')).toBe(false);
+  debug.profile.edit({ name: 'Shop', targetPath: join(folder, 'server.py') });
+  debug.profile.save();
+  expect(await starts()).toBe('Debugging server.py, as chosen under Debug, not seed.py');
+  await page.adoptFolder('');
+  expect(page.canRun('debug-current-file')).toBe(false);
+  await page.adoptFolder(folder);
+  expect(await starts()).toContain('server.py');
+
+  debug.profile.select();
+  const cart = (await documents.openFileByPath(join(folder, 'cart.py')))!;
+  page.breakpoints.toggleBreakpoint(cart, 1);
+  expect(await starts(), 'the last program, which it is a part of').toBe('Debugging server.py, not cart.py');
 });
 
 test('lines keep to the text of the program, whatever is typed while it runs', async () => {

@@ -10,11 +10,13 @@ import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { readForFolder } from '../../workspace/page/storage.ts';
 import {
   allBreakpoints,
   followBreakpoints,
   hasDebugger,
   linesIn,
+  PROFILES,
   program,
   toggleBreakpoint,
 } from './breakpoints.ts';
@@ -33,12 +35,14 @@ async function runToBreakpoint(): Promise<unknown> {
   const document = currentDocument.peek();
   const saving = saveForProgram(folder.peek());
   const [run, debug] = await Promise.all([import('../../run/page/run.ts'), import('./session.ts')]);
-  if (!(await run.makeRoom())) return false;
-  return debug.takeProgramOf(document) && debug.startDebugging(saving);
+  const path = await debug.takeProgramOf(document);
+  return path && (await run.makeRoom(path)) && debug.startDebugging(saving);
 }
 
 export function installDebug(): void {
   followBreakpoints();
+  // F5 starts the one that was chosen there.
+  folder.subscribe(() => void (readForFolder(PROFILES) && import('./session.ts')));
   addLineMarks(({ path }) => linesIn(path).map((line) => ({ line, glyph: 'debug-breakpoint' })));
   gutter.value = {
     onPress: toggleBreakpoint,
@@ -56,7 +60,7 @@ export function installDebug(): void {
     {
       id: 'debug-current-file',
       label: 'Run to Breakpoint',
-      enabled: hasBreakpoint,
+      enabled: () => program.isPicked() || hasBreakpoint(),
       run: runToBreakpoint,
     },
     {

@@ -19,8 +19,9 @@ import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
-import { addSession, answerWhenAsked, type Badge, endForNext, showOutput } from '../../run/page/sessions.ts';
-import { detectRuntimeFromPath, hasMain } from '../../run/runtimes.ts';
+import { noteProgram, programOf } from '../../run/page/program-of.ts';
+import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
@@ -32,13 +33,13 @@ import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
 import { followerOf, followLines } from '../follow-lines.ts';
-import { allBreakpoints, program } from './breakpoints.ts';
+import { allBreakpoints, PROFILES, program } from './breakpoints.ts';
 
 // ---- the form
 
 export const isActive = signal(false);
 export const profile = openProgramForm({
-  prefix: 'kuv_ide_debug_profiles_',
+  prefix: PROFILES,
   kind: 'debug profile',
   noTarget: 'Debug target path is required',
   // The debugger shows where the program stands. What starts again is the program.
@@ -83,10 +84,15 @@ export const canPause = computed(
   () => isActive.value && !stop.value && findDebugger(session.value.runtime)?.canPause === true,
 );
 
-/** Who is in a part of the last program means that program. */
-export function takeProgramOf(document: OpenDocument | undefined): boolean {
-  const isPart = document && last.stood.has(document.path) && !hasMain(document.read());
-  return profile.takeCurrent(document, isPart ? session.peek() : undefined);
+program.isPicked = profile.isPicked;
+/** What starts from the editor: the program that somebody has picked, else that of the file. Undefined where there is none. */
+export async function takeProgramOf(document: OpenDocument | undefined): Promise<string | undefined> {
+  const runtime = document && runtimeOf(document.path, document.read());
+  if (!profile.isPicked()) {
+    const own = runtime && (await programOf({ runtime, targetPath: document.path }));
+    if (!profile.takeCurrent(document, own || undefined)) return undefined;
+  }
+  return profile.now.peek().targetPath;
 }
 
 /** The program has asked for a password, for example: what the console shows goes along with prompts. */
@@ -136,14 +142,16 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   const { runtime, targetPath, args } = profile.toStart()!;
   const front = currentDocument.peek();
   const isOther = front && !isSamePath(front.path, targetPath);
-  notInFront = isOther ? `Debugging ${basename(targetPath)}, not ${front.name}` : '';
+  const why = profile.isPicked() ? ', as chosen under Debug' : '';
+  notInFront = isOther ? `Debugging ${basename(targetPath)}${why}, not ${front.name}` : '';
   if (!(await (saving ?? saveForProgram(folder.peek())))) return;
   const isAllowed = await mayStart(() => desktopIDE.runMayStart({ runtime, targetPath }));
   if (!isAllowed) return showStatus('Not started');
   showOutput(shown);
   output.begin(['[debug]', runtime, targetPath, args].filter(Boolean).join(' '));
   session.value = { runtime, targetPath };
-  last = begun(folder.peek());
+  const { stood } = (last = begun(folder.peek()));
+  noteProgram({ runtime, targetPath, hasTold: (path) => stood.has(path) });
   edited.value = new Map();
   isActive.value = true;
   badge.value = { tone: 'info', label: 'Debugging' };
@@ -347,7 +355,8 @@ async function goOn(): Promise<void> {
   if (stop.peek()) return act('cont');
   if (edited.peek().size) {
     const saving = saveForProgram(folder.peek());
-    return (await endForNext(shown)) ? startDebugging(saving) : undefined;
+    await stopDebugging();
+    return startDebugging(saving);
   }
   const name = basename(session.peek().targetPath);
   showStatus(`${name} is still being debugged — Shift+F5 ends it`, 5_000);

@@ -20,6 +20,7 @@ import { activated, findAlong } from './along.ts';
 import { bringing } from './bringing.ts';
 import { canRun, howToInstall, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
+import { isPartOf } from './parts.ts';
 import { type Launch, openSlot } from './slot.ts';
 
 interface RunHost {
@@ -116,6 +117,12 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     if (!activeWorkspace()) return { ok: false, valid: false, message: 'Open a workspace first' };
     const problem = await problemWith(String(request?.runtime ?? ''), targetOf(request));
     return { valid: !problem, message: problem || 'Ready to run' };
+  });
+
+  handle(runChannels.runHasPart, async (request) => {
+    const [program, path] = [String(request?.program ?? ''), String(request?.path ?? '')];
+    for (const one of [program, path]) requireWorkspacePath(one);
+    return { isPart: isPartOf(program, path, activeWorkspace()) };
   });
 
   handle(

@@ -9,6 +9,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { runtimeForName, runtimeOf } from '../runtimes.ts';
+import { programOf } from './program-of.ts';
 import { openSavedForm, type SavedForm } from './saved-form.ts';
 
 export interface Program extends RunTarget {
@@ -20,6 +21,8 @@ export interface Program extends RunTarget {
 export interface ProgramForm extends SavedForm<Program> {
   /** The file in view, or another one, whatever it is, or its program; the form follows again. */
   takeCurrent(document?: OpenDocument, program?: RunTarget): boolean;
+  /** A file stands there that somebody has chosen. */
+  isPicked(): boolean;
   /** As it is to be started, and saved where it was picked. Undefined, and said, without a file. */
   toStart(): Program | undefined;
   /** What was typed for this program: no other one gets it. */
@@ -32,8 +35,8 @@ interface ProgramFormOptions {
   readonly noTarget: string;
   /** Pages are followed too. */
   readonly takesPages?: boolean;
-  /** This one is in view for another reason than to be started. */
-  readonly isLed?: (target: RunTarget) => boolean;
+  /** What is in view now is there for another reason than to be started. */
+  readonly isLed?: () => boolean;
 }
 
 /** What was typed for a program, in either form: it gets that however it is started. */
@@ -89,7 +92,12 @@ export function openProgramForm({
     // Not with each key.
     if (now && !(now.targetPath === last?.targetPath && now.runtime === last.runtime)) inView.value = now;
   });
-  inView.subscribe((target) => (target && isLed?.(target)) || follow(target));
+  inView.subscribe(async (target) => {
+    if (!target || isLed?.()) return;
+    follow(target);
+    const program = await programOf(target);
+    if (program !== target && inView.peek() === target) follow(program);
+  });
   lastTyped.subscribe(({ targetPath, args }) => {
     if (!isPicked && targetPath && form.now.peek().targetPath === targetPath) form.edit({ args });
   });
@@ -128,6 +136,7 @@ export function openProgramForm({
       follow(program ?? { runtime: 'node', targetPath: document.path });
       return true;
     },
+    isPicked: () => isPicked && form.now.peek().targetPath.trim() !== '',
     toStart() {
       const { name, runtime, targetPath, args } = form.now.peek();
       const isFollowed = !isPicked && !form.active.peek() && targetPath !== '';

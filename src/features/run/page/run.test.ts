@@ -83,6 +83,31 @@ test('a program that waits for an answer ends for what was changed since, or for
   expect(run.output.text()).toContain('cannot access');
 });
 
+test('F5 in a part of the program that ran last starts that anew, unasked also while it runs', async () => {
+  const { run, documents, folder, statusText } = await open({
+    'server.js': "require('./lib/cart'); setInterval(() => {}, 1_000);",
+    'lib/cart.js': "console.log('old');",
+    'seed.js': "console.log('seeded');",
+  });
+  const press = async (name: string, text?: string) => {
+    const document = (await documents.openFileByPath(join(folder, name)))!;
+    if (text) document.replace(text);
+    await run.runCurrentFileNow();
+  };
+  const says = (text: string) => expect.poll(() => run.output.text()).toContain(text);
+  await press('server.js');
+  await says('server.js\nold');
+  await press('lib/cart.js', "console.log('new');");
+  await says('server.js\nnew');
+  expect(statusText.value).toBe('Running node: server.js — cart.js is a part of it');
+  await run.stopRun();
+  await press('lib/cart.js', "console.log('newest');");
+  await says('server.js\nnewest');
+  await run.stopRun();
+  await press('seed.js');
+  await says('seeded');
+});
+
 test('says that what runs is older than its files, whoever has changed them, and starts it anew', async () => {
   const { run, documents, folder, sessions, tasks } = await open({
     'lib/part.sh': 'echo old',
@@ -174,6 +199,7 @@ test('runs a failed program again, not the file of it that one has mended', asyn
   await expect.poll(() => run.badge.value.label).toBe('Exited 3');
   const part = await documents.openFileByPath(join(folder, 'part.sh'));
   part!.replace('echo mended');
+  await expect.poll(() => run.config.now.value.targetPath).toContain('main.sh');
   await run.runForm();
   await expect.poll(() => run.badge.value.label).toBe('Exited 0');
   expect(run.output.text()).toContain('main.sh\nmended');

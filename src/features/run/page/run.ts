@@ -15,11 +15,11 @@ import { addCommands } from '../../workbench/page/commands.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, dirname, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
-import type { RunTarget } from '../channels.ts';
-import { detectRuntimeFromPath, hasMain, runtimeOf } from '../runtimes.ts';
+import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { hintsAfter } from './hints.ts';
 import { openProgramForm, type Program } from './program-form.ts';
+import { noteProgram, programOf } from './program-of.ts';
 import {
   addSession,
   answerFromNow,
@@ -44,7 +44,6 @@ export const config = openProgramForm({
   kind: 'run config',
   noTarget: 'Target path is required',
   takesPages: true,
-  isLed: isBlamed,
 });
 
 interface Hint {
@@ -134,20 +133,22 @@ let isEdited = false;
 onEdited(() => void (isEdited = true));
 
 /**
- * Whether another program may begin. Who has changed something, or looks at another file, means that; else they mean the
- * one that runs.
+ * Whether a program may begin. Who has changed something means the same one anew, and who looks at another one that; else they
+ * mean the one that runs.
  */
-export async function makeRoom(path = ''): Promise<boolean> {
+export async function makeRoom(path: string): Promise<boolean> {
   if (!isActive.peek()) return true;
-  const { targetPath = '' } = lastRun ?? {};
+  const isSame = isSamePath(path, lastRun?.targetPath ?? '');
   const isBegun = early === undefined;
-  if (!isBegun || !(isEdited || run.program.outdated.peek() || !isSamePath(path, targetPath))) {
+  if (!isBegun || (isSame && !isEdited && !run.program.outdated.peek())) {
     showStatus('A run is already active — Stop it first', 5_000);
     if (output.asks()) answerProgram(run);
     else answerWhenAsked(run);
     return false;
   }
-  return endForNext(run);
+  if (!isSame) return endForNext(run);
+  await stopRun();
+  return true;
 }
 
 /** Node.js stands for all files that name no language: of those, pages are there to be looked at. */
@@ -182,32 +183,22 @@ export async function runCurrentFileNow(
   if (document.isUntitled && !(await saveDocument(document))) return;
   const { path } = document;
   if (await isShown(path, saving)) return;
-  const runtime = runtimeOf(path, document.read());
-  if (!runtime) {
+  const own = runtimeOf(path, document.read());
+  if (!own) {
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  const targetPath = programOf({ runtime, targetPath: path }, document.read());
+  const { runtime, targetPath } = await programOf({ runtime: own, targetPath: path });
   if (!(await makeRoom(targetPath))) return;
   showRun();
   const program = { runtime, targetPath, args: config.argsFor(targetPath).trim() };
-  const problem = await start(program, saving);
+  const isPart = !isSamePath(path, targetPath);
+  const why = isPart ? ` — ${basename(path)} is a part of it` : '';
+  const problem = await start(program, saving, `Running ${runtime}: ${basename(targetPath)}${why}`);
   if (problem) {
     beginOutput(program);
     output.end(`[error] ${problem}`, 'bad');
   }
-}
-
-/**
- * Who is in a file without a "main" means the program that ran last, where that has failed there. In some languages such a file
- * cannot run at all: there it is the one beside it.
- */
-function programOf({ runtime, targetPath }: RunTarget, text: string): string {
-  if (hasMain(text) || lastRun?.runtime !== runtime) return targetPath;
-  const isPart = /^(?:c|cpp|java)$/.test(runtime)
-    ? isSamePath(dirname(lastRun.targetPath), dirname(targetPath))
-    : hasFailedIn(targetPath);
-  return isPart ? lastRun.targetPath : targetPath;
 }
 
 let lastStart = 0;
@@ -217,6 +208,7 @@ let wasStopped = false;
 function beginOutput(program: Omit<Program, 'name'>): void {
   const { runtime, targetPath, args } = program;
   lastRun = program;
+  noteProgram({ runtime, targetPath, hasTold: hasFailedIn });
   lastRunExitCode.value = undefined;
   wasStopped = false;
   output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
@@ -314,12 +306,6 @@ addContextSource('failed run', async ({ prompt, run: { audit, noteStep } }) => {
   const target_path = relativePath(folder.peek(), targetPath);
   return { fields: { failed_run: { target_path, exit_code: lastRunExitCode.peek(), output_tail } } };
 });
-
-/** Whoever looks at a file that a failed program names is there to mend it: what runs again is the program. */
-function isBlamed({ targetPath }: RunTarget): boolean {
-  if (!lastRun || isSamePath(targetPath, lastRun.targetPath)) return false;
-  return isSamePath(config.now.peek().targetPath, lastRun.targetPath) && hasFailedIn(targetPath);
-}
 
 /**
  * Whether the failed program has named that file: in full, or from its own folder on. Projects that lie side by side, as the

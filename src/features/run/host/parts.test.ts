@@ -1,0 +1,43 @@
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { makeHome } from '../../../../test/home.ts';
+import { isPartOf } from './parts.ts';
+
+function write(files: Record<string, string>): string {
+  const { folder, remove } = makeHome(files);
+  onTestFinished(remove);
+  return folder;
+}
+
+test.each([
+  ['server.js', "const { total } = require('./lib/cart');", 'lib/cart.js'],
+  ['server.mjs', "import {\n  total,\n} from './lib/cart.js';", 'lib/cart.js'],
+  ['server.ts', "export * from './lib/cart.js';", 'lib/cart.ts'],
+  ['server.js', "app.use('/shop', require('./routes'));", 'routes/index.js'],
+  ['main.py', 'import os, lib.cart as cart', 'lib/cart.py'],
+  ['main.py', 'import os\nfrom lib import (\n  other,\n  cart,\n)', 'lib/cart.py'],
+  ['tests/test_cart.py', 'from lib.cart import total', 'lib/cart.py'],
+  ['shop/main.py', 'from . import cart', 'shop/cart.py'],
+  ['shop/main.py', 'from ..lib.cart import total', 'lib/cart.py'],
+  ['index.php', "<?php require_once __DIR__ . '/lib/cart.php';", 'lib/cart.php'],
+  ['main.rb', "require_relative 'lib/cart'", 'lib/cart.rb'],
+  ['main.sh', '. ./lib/cart.sh', 'lib/cart.sh'],
+  ['main.c', '#include "cart.h"', 'cart.c'],
+])('%s takes in what it names: %s', (program, text, part) => {
+  const folder = write({ [program]: text, [part]: '', [`other/${part}`]: '' });
+  const isPart = (name: string) => isPartOf(join(folder, program), join(folder, name), folder);
+  expect(isPart(part)).toBe(true);
+  expect(isPart(`other/${part}`), 'of another project').toBe(false);
+});
+
+test('what a part takes in is one, too; a package of the same name and a word in the text are none', () => {
+  const folder = write({
+    'server.js': "require('./a'); require('express'); const cart = 1;",
+    'a.js': "require('./server'); require('./b');",
+    'b.js': '',
+    'cart.js': '',
+    'express.js': '',
+  });
+  const isPart = (name: string) => isPartOf(join(folder, 'server.js'), join(folder, name), folder);
+  expect(['a.js', 'b.js', 'cart.js', 'express.js'].filter(isPart)).toEqual(['a.js', 'b.js']);
+});

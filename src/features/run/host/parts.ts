@@ -1,0 +1,67 @@
+/** Which files a program consists of, as far as its texts name them. */
+import { dirname, extname, join } from 'node:path';
+import { isFile, liesIn, readText } from '../../../real-path.ts';
+import { runtimeOf } from '../runtimes.ts';
+
+const MOST_FILES = 2_000;
+
+/** Whether a program takes another file of the folder in: it names that, or what it names does. */
+export function isPartOf(program: string, path: string, folder: string): boolean {
+  const runtime = runtimeOf(program, '');
+  const isCompiled = /^(?:c|cpp|java)$/.test(runtime ?? '') && runtimeOf(path, '') === runtime;
+  // They are compiled with what lies beside them.
+  if (isCompiled && dirname(program) === dirname(path)) return true;
+  const parts = new Set([program]);
+  for (const part of parts) {
+    if (part === path) return true;
+    if (parts.size > MOST_FILES) return false;
+    for (const named of namedIn(part, [dirname(program), folder]))
+      if (liesIn(folder, named)) parts.add(named);
+  }
+  return false;
+}
+
+const SCRIPT = /\.[cm]?[jt]sx?$/i;
+const SCRIPTS = ['.js', '.ts', '.mjs', '.cjs', '.tsx', '.jsx', '.mts', '.cts'];
+const PYTHON = /\.pyw?$/i;
+
+function namedIn(file: string, places: readonly string[]): string[] {
+  const endings = SCRIPT.test(file) ? SCRIPTS : [extname(file)];
+  const forms = (path: string) => [
+    path,
+    ...endings.map((ending) => path.replace(SCRIPT, '') + ending),
+    ...endings.map((ending) => join(path, (PYTHON.test(file) ? '__init__' : 'index') + ending)),
+  ];
+  const text = readText(file);
+  const names = PYTHON.test(file) ? modulesIn(text) : quotedIn(text);
+  return names.flatMap((name) => {
+    const isBeside = name.startsWith('.');
+    // Scripts call packages so.
+    const others = SCRIPT.test(file) ? [] : [dirname(file), ...places];
+    const around = isBeside ? [dirname(file)] : others;
+    return around.flatMap((place) => forms(join(place, name))).find(isFile) ?? [];
+  });
+}
+
+/** "import './cart.js'", "require_relative 'cart'", "include __DIR__ . '/cart.php'", ". ./cart.sh" */
+const QUOTED =
+  /(?:\b(?:from|import|require\w*|include\w*|source|dofile)\b[\s(]*(?:__DIR__[\s.]*)?|^[ \t]*\.[ \t]+)(?:(["'`])([^"'`\n]+)\1|([\w./-]+\.\w+))/gm;
+const quotedIn = (text: string): string[] =>
+  Array.from(text.matchAll(QUOTED), ([, , quoted, bare]) => quoted ?? bare!);
+
+/** As paths, of "from .shop import cart" both "./shop" and "./shop/cart". */
+function modulesIn(text: string): string[] {
+  const all = text.matchAll(/^[ \t]*(?:from[ \t]+([\w.]+)[ \t]+)?import[ \t]*(?:\(([^)]*)|([^\n#;]+))/gm);
+  return Array.from(all).flatMap(([, from, inBrackets, inLine]) => {
+    const names = (inBrackets ?? inLine!).split(',').flatMap((name) => /\w[\w.]*/.exec(name)?.[0] ?? []);
+    const beside = from && !from.endsWith('.') ? `${from}.` : (from ?? '');
+    return [...(from ? [from] : []), ...names.map((name) => beside + name)].map(asPath);
+  });
+}
+
+/** One dot is the folder of the file, each further one that above. */
+const asPath = (module: string): string => {
+  const [dots] = /^\.*/.exec(module)!;
+  const up = dots && `./${'../'.repeat(dots.length - 1)}`;
+  return up + module.slice(dots.length).replaceAll('.', '/');
+};

@@ -1,0 +1,27 @@
+/** Which program somebody means who is in one of its files. */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { documentAt } from '../../editor/page/documents.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isSamePath, isWithin } from '../../workspace/paths.ts';
+import type { RunTarget } from '../channels.ts';
+import { hasMain } from '../runtimes.ts';
+
+interface Begun extends RunTarget {
+  /** Whether it has told of that file: it may take in more than its texts name. */
+  readonly hasTold: (path: string) => boolean;
+}
+/** The last one, run or debugged. */
+let last: Begun | undefined;
+export const noteProgram = (program: Begun): void => void (last = program);
+
+/** The one that began last, where the file is a part of it and begins nothing itself; else the file. */
+export async function programOf(file: RunTarget): Promise<RunTarget> {
+  const { targetPath: path } = file;
+  if (!last || !isWithin(folder.peek(), last.targetPath)) return file;
+  const { runtime, targetPath: program, hasTold } = last;
+  if (isSamePath(program, path) || hasMain(documentAt(path)?.read() ?? '')) return file;
+  const isPart =
+    (runtime === file.runtime && hasTold(path)) ||
+    (await desktopIDE.runHasPart({ program, path })).isPart === true;
+  return isPart ? { runtime, targetPath: program } : file;
+}
