@@ -4,7 +4,8 @@ import type { WorkspaceTreeNode } from './channels.ts';
 
 export type Tree = readonly WorkspaceTreeNode[];
 
-const flatten = (nodes: Tree): WorkspaceTreeNode[] => {
+/** Each folder stands before what is in it. */
+export const flatten = (nodes: Tree): WorkspaceTreeNode[] => {
   const all: WorkspaceTreeNode[] = [];
   const add = (below: Tree) => {
     for (const node of below) {
@@ -19,7 +20,6 @@ const flatten = (nodes: Tree): WorkspaceTreeNode[] => {
 export const flattenFileTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => !node.isDirectory);
 
-/** Each folder stands before those in it. */
 export const flattenDirTree = (nodes: Tree): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => node.isDirectory);
 

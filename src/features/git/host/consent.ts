@@ -7,12 +7,11 @@ import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { wholeTree } from '../../workspace/host/open-files.ts';
+import { everythingThere, openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { flattenDirTree } from '../../workspace/tree.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn, mayStartSomething, refuseUnreadable } from './nearby.ts';
 import {
@@ -45,10 +44,12 @@ export async function requireForShell(command: string): Promise<void> {
 /** Whoever goes on to one of them in a shell has its prompt look there. */
 async function repositoriesBelow(): Promise<string[]> {
   if (!activeWorkspace() || isRepositoryData(activeWorkspace())) return [];
-  const folders = flattenDirTree(await wholeTree()).map(({ fullPath }) => fullPath);
+  const all = await everythingThere();
+  const folders = all.flatMap(({ fullPath, isDirectory }) => (isDirectory ? fullPath : []));
   for (const folder of folders)
     if (folder.includes('\uFFFD') && !existsSync(folder)) refuseUnreadable(folder);
-  return folders.filter(mayStartSomething);
+  const { mayBeRepository } = openFiles();
+  return folders.filter((folder) => mayBeRepository(folder) && mayStartSomething(folder));
 }
 
 function mainFolderOf({ folder, gitFolder, shared }: Place): string {

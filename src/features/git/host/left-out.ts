@@ -42,15 +42,15 @@ export async function leftOutByFiles(root: string): Promise<readonly string[]> {
   return pathsIn(root, stdout);
 }
 
-/** One repository says nothing of what others within it leave out. Each of many thousand folders is looked at once. */
+/** One repository says nothing of what others within it leave out. Each of many thousand folders is judged once. */
 export function repositoriesIn(folder: string): (path: string) => string {
   const known = new Map([[folder, folder]]);
+  const isOne = (place: string) =>
+    !isWithin(folder, place) || (openFiles().mayBeRepository(place) && existsSync(join(place, '.git')));
   const rootOf = (place: string): string => {
     const before = known.get(place);
     if (before) return before;
-    const isOne =
-      !isWithin(folder, place) || (openFiles()?.wasRepository(place) ?? existsSync(join(place, '.git')));
-    const root = isOne ? place : rootOf(dirname(place));
+    const root = isOne(place) ? place : rootOf(dirname(place));
     known.set(place, root);
     return root;
   };

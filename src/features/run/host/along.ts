@@ -11,9 +11,8 @@ import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { wholeTree } from '../../workspace/host/open-files.ts';
+import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { flattenFileTree } from '../../workspace/tree.ts';
 import { runtimeOf } from '../runtimes.ts';
 import { bringing } from './bringing.ts';
 import { resourcesFor } from './java.ts';
@@ -51,7 +50,7 @@ function versionsAround(path: string, folder: string): string[] {
 
 /** In a shell somebody may go on to any folder. */
 const filesBelow = async (): Promise<string[]> =>
-  flattenFileTree(await wholeTree()).map(({ fullPath }) => fullPath);
+  (await everythingThere()).flatMap(({ fullPath, isDirectory }) => (isDirectory ? [] : fullPath));
 
 /** Some people have "./bin" or the like in their search path, and most prompts run git. */
 async function inPlaceOfGit(): Promise<string[]> {

@@ -10,16 +10,13 @@ import { entryAt, isFile, isFolder, liesIn, readText, realPath, targetAt } from 
 import type { Brought } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { keepFinds } from '../../workspace/host/finds.ts';
-import { wholeTree } from '../../workspace/host/open-files.ts';
+import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { flattenDirTree, flattenFileTree } from '../../workspace/tree.ts';
 import { bringing } from './bringing.ts';
 
 /** `line`: what a shell runs; empty where somebody is to write there. */
 export async function trapsForCommands(line: string): Promise<Brought['programs']> {
-  const tree = await wholeTree();
-  const files = flattenFileTree(tree);
-  const all = [...flattenDirTree(tree), ...files];
+  const all = await everythingThere();
   const folder = activeWorkspace();
   const own = realPath(findWorkingTree(folder)?.root ?? folder);
   const links = all
@@ -27,12 +24,10 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
     // No stranger knows what the person's places are called in full.
     .filter(({ fullPath }) => !isAbsolute(readlinkSync(fullPath)))
     .map(({ fullPath }): Way => [fullPath, realPath(fullPath)]);
-  const named = line
-    ? await waysInSettings(
-        files.map(({ fullPath }) => fullPath),
-        own,
-      )
-    : [];
+  const settings = all.flatMap(({ name, fullPath, isDirectory }) =>
+    !isDirectory && SETTINGS.test(name) ? fullPath : [],
+  );
+  const named = line ? await waysInSettings(settings, own) : [];
   const ways = [...links, ...named].filter(([, place]) => !liesIn(own, place) && holdsOwn(place));
   // It begins a list of options, which stands in the file of that name.
   const isList = (path: string) => isFile(join(dirname(path), basename(path).slice(1)));
@@ -76,7 +71,7 @@ async function waysInSettings(paths: readonly string[], own: string): Promise<Wa
     place !== beside && liesIn(beside, place) && beside !== realPath(homedir());
   // A hidden file may start something as soon as it is there.
   const isMeant = (place: string) => entryAt(place) !== undefined || basename(place).startsWith('.');
-  const all = await namesUp(paths.filter((path) => SETTINGS.test(basename(path))));
+  const all = await namesUp(paths);
   return all.flatMap(([path, names]) => {
     // Cargo reads its own from where their folder lies.
     const from = dirname(path).replace(/[\\/]\.cargo$/, '');

@@ -19,17 +19,16 @@ export interface FolderFiles {
   tree(folder: string, patience?: number): Promise<Omit<FileTree, 'isPersonal'>>;
   /** The ordinary files below a folder, in the list's order, without what `isWanted` leaves out with all below it. */
   files(folder: string, isWanted: IsWanted): Promise<FilePaths>;
-  /**
-   * On a network drive, where each look takes its time: whether a repository's own data lay in this very folder when it was read.
-   * Elsewhere undefined.
-   */
-  wasRepository(folder: string): boolean | undefined;
+  /** False where a folder surely holds no data of a repository: to look into thousands takes its time, on a network drive above all. */
+  mayBeRepository(folder: string): boolean;
   /** Something has changed, at this path if one is given: told with whatever else happens now. */
   touch(path?: string): void;
   /** Reads everything again. */
   readAgain(): void;
   /** Reads again what the system may not have told; tells whether there is such a thing. */
   readUnheard(): boolean;
+  /** There are more folders than the system listens at. */
+  isDeaf(): boolean;
   close(): void;
 }
 
@@ -305,7 +304,7 @@ export function followFolder(
       addFrom(folder);
       return { paths, isCut: isCut || !isComplete };
     },
-    wasRepository: (folder) => (isRemote ? repositories.get(folder) : undefined),
+    mayBeRepository: (folder) => hearing.isDeaf || (repositories.get(folder) ?? true),
     touch(path) {
       let folder = path;
       while (folder && !known.has(folder)) folder = dirname(folder) === folder ? undefined : dirname(folder);
@@ -319,6 +318,7 @@ export function followFolder(
       if (!jobs.size) work(look([...opened]).then(() => look([...known.keys()])));
       return true;
     },
+    isDeaf: () => hearing.isDeaf,
     close() {
       isClosed = true;
       hearing.close();
@@ -331,7 +331,7 @@ async function readEntries(
   tell: (isRepository: boolean) => unknown = () => {},
 ): Promise<readonly Entry[]> {
   const found = await readdir(folder, { withFileTypes: true });
-  tell(found.some(({ name }) => name.toLowerCase() === '.git'));
+  tell(found.some(({ name }) => /^(?:\.git|head)$/i.test(name)));
   const leadsToFolder = (name: string) =>
     stat(join(folder, name)).then(
       (target) => target.isDirectory(),

@@ -3,6 +3,7 @@
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import type { FilesChange, WorkspaceTreeNode } from '../channels.ts';
+import { flatten } from '../tree.ts';
 import { activeWorkspace, onWorkspaceChange } from './active.ts';
 import { type FolderFiles, followFolder, LONG_PATIENCE } from './folder-files.ts';
 import { findGitFolder, followRepository } from './repository.ts';
@@ -17,10 +18,11 @@ export const onFilesChange = changed.on;
 export const openFiles = (): FolderFiles => open!;
 
 /** For whoever looks there for what may start: folders that are still being read do not pass for empty ones. */
-export async function wholeTree(): Promise<readonly WorkspaceTreeNode[]> {
+export async function everythingThere(): Promise<readonly WorkspaceTreeNode[]> {
+  if (openFiles().isDeaf()) openFiles().readUnheard();
   const { tree, isComplete } = await openFiles().tree(activeWorkspace(), LONG_PATIENCE);
   if (!isComplete) throw new Refusal('Its folders are still being read.');
-  return tree;
+  return flatten(tree);
 }
 
 export function followOpenFolder(): void {
