@@ -1,4 +1,4 @@
-import { chmodSync } from 'node:fs';
+import { chmodSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../test/git.ts';
@@ -47,4 +47,23 @@ test('a yes counts for whatever starts the program that was named, and for no ot
   expect(await named()).toEqual(['npm install', 'node server.js']);
   await ide.allowPrograms((await steps.edge()).asks!);
   expect(await named()).toEqual(['npm install']);
+});
+
+test('who opens a shell is asked once, whatever the folder and the repositories in it bring', async () => {
+  const { ide, folder } = await openFolder();
+  const nested = join(folder, 'one');
+  gitAt(nested)('init', '-q');
+  for (const place of [folder, nested]) gitAt(place)('config', 'core.fsmonitor', './x');
+  await ide.openWorkspace({ folderPath: folder });
+  symlinkSync('../../..', join(folder, 'up'));
+  const { asks } = await ide.shellMayStart({ command: '' });
+  expect(asks).toMatchObject({
+    folder,
+    why: 'Many shells run Git as soon as they open, to show the branch. Git follows what a repository names, not only what you have set.',
+  });
+  const named = asks!.programs.map(({ what }) => what);
+  for (const what of [/^up → /, /^core.fsmonitor = /, /^one: core.fsmonitor = /])
+    expect(named).toContainEqual(expect.stringMatching(what));
+  expect(await ide.allowPrograms(asks!)).toEqual({ ok: true });
+  expect(await ide.shellMayStart({ command: '' })).toEqual({ ok: true });
 });

@@ -3,22 +3,18 @@
  * good; a no is not kept, so that their next step asks again.
  */
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { JsonFiles, UserData } from '../../userdata/host/userdata.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import { consentChannels, type Program, type Question } from '../channels.ts';
 
 export interface Brought {
   readonly folder: string;
   readonly why?: string;
-  /**
-   * `as`: what a yes counts for, where that is more than this one alone. It ends with the folder `inside`, if one is given: the next
-   * homework that is unpacked there comes from somebody else.
-   */
-  readonly programs: readonly (Program & { readonly as?: string; readonly inside?: string })[];
-  /** Where that yes is kept; by default for the folder. */
-  readonly kept?: ReturnType<typeof keptIn>;
+  /** `as`: what a yes counts for, where that is more than this one alone. It is `kept` for the folder, or where else that is said. */
+  readonly programs: readonly (Program & { readonly as?: string; readonly kept?: Kept })[];
 }
 
 type Look = () => Promise<Brought>;
@@ -34,7 +30,7 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
     if (!brought || questionAbout(brought).id !== id) {
       throw new Refusal('The folder names other programs by now. Try again to see them.');
     }
-    for (const { what, as = what, inside } of brought.programs) keptFor(brought, inside).add([as]);
+    for (const { what, as = what, kept = keptIn(brought.folder) } of brought.programs) kept.add([as]);
     return {};
   });
 }
@@ -60,14 +56,40 @@ export const startsIn = (
     existsSync(join(folder, path)) ? { purpose, what } : [],
   );
 
+/** Files of the open folder that come into play. */
+export function bringing(purpose: string, files: readonly string[]): Brought {
+  const folder = activeWorkspace();
+  const programs = [...new Set(files)].map((file) => {
+    const what = relative(folder, file);
+    const as = nameFor(what);
+    return { purpose, what, as, kept: keptIn(folder, as === what ? dirname(file) : folder) };
+  });
+  return { folder, programs };
+}
+
+/** Of several folders: whoever opens a shell is asked once about all of them. */
+export function together(all: readonly Brought[]): Brought {
+  const folder = activeWorkspace();
+  const due = all.filter((one) => !isAllowed(one));
+  if (due.length < 2) return due[0] ?? { folder, programs: [] };
+  const programs = due.flatMap((one) => {
+    const where = one.folder === folder ? '' : `${relative(folder, one.folder)}: `;
+    return one.programs.map(({ purpose, what, as = what, kept = keptIn(one.folder) }) => ({
+      purpose,
+      what: where + what,
+      as,
+      kept,
+    }));
+  });
+  const sentences = new Set(due.flatMap(({ why = '' }) => why.split(/(?<=\.) /)));
+  return { folder, why: [...sentences].join(' ').trim(), programs };
+}
+
 export const isAllowed = (brought: Brought): boolean => !questionAbout(brought).programs.length;
 
-const keptFor = ({ folder, kept }: Brought, inside?: string) => kept ?? keptIn(folder, inside);
-
-function questionAbout(brought: Brought): Question {
-  const { folder, why = '' } = brought;
-  const programs = brought.programs
-    .filter(({ what, as = what, inside }) => !keptFor(brought, inside).has(as))
+function questionAbout({ folder, why = '', programs: all }: Brought): Question {
+  const programs = all
+    .filter(({ what, as = what, kept = keptIn(folder) }) => !kept.has(as))
     .map(({ purpose, what }) => ({ purpose, what }));
   return { id: hashOf(JSON.stringify([folder, programs])), folder, why, programs };
 }
@@ -76,13 +98,18 @@ function questionAbout(brought: Brought): Question {
  * What a yes to a file counts for: that one alone, as another of its name may have come from somebody else. Projects in Rust have
  * such a file in each of their many packages.
  */
-export const nameFor = (path: string): string => path.replace(/^.*[\\/](?=Cargo\.toml$)/, '');
+const nameFor = (path: string): string => path.replace(/^.*[\\/](?=Cargo\.toml$)/, '');
 
 const FILE = 'allowed.json';
 /** Stands for whatever git would start in a repository, or follow. */
 export const GIT = 'git';
 
-/** What was allowed in this very folder, by name; what counts for one `inside` ends with that. */
+export type Kept = ReturnType<typeof keptIn>;
+
+/**
+ * What was allowed in this very folder, by name. What counts for one `inside` ends with that: the next homework that is unpacked there
+ * comes from somebody else.
+ */
 export function keptIn(folder: string, inside?: string) {
   const files = trustIn(folder, inside);
   const all = () => files.readJson<readonly string[] | undefined>(FILE, undefined) ?? keptEarlier(files);

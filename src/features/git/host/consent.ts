@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
-import { GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
+import { type Brought, GIT, type Kept, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere, openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
@@ -28,17 +28,25 @@ import {
 const keptFor = (place: Place) => keptIn(mainFolderOf(place), place.shared);
 
 /**
- * Fails where a step would, in any of the repositories that a command line names. An empty one stands for a shell that shows the
- * state of git as soon as it opens.
+ * What git brings along where a command line leads it. An empty one stands for a shell that shows the state of git as soon as it
+ * opens.
  */
-export async function requireForShell(command: string): Promise<void> {
+export async function broughtToShell(command: string): Promise<Brought[]> {
   // The shell finds them, and a search has git start wherever it comes to.
   if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
     throw new Refusal('The command does not say in which folder.');
   }
-  for (const folder of foldersIn(command)) await requireConsent(folder, command ? 'command' : 'prompt');
+  const named = foldersIn(command);
   // A line may go through all of them, too.
-  for (const folder of await repositoriesBelow()) await requireConsent(folder, 'prompt');
+  const others = (await repositoriesBelow()).filter((folder) => !named.has(folder));
+  const look = (by: By) => async (folder: string) => {
+    const place = await placeOf(folder);
+    return place ? broughtIn(place, by) : { folder, programs: [] };
+  };
+  return Promise.all([
+    ...[...named].map(look(command ? 'command' : 'prompt')),
+    ...others.map(look('prompt')),
+  ]);
 }
 
 /** Whoever goes on to one of them in a shell has its prompt look there. */
@@ -91,34 +99,35 @@ type By = 'step' | 'command' | 'prompt';
 
 const FOLLOWS = 'Git follows what a repository names, not only what you have set.';
 
-/** Fails where the person has not allowed what would start. True when they have allowed whatever may come. */
-export async function requireConsent(folder: string, by: By = 'step'): Promise<boolean> {
+async function broughtIn(place: Place, by: By): Promise<Brought> {
+  const { folder } = place;
+  const kept = keptFor(place);
+  const isNothing = kept.has(GIT) || (by === 'prompt' && !(await programsOf(place, { isLook: true })).length);
+  const all = isNothing ? [] : await programsOf(place);
+  const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
+  if (!due.length || kept.has(idOf(due))) return { folder, programs: [] };
+  const why =
+    by === 'prompt' ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}` : FOLLOWS;
+  return { folder, why, programs: await asOne(all, kept, place) };
+}
+
+/** Fails where the person has not allowed what a step would start. True when they have allowed whatever may come. */
+export async function requireConsent(folder: string): Promise<boolean> {
   const place = await placeOf(folder);
   if (!place) return false;
-  const kept = keptFor(place);
-  if (kept.has(GIT)) return true;
-  await requireYes(async () => {
-    const isNothing = by === 'prompt' && !(await programsOf(place, { isLook: true })).length;
-    const all = isNothing ? [] : await programsOf(place);
-    const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
-    const isKnown = !due.length || kept.has(idOf(due));
-    return {
-      folder: place.folder,
-      why:
-        by === 'prompt'
-          ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}`
-          : FOLLOWS,
-      programs: isKnown ? [] : all.map((program) => ({ ...program, as: GIT })),
-      kept: isKnown ? kept : keptWith(kept, await repositoriesAmong(place)),
-    };
-  });
+  if (keptFor(place).has(GIT)) return true;
+  await requireYes(() => broughtIn(place, 'step'));
   return false;
 }
 
-/** What lies in a repository when somebody says yes to it has been named as well. What comes later is another one's. */
-function keptWith(kept: ReturnType<typeof keptFor>, inside: readonly string[]): typeof kept {
-  const all = [kept, ...inside.map((folder) => keptIn(folder, join(folder, '.git')))];
-  return { ...kept, add: (names) => all.forEach((each) => void each.add(names)) };
+/**
+ * One yes counts for all of it, and for what lies in the repository by then: that has been named as well. What comes later is another
+ * one's.
+ */
+async function asOne(programs: readonly Program[], kept: Kept, place: Place): Promise<Brought['programs']> {
+  const inside = (await repositoriesAmong(place)).map((folder) => keptIn(folder, join(folder, '.git')));
+  const add: Kept['add'] = (names) => [kept, ...inside].forEach((each) => void each.add(names));
+  return programs.map((program) => ({ ...program, as: GIT, kept: { ...kept, add } }));
 }
 
 /** For staging a folder, also one that is allowed: git looks into the repositories among its files. */

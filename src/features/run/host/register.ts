@@ -5,8 +5,8 @@ import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
-import { requireYes } from '../../consent/host/consent.ts';
-import { pathsIn, requireForShell } from '../../git/host/consent.ts';
+import { bringing, requireYes, together } from '../../consent/host/consent.ts';
+import { broughtToShell, pathsIn } from '../../git/host/consent.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
@@ -17,7 +17,6 @@ import { argumentsOf } from '../arguments.ts';
 import { runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
 import { activated, findAlong } from './along.ts';
-import { bringing } from './bringing.ts';
 import { canRun, howToInstall, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { isPartOf } from './parts.ts';
@@ -107,9 +106,12 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    await requireYes(() => findAlong('shell', fileIn(command) ?? join(activeWorkspace(), 'any'), command));
     // Go asks git for the version that it builds.
-    if (!command || /\b(?:git|go)\b/i.test(command)) await requireForShell(command);
+    const isOfGit = !command || /\b(?:git|go)\b/i.test(command);
+    const file = fileIn(command) ?? join(activeWorkspace(), 'any');
+    await requireYes(async () =>
+      together([await findAlong('shell', file, command), ...(isOfGit ? await broughtToShell(command) : [])]),
+    );
     return {};
   });
 

@@ -7,12 +7,11 @@ import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { entryAt, isFile, isFolder, liesIn, readText, realPath, targetAt } from '../../../real-path.ts';
-import type { Brought } from '../../consent/host/consent.ts';
+import { type Brought, bringing, keptIn } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { keepFinds } from '../../workspace/host/finds.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { bringing } from './bringing.ts';
 
 /** `line`: what a shell runs; empty where somebody is to write there. */
 export async function trapsForCommands(line: string): Promise<Brought['programs']> {
@@ -39,7 +38,7 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
     ...ways.map(([path, place]) => ({
       purpose: 'Places elsewhere: what a program writes or deletes here, it may do there',
       what: `${relative(folder, path)} → ${place}`,
-      inside: dirname(path),
+      kept: keptIn(folder, dirname(path)),
     })),
     ...bringing(
       'Names that programs take for options',
