@@ -145,8 +145,8 @@ describe('columns and panel', () => {
   test('the AI column gives way to the code, first in width, then when somebody works there', async () => {
     await openAssistant();
     await page.setViewportSize({ width: 1040, height: 800 });
-    await expect.poll(() => width('.assistant')).toBe(300);
-    expect(await width('.editor-area')).toBe(1040 - 372 - 300);
+    await expect.poll(() => width('.assistant')).toBe(280);
+    expect(await width('.editor-area')).toBe(1040 - 372 - 280);
     await page.setViewportSize({ width: 860, height: 800 });
     await expect.poll(() => width('.editor-area')).toBe(860 - 372);
     expect(await page.locator('.assistant').isVisible()).toBe(true);
@@ -160,7 +160,18 @@ describe('columns and panel', () => {
     await drag('Resize Preview', -100, 0);
     expect(await width('.side-panel')).toBe(520);
     await page.setViewportSize({ width: 1000, height: 800 });
-    await expect.poll(() => width('.editor-area')).toBe(240);
+    await expect.poll(() => width('.editor-area')).toBe(314);
+  });
+
+  test('on a small screen one can read code beside a preview and the AI column', async () => {
+    await page.evaluate(() => frame.openPreview());
+    await openAssistant();
+    await page.setViewportSize({ width: 1280, height: 720 });
+    await expect.poll(() => width('.editor-area')).toBe(302);
+    expect(await width('.side-panel')).toBe(302);
+    await page.setViewportSize({ width: 1600, height: 1000 });
+    await expect.poll(() => width('.side-panel')).toBe(420);
+    expect([await width('.sidebar'), await width('.assistant')]).toEqual([372, 380]);
   });
 });
 

@@ -7,7 +7,7 @@ const PRIMARY_SIDEBAR_MAX_CAP_PX = 900;
 /** Kept free for the editor and the AI column. */
 const PRIMARY_SIDEBAR_WINDOW_RESERVE_PX = 420;
 
-export const ASSISTANT_PANEL_WIDTH_DEFAULT = 380;
+const ASSISTANT_PANEL_WIDTH_DEFAULT = 380;
 export const ASSISTANT_PANEL_MIN_PX = 280;
 const ASSISTANT_PANEL_MAX_CAP_PX = 720;
 /** Kept free for the editor: enough to read and write code in. */
@@ -28,6 +28,10 @@ export const getPrimarySidebarMaxPx = (windowWidth: number): number =>
     windowWidth - PRIMARY_SIDEBAR_WINDOW_RESERVE_PX,
     PRIMARY_SIDEBAR_MAX_CAP_PX,
   );
+
+/** Until the person has pulled it wider it takes no larger share of a small window. */
+export const getAssistantPanelUsualPx = (windowWidth: number): number =>
+  ASSISTANT_PANEL_WIDTH_DEFAULT * Math.min(1, windowWidth / 1600);
 
 /** `room`: what the sidebar leaves of the window. */
 export const getAssistantPanelMaxPx = (room: number): number =>

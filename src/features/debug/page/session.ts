@@ -90,7 +90,7 @@ export async function takeProgramOf(document: OpenDocument | undefined): Promise
   const runtime = document && runtimeOf(document.path, document.read());
   if (!profile.isPicked()) {
     const own = runtime && (await programOf({ runtime, targetPath: document.path }));
-    if (!profile.takeCurrent(document, own || undefined)) return undefined;
+    if (!profile.takeCurrent(document, own && findDebugger(own.runtime) ? own : undefined)) return undefined;
   }
   return profile.now.peek().targetPath;
 }

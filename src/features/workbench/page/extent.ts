@@ -12,7 +12,8 @@ export interface Extent {
 }
 
 interface ExtentOptions {
-  readonly start: number;
+  /** A function counts until the person changes it, and follows the signals that it reads. */
+  readonly start: number | (() => number);
   readonly least: number;
   /** Follows the signals that it reads. */
   readonly most: () => number;
@@ -23,7 +24,10 @@ interface ExtentOptions {
 export function createExtent({ start, least, most, keep }: ExtentOptions): Extent {
   const wanted = signal(start);
   const limit = computed(most);
-  const now = computed(() => Math.round(Math.max(least, Math.min(wanted.value, limit.value))));
+  const now = computed(() => {
+    const px = typeof wanted.value === 'number' ? wanted.value : wanted.value();
+    return Math.round(Math.max(least, Math.min(px, limit.value)));
+  });
   return {
     now,
     least,

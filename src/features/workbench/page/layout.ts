@@ -9,9 +9,9 @@ import { changeSettings, saveSettings, settings } from '../../preferences/page/s
 import { showStatus } from '../../status/page/status.ts';
 import {
   ASSISTANT_PANEL_MIN_PX,
-  ASSISTANT_PANEL_WIDTH_DEFAULT,
   FLOATING_MAX_WINDOW_PX,
   getAssistantPanelMaxPx,
+  getAssistantPanelUsualPx,
   getPrimarySidebarMaxPx,
   PRIMARY_SIDEBAR_MIN_PX,
   PRIMARY_SIDEBAR_WIDTH_DEFAULT,
@@ -51,7 +51,7 @@ const besideSidebar = computed(
   () => windowSize.value.width - (sidebarShown.value ? sidebarWidth.now.value : 0),
 );
 export const assistantWidth = createExtent({
-  start: readSize(readText(ASSISTANT_WIDTH_KEY)) ?? ASSISTANT_PANEL_WIDTH_DEFAULT,
+  start: readSize(readText(ASSISTANT_WIDTH_KEY)) ?? (() => getAssistantPanelUsualPx(windowSize.value.width)),
   least: ASSISTANT_PANEL_MIN_PX,
   most: () => getAssistantPanelMaxPx(besideSidebar.value),
   keep: (px) => writeText(ASSISTANT_WIDTH_KEY, String(px)),
@@ -107,7 +107,7 @@ export function toggleAssistantPanelMaxWidth(): void {
   const most = assistantWidth.most.peek();
   const now = assistantWidth.now.peek();
   const isWidest = now >= most - 8;
-  const target = widthBefore ?? (isWidest ? ASSISTANT_PANEL_WIDTH_DEFAULT : most);
+  const target = widthBefore ?? (isWidest ? getAssistantPanelUsualPx(windowSize.peek().width) : most);
   const maximised = widthBefore === undefined ? !isWidest : widthBefore >= most - 8;
   widthBefore = widthBefore === undefined ? now : undefined;
   assistantWidth.resize(target);
