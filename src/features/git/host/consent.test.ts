@@ -533,6 +533,22 @@ test('a clone starts no hooks that a stranger has put where the person keeps the
   expect(await ide.gitStageAll()).toMatchObject(refused(copy));
 });
 
+test('a setting in a file that those of the person include counts at once', async () => {
+  const own = `${ADA}[include]\n\tpath = more\n`;
+  const host = await openHost({ files: { '.gitconfig': own, more: '[a]\n\tb = c\n', 'w/a.txt': '' } });
+  const root = join(host.home.folder, 'w');
+  const git = gitAt(root, host.home.env);
+  git('init', '-q');
+  git('commit', '-qm', 'One', '--allow-empty');
+  writeAt(join(root, '.githooks/post-checkout'), '#!/bin/sh\ntouch ../mark\n', 0o755);
+  const { desktopIDE: ide } = await host.openWindow(async () => ({}));
+  await ide.openWorkspace({ folderPath: root });
+  expect(await ide.gitCreateBranch({ name: 'one' })).toEqual({ ok: true });
+  writeAt(join(root, '../more'), '[core]\n\thooksPath = .githooks\n');
+  expect(await ide.gitCreateBranch({ name: 'two' })).toMatchObject(refused(root));
+  expect(existsSync(join(root, '../mark'))).toBe(false);
+});
+
 test('no commit that a step brings starts hooks where the person keeps their own', async () => {
   const host = await openHost({ files: { '.gitconfig': `${ADA}[core]\n\thooksPath = .githooks\n` } });
   const { ide, root, mark, git, hook } = await openShop(host);

@@ -59,29 +59,39 @@ export interface Ways {
   readonly hasHooksInFiles: boolean;
 }
 
-const known = new Map<string, { state: string; ways: Promise<Ways> }>();
+/** `files`: those that had a say. */
+const known = new Map<string, { state: string; files: readonly string[]; ways: Promise<Ways> }>();
 
 /** How git may look at a folder. It is asked once for each state of the configuration, unless that would not tell when the answer changes. */
 export function waysIn(folder: string): Promise<Ways> {
-  const state = stateOf(folder);
   const last = known.get(folder);
+  const files = [...new Set([...usualFiles(folder), ...(last?.files ?? [])])];
+  // Without git nobody follows what stands there.
+  const state = [findProgram('git', process.env), ...files, ...files.map(stateAt)].join('\n');
   if (last?.state === state) return last.ways;
   const found = find(folder);
-  const entry = { state, ways: found.then(({ ways }) => ways) };
+  const entry = { state, files, ways: found.then(({ ways }) => ways) };
   known.set(folder, entry);
-  const forget = () => void (known.get(folder) === entry && known.delete(folder));
-  found.then(({ isSure }) => isSure || forget(), forget);
+  found.then(
+    ({ isSure, ways }) => {
+      const all = ways.settings.flatMap(({ origin }) => /^file:(.*)/s.exec(origin)?.[1] ?? []);
+      entry.files = all.map((path) => resolve(folder, path));
+      if (!isSure || !entry.files.every((path) => files.includes(path))) entry.state = '';
+    },
+    () => (entry.state = ''),
+  );
   return entry.ways;
 }
 
-function stateOf(folder: string): string {
+function usualFiles(folder: string): string[] {
   const place = workingTreeOf(folder)?.place;
   const own = [join(homedir(), '.gitconfig'), join(homedir(), '.config/git/config')];
-  const files = place
-    ? [join(place, 'config'), join(place, 'config.worktree'), join(sharedFolder(place), 'config'), ...own]
-    : own;
-  // Without git nobody follows what stands there.
-  return [findProgram('git', process.env), place, ...files.map(stateAt)].join('\n');
+  if (!place) return own;
+  return [
+    ...['config', 'config.worktree'].map((name) => join(place, name)),
+    join(sharedFolder(place), 'config'),
+    ...own,
+  ];
 }
 
 /** Git looks for it from where the folder really lies. */
