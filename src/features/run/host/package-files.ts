@@ -63,7 +63,7 @@ const isOfSite = (file: string) =>
 
 const MOST_NAMES = 20_000;
 /** Of a program, in bytes. */
-const MOST_READ = 1_000_000;
+export const MOST_READ = 1_000_000;
 
 /**
  * Other files in the project that a program's texts name, from the project's top, the program's folder or their own: its data,

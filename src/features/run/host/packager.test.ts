@@ -266,6 +266,23 @@ test('a website takes its pages and what they name, and no letters', async () =>
   expect(notes).toContainEqual(expect.stringContaining('Left out, as the program does not name them: '));
 });
 
+test('a page brings along what lies further up, and keeps its place beside that', async () => {
+  const { pack } = await open({
+    'shop/pages/about.html': '<link rel="stylesheet" href="../css/all.css"><a href="../index.html">Home</a>',
+    'shop/css/all.css': '',
+    'shop/index.html': '<a href="pages/about.html">About</a>',
+    'other/index.html': '',
+  });
+  const { packed, text } = await pack('shop/pages/about.html');
+  expect(packed.filter((name) => name.includes('.'))).toEqual([
+    'README.md',
+    'css/all.css',
+    'index.html',
+    'pages/about.html',
+  ]);
+  expect(text('README.md')).toContain('- Double-click `pages/about.html`');
+});
+
 test('a folder of packages that leads elsewhere gets none', async () => {
   const { pack, folder } = await open({ 'app.py': '', 'app.desktop': '' });
   const elsewhere = join(folder, '..', 'applications');

@@ -11,7 +11,7 @@ import { holdsSecret } from '../../secrets/texts.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { isForEverything } from '../../workspace/host/projects.ts';
+import { isForEverything, projectAround } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
 import type { PackageResult } from '../channels.ts';
@@ -25,7 +25,7 @@ import {
   onThisSystem,
   ownPython,
 } from './launch.ts';
-import { archive, collectFiles, copyInto, findNamed, isSecret } from './package-files.ts';
+import { archive, collectFiles, copyInto, findNamed, isSecret, MOST_READ } from './package-files.ts';
 
 interface PackageRequest {
   readonly workspace: string;
@@ -336,9 +336,22 @@ interface Site {
   readonly entry: string;
 }
 
+/** "../css/all.css", as a page names it. */
+const UP = /(?<=["'(=])(?:\.\.\/)+/g;
+
+/** It begins where the page leads up to, within its own project. */
+function siteAround(page: string, workspace: string): Site {
+  const ups = beginningOf(page, MOST_READ)?.match(UP) ?? [];
+  const farthest = ups.reduce((far, up) => (up.length > far.length ? up : far), '');
+  const top = join(dirname(page), farthest, '.');
+  const project = projectAround(page, workspace);
+  const folder = liesIn(project, top) ? top : project;
+  return { folder, entry: relative(folder, page) };
+}
+
 /** A folder is one; a page's lies around it, and that of a script or style sheet is the nearest with a page. */
 async function findSite(workspace: string, target: string): Promise<Site | undefined> {
-  if (isHtmlPath(target)) return { folder: dirname(target), entry: basename(target) };
+  if (isHtmlPath(target)) return siteAround(target, workspace);
   const isFolder = (await stat(target)).isDirectory();
   const isOfProgram = programsIn(workspace);
   /** Letters and reports are pages, too. */
@@ -347,7 +360,8 @@ async function findSite(workspace: string, target: string): Promise<Site | undef
   for (let folder = isFolder ? target : dirname(target); ; folder = dirname(folder)) {
     const pages = (await readdir(folder)).filter((name) => isPage(join(folder, name)));
     const entry = pages.find((name) => /^index\./i.test(name)) ?? pages[0];
-    if (entry || isFolder) return { folder, entry: entry ?? '' };
+    if (entry) return siteAround(join(folder, entry), workspace);
+    if (isFolder) return { folder, entry: '' };
     if (folder === workspace || folder === dirname(folder)) return undefined;
   }
 }
