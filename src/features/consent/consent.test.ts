@@ -62,6 +62,7 @@ test('who opens a shell is asked once, whatever the folder and the repositories 
     why: 'Many shells run Git as soon as they open, to show the branch. Git follows what a repository names, not only what you have set.',
   });
   const named = asks!.programs.map(({ what }) => what);
+  expect(named).toEqual([...new Set(named)]);
   for (const what of [/^up → /, /^core.fsmonitor = /, /^one: core.fsmonitor = /])
     expect(named).toContainEqual(expect.stringMatching(what));
   expect(await ide.allowPrograms(asks!)).toEqual({ ok: true });

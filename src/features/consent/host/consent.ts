@@ -88,8 +88,11 @@ export function together(all: readonly Brought[]): Brought {
 export const isAllowed = (brought: Brought): boolean => !questionAbout(brought).programs.length;
 
 function questionAbout({ folder, why = '', programs: all }: Brought): Question {
+  const named = new Set<string>();
   const programs = all
     .filter(({ what, as = what, kept = keptIn(folder) }) => !kept.has(as))
+    // What a repository inside another one brings comes with both.
+    .filter(({ what }) => !named.has(what) && named.add(what))
     .map(({ purpose, what }) => ({ purpose, what }));
   return { id: hashOf(JSON.stringify([folder, programs])), folder, why, programs };
 }

@@ -54,20 +54,20 @@ export async function askToAllow({ id, folder, why, programs }: Question): Promi
 
 function Brought({ programs }: { readonly programs: readonly Program[] }) {
   const purposes = [...new Set(programs.map(({ purpose }) => purpose))];
-  const namedFor = (wanted: string) =>
-    new Set(programs.filter(({ purpose }) => purpose === wanted).map(({ what }) => what));
   return (
     <dl tabIndex={0} aria-label="Programs and settings" data-selectable>
       {purposes.map((purpose) => (
         <div key={purpose}>
           <dt>{purpose}</dt>
-          {[...namedFor(purpose)].map((what) => (
-            <dd key={what}>
-              <code>
-                <Plain text={what} />
-              </code>
-            </dd>
-          ))}
+          {programs
+            .filter((one) => one.purpose === purpose)
+            .map(({ what }) => (
+              <dd key={what}>
+                <code>
+                  <Plain text={what} />
+                </code>
+              </dd>
+            ))}
         </div>
       ))}
     </dl>

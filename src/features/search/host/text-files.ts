@@ -2,27 +2,18 @@
 import { extname } from 'node:path';
 import { leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
 import { activePlace } from '../../workspace/host/active.ts';
-import { type FilePaths, PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
+import { type FilePaths, UNLISTED } from '../../workspace/host/folder-files.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
+import { BUILT } from '../../workspace/tree.ts';
 
-/** Folders that programs fill. */
-const FILLED: ReadonlySet<string> = new Set([
-  PACKAGES_FOLDER,
-  'node_modules',
-  'vendor',
+/** Of the folders that programs fill, code has packages of these names as well. Git knows which is which: it leaves out what is built. */
+const IN_DOUBT: ReadonlySet<string> = new Set(['build', 'tmp', 'temp', 'cache', 'out', 'target']);
+export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([
+  ...UNLISTED,
+  ...BUILT,
   '.git',
-  'dist',
-  'coverage',
-  '.svn',
-  'bower_components',
-  '__pycache__',
-  '.cache',
-  '.next',
   '.kuv_ide',
 ]);
-/** These too, but code has packages of such names as well. Git knows which is which: it leaves out what is built. */
-const IN_DOUBT: ReadonlySet<string> = new Set(['build', 'tmp', 'temp', 'cache', 'out', 'target']);
-export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([...FILLED, ...IN_DOUBT]);
 
 const NO_TEXT = new Set(
   '.png .jpg .jpeg .gif .webp .ico .pdf .zip .gz .tar .mp4 .mov .avi .webm .woff .woff2 .ttf .eot .exe .dll .so'.split(
@@ -32,7 +23,8 @@ const NO_TEXT = new Set(
 
 /** By its name alone. */
 const mayHoldText = (name: string, isDirectory: boolean): boolean =>
-  !name.startsWith('.') && (isDirectory ? !FILLED.has(name) : !NO_TEXT.has(extname(name).toLowerCase()));
+  !name.startsWith('.') &&
+  (isDirectory ? !BUILT.has(name) || IN_DOUBT.has(name) : !NO_TEXT.has(extname(name).toLowerCase()));
 
 /**
  * The files below a folder that may hold text. Hidden names, environment files among them, are left out; so are links:

@@ -55,7 +55,7 @@ const LOOK_FOR_ROOT = 1000;
 /** In a project: what was packaged of it. */
 export const PACKAGES_FOLDER = 'qav-package';
 /** Folders that programs fill by the thousand, and copies: they can be opened, but what is in them is in no list. */
-const UNLISTED = new Set([
+export const UNLISTED: ReadonlySet<string> = new Set([
   PACKAGES_FOLDER,
   'node_modules',
   'bower_components',
