@@ -300,6 +300,15 @@ test('an empty file gets its text when the person asks for it', async () => {
   expect(readFileSync(join(folder, 'hello.py'), 'utf8')).toBe('text\n');
 });
 
+test('beside others an empty file counts like them, in the card and in the facts', async () => {
+  platform.reset();
+  platform.script(TURN, answer('Both are there.', create('hello.py', ''), create('app.css')));
+  platform.script(CHAT, nothing, nothing);
+  await play('create hello.py and app.css');
+  await app.page.getByText(/^Changed 2 files · .* · hello.py is empty$/).waitFor();
+  await app.page.getByText('Applied 2 file changes').waitFor();
+});
+
 test('a person who has asked for the changes can stop asking', async () => {
   platform.reset();
   platform.script(TURN, answer('In app.py it should be 2. Shall I?'));

@@ -32,13 +32,10 @@ function AppliedCard({ turn }: { turn: Turn }) {
   const standing = batches.filter(({ isUndone }) => !isUndone);
   const told = standing.length ? standing : batches;
   const files = useMemo(() => byFile(told.flatMap((batch) => batch.files)), [batches]);
-  // An empty file that was only begun is no change.
-  const changed = new Set(
-    told.flatMap(({ isBegun, files }) => (isBegun ? [] : files.map(({ path }) => path))),
-  ).size;
   if (!batches.length) return null;
-  const changes = changed ? count(changed) : 'begun, empty';
-  const what = standing.length ? (changed ? `Applied ${changes}` : 'Begun, empty') : `Undone: ${changes}`;
+  const isBegun = told.every((batch) => batch.isBegun);
+  const changes = isBegun ? 'begun, empty' : count(files.length);
+  const what = standing.length ? (isBegun ? 'Begun, empty' : `Applied ${changes}`) : `Undone: ${changes}`;
   const undo = async (path?: string) => {
     setAtWork(true);
     await undoTurn(turn, path).catch(showFailure);
