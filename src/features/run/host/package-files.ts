@@ -3,6 +3,7 @@ import { constants } from 'node:fs';
 import { copyFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import { isFile, liesIn } from '../../../real-path.ts';
+import { decoded } from '../../../text.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
@@ -128,8 +129,8 @@ function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<str
     ...(text.match(/(?<=(?:href|src)=|url\(["']?)[^\s"'<>()]+/gi) ?? []),
   ];
   const written = isPage ? inPage().filter((name) => /\.\w/.test(name)) : quoted;
-  // "prices.json?v=2", "guide.pdf#page=2"
-  const names = new Set(written.flatMap((name) => [name, name.replace(/[?#].*/, '')]));
+  // "prices.json?v=2", "guide.pdf#page=2", "our%20shop.png"
+  const names = new Set(written.flatMap((name) => [name, decoded(name.replace(/[?#].*/, ''))]));
   const near = [start, dirname(file)];
   const paths = [...names]
     .flatMap(meantBy)

@@ -268,8 +268,10 @@ test('a website takes its pages and what they name, and no letters', async () =>
 
 test('a page brings along what lies further up, and keeps its place beside that', async () => {
   const { pack } = await open({
-    'shop/pages/about.html': '<link rel="stylesheet" href="../css/all.css"><a href="../index.html">Home</a>',
+    'shop/pages/about.html':
+      '<link rel="stylesheet" href="../css/all.css"><a href="../index.html">Home</a><img src="../img/our%20shop.png"><script>load("../../../x")</script>',
     'shop/css/all.css': '',
+    'shop/img/our shop.png': '',
     'shop/index.html': '<a href="pages/about.html">About</a>',
     'other/index.html': '',
   });
@@ -277,6 +279,7 @@ test('a page brings along what lies further up, and keeps its place beside that'
   expect(packed.filter((name) => name.includes('.'))).toEqual([
     'README.md',
     'css/all.css',
+    'img/our shop.png',
     'index.html',
     'pages/about.html',
   ]);

@@ -1,10 +1,11 @@
 /** Puts a small program or website into a folder of its own that others can run, and an archive of it. */
-import { realpathSync } from 'node:fs';
+import { existsSync, realpathSync } from 'node:fs';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, release, tmpdir, type } from 'node:os';
 import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, liesIn } from '../../../real-path.ts';
+import { decoded } from '../../../text.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
@@ -337,13 +338,16 @@ interface Site {
 }
 
 /** "../css/all.css", as a page names it. */
-const UP = /(?<=["'(=])(?:\.\.\/)+/g;
+const FURTHER_UP = /(?<=["'(=])((?:\.\.\/)+)[^\s"'<>()?#]*/g;
 
 /** It begins where the page leads up to, within its own project. */
 function siteAround(page: string, workspace: string): Site {
-  const ups = beginningOf(page, MOST_READ)?.match(UP) ?? [];
-  const farthest = ups.reduce((far, up) => (up.length > far.length ? up : far), '');
-  const top = join(dirname(page), farthest, '.');
+  const beside = dirname(page);
+  const named = (beginningOf(page, MOST_READ) ?? '').matchAll(FURTHER_UP);
+  const tops = [...named].flatMap(([name, up]) =>
+    existsSync(join(beside, decoded(name))) ? join(beside, up!, '.') : [],
+  );
+  const top = tops.reduce((highest, one) => (one.length < highest.length ? one : highest), beside);
   const project = projectAround(page, workspace);
   const folder = liesIn(project, top) ? top : project;
   return { folder, entry: relative(folder, page) };
