@@ -125,13 +125,14 @@ function pathsNamedIn(top: string, file: string, start: string): ReadonlySet<str
   );
   // In a page most are names of its parts.
   const inPage = () => [
-    ...quoted.flatMap((name) => [name, ...name.split(/[\s,]+/)]),
+    ...quoted.flatMap((name) => [name, ...name.split(/[\s,"'()]+/)]),
     ...(text.match(/(?<=(?:href|src)=|url\(["']?)[^\s"'<>()]+/gi) ?? []),
   ];
   const written = isPage ? inPage().filter((name) => /\.\w/.test(name)) : quoted;
   // "prices.json?v=2", "guide.pdf#page=2", "our%20shop.png"
   const names = new Set(written.flatMap((name) => [name, decoded(name.replace(/[?#].*/, ''))]));
-  const near = [start, dirname(file)];
+  // From "static" programs in Python serve what their pages name.
+  const near = [start, join(start, 'static'), dirname(file)];
   const paths = [...names]
     .flatMap(meantBy)
     .flatMap((name) => (name.startsWith('*') ? near : ['', ...near]).map((at) => join(at, name, '.')));

@@ -66,7 +66,9 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'Task 2/scans/Hilde.jpg': 'lungs',
     'Task 2/backup.zip': 'all',
     'Task 2/ship.png': 'ship',
-    'Task 2/templates/page.html': '<p>{{ total }}</p>',
+    'Task 2/templates/page.html': `<img src="{{ url_for('static', filename='img/logo.png') }}">`,
+    'Task 2/static/img/logo.png': '',
+    'Task 2/static/img/hilde.png': '',
     'Task 2/.env': 'PASSWORD=x',
     'Task 2/server.key': 'x',
     'Task 2/id_rsa': KEY,
@@ -97,6 +99,9 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
         'Task 2/game/words.txt',
         'Task 2/level1.txt',
         'Task 2/levels.txt',
+        'Task 2/static',
+        'Task 2/static/img',
+        'Task 2/static/img/logo.png',
         'Task 2/templates',
         'Task 2/templates/page.html',
       ],
@@ -106,7 +111,7 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
   );
   expect(notes).toContain('Included requirements.txt');
   expect(notes).toContain(
-    'Left out, as the program does not name them: Task 2/backup.zip, Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json, Task 2/scans/Hilde.jpg',
+    'Left out, as the program does not name them: Task 2/backup.zip, Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json, Task 2/scans/Hilde.jpg, Task 2/static/img/hilde.png',
   );
   expect(notes!.slice(0, 2)).toEqual([
     'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/bücher.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt and 1 more',
@@ -117,7 +122,7 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
   expect(whole.packed.filter((name) => !packed.includes(name))).toEqual(
     [
       ...['backup.zip', 'letter to the bank.txt', 'my grades.html', 'people.json'],
-      ...['scans', 'scans/Hilde.jpg'],
+      ...['scans', 'scans/Hilde.jpg', 'static/img/hilde.png'],
     ].map((name) => `Task 2/${name}`),
   );
   // The copies are nobody's files to search or to send.
