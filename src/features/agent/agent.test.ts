@@ -80,6 +80,54 @@ describe('a turn', () => {
     expect(filesSent()).toEqual(['check.js']);
   });
 
+  test('a follow-up goes on from what still waits for a review, and one review holds both', async () => {
+    const sent = () => {
+      const { context } = platform.requests(TURN).at(-1)!.body as {
+        context: { files: { path: string; content: string }[]; files_note?: string };
+      };
+      return [
+        Object.fromEntries(context.files.map(({ path, content }) => [path, content])),
+        context.files_note,
+      ];
+    };
+    const edit = (path: string, search: string, replace: string) => ({
+      type: 'apply_edit',
+      path,
+      search,
+      replace,
+    });
+    const page = { type: 'create_file', path: 'page.js', content: 'show(all);\n' };
+    platform.script(
+      TURN,
+      stream(final('Shall I?', edit('check.js', '2 of 3', 'Tests: 2 of 3'), page)),
+      stream(
+        final('Two a row.', edit('page.js', 'all', 'all, 2'), edit('check.js', 'Tests: 2', 'Tests: two')),
+      ),
+      stream(final('In blue.', edit('page.js', 'all, 2', 'all, 2, "blue"'))),
+    );
+    await ask('Could you show the tests on a page?');
+    await says('2 files to review · no commands run');
+    await ask('yes, but two in a row');
+    await says('Two a row.');
+    expect(sent()).toEqual([
+      { 'page.js': 'show(all);\n', 'check.js': expect.stringContaining('Tests: 2 of 3') },
+      expect.stringMatching(/^check\.js, page\.js read here as you have proposed/),
+    ]);
+    await ask('and in blue');
+    await says('In blue.');
+    await button('Review & Apply').last().click();
+    await button('Apply').click();
+    await expect
+      .poll(() => existsSync(join(project, 'page.js')) && read('page.js'))
+      .toBe('show(all, 2, "blue");\n');
+    expect(read('check.js')).not.toContain('Tests');
+    await button('Review & Apply').last().click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('Tests: two of 3');
+    await expect.poll(() => button('Review & Apply').count()).toBe(0);
+    await says('No file changes · no commands run · decided with another reply');
+  });
+
   test('writes its changes before a command looks at them, and only once', async () => {
     const change = { type: 'create_file', path: 'check.mjs', content: 'console.log("all 3 passed");\n' };
     platform.script(TURN, stream(...asksToRun('node check.mjs', change)));

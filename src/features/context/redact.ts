@@ -33,13 +33,19 @@ export interface RedactionAudit extends Redactions {
   readonly shown: Set<string>;
   /** Texts that the prompt rules out, by absolute path: they stay here also where all others may go. */
   readonly ruledOut: Set<string>;
+  /** What files would read like, by absolute path, once the person takes what earlier replies propose: the agent goes on from there. */
+  readonly proposed: ReadonlyMap<string, string>;
 }
 
-export const createAudit = (shown = new Set<string>()): RedactionAudit => ({
+export const createAudit = (
+  shown = new Set<string>(),
+  proposed: ReadonlyMap<string, string> = new Map(),
+): RedactionAudit => ({
   keptBack: new Map(),
   sent: new Map(),
   shown,
   ruledOut: new Set(),
+  proposed,
   totalRedactions: 0,
 });
 

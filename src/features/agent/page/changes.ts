@@ -50,6 +50,7 @@ import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { beginErrand, Run } from './run.ts';
+import { noteDecided } from './waiting.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -80,8 +81,10 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
     isForPerson(place) {
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));
+      // What waits for the person goes on waiting, whoever goes on from it.
+      const isWaiting = run.waiting.actions.some(({ path }) => project.placeOf(path) === place);
       // Nobody knows yet what stands in the folder that the changes will go to.
-      return isDeclined || !run.folder;
+      return isDeclined || isWaiting || !run.folder;
     },
   };
 }
@@ -259,6 +262,7 @@ async function writeChanges(
     if (!result.ok) return nothing(result.message ?? '');
     const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
     noteWritten(run.turn, done, result);
+    noteDecided(run.turn, done);
     run.given.follow(done);
     return result;
   } catch (failure) {
@@ -287,7 +291,7 @@ async function whyNoFolder(run: Run): Promise<string> {
 // ---- on the way to the review
 
 /** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
-async function offerReview(run: Run, decisions: readonly Decision[]): Promise<void> {
+async function offerReview(run: Run, decisions: readonly Decision[], isLeft = false): Promise<void> {
   const all = await filesOf(decisions);
   const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
   const left = all.flatMap(({ path, name, changesNothing, problem }) => {
@@ -298,7 +302,7 @@ async function offerReview(run: Run, decisions: readonly Decision[]): Promise<vo
   if (all.length && !isPossible) return;
   const files = proposedIn(all);
   const actions = decisions.map(({ action }) => action);
-  run.turn.proposal.value = { state: 'open', files, actions };
+  run.turn.proposal.value = { state: 'open', files, actions, isLeft };
 }
 
 const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ProposedFile[] =>
@@ -320,6 +324,7 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const result = await reviewAndApply(actions.map(underNewName), options);
   if (!result?.applied) return;
   noteWritten(run.turn, result.chosen, result);
+  noteDecided(run.turn, actions);
   noteProblems(run.turn, result);
   run.turn.proposal.value = { state: 'applied', files, actions };
   const open = [...result.left, ...(await stillOpenIn(result)).map(({ action }) => action)];
@@ -329,6 +334,7 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
     await offerReview(
       run,
       open.map((action) => ({ action, outcome: 'offered', why: whyOf(action) })),
+      true,
     );
 }
 

@@ -32,6 +32,7 @@ import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import { addRow } from '../status.ts';
 import type { Run } from './run.ts';
+import { onlySent, waitingBefore } from './waiting.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   const { prompt, errand, followUp, mode, canChangeFiles, subject } = run;
@@ -87,6 +88,7 @@ function toldOf({ raw, reply, facts }: Turn): string {
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
   // What the run has written itself counts too.
   await refreshTree();
+  run.waiting = await waitingBefore(run.turn);
   const about = contextRunOf(run, signal);
   const { prompt, order, subject } = run;
   const context = await (isAboutOutput(subject)
@@ -97,6 +99,7 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   tellSent(run, context);
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
+  run.waiting = onlySent(run.waiting, about.audit.sent);
   return context;
 }
 
@@ -168,22 +171,24 @@ function recentFiles(turn: Turn): string[] {
     const { proposal, reply } = bubble.turn;
     const offered = proposal.peek()?.files.map(({ path }) => path) ?? [];
     const named = filesNamedIn(reply.peek(), folder.peek(), known, currentDocument.peek()?.path);
-    // A chat may have begun in another folder.
-    const files = [...changedPathsOf(bubble.turn), ...offered, ...named].filter(
-      (path) => isCode(path) && isWithin(folder.peek(), path),
-    );
+    const files = [...changedPathsOf(bubble.turn), ...offered, ...named].filter(isSentAlong);
     if (files.length) return files;
   }
   return [];
 }
 
+/** A chat may have begun in another folder. What is not there yet, the agent has written itself. */
+const isSentAlong = (path: string): boolean =>
+  isWithin(folder.peek(), path) &&
+  (isCode(path) || !workspaceFiles.peek().some(({ fullPath }) => fullPath === path));
+
 const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   mode: run.mode,
   images: run.images,
-  audit: createAudit(run.errand.shown),
+  audit: createAudit(run.errand.shown, run.waiting.texts),
   signal,
   wanted: [...run.missingFiles],
-  recent: recentFiles(run.turn),
+  recent: [...run.waiting.texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
   noteSent: (what, paths) => addStep(run, filesStep(what, paths)),

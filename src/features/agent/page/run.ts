@@ -30,6 +30,7 @@ import {
   type LogOutcome,
   rowOfEvent,
 } from '../status.ts';
+import { holds, type Waiting, waitingFor } from './waiting.ts';
 
 export interface RunStart {
   readonly prompt: string;
@@ -92,11 +93,6 @@ let lastStream = 0;
 /** A run that is silent for longer, in ms, may be given up for the next prompt. */
 const LONGEST_SILENCE = 60_000;
 
-function holds(list: readonly FileActionRecord[], action: FileActionRecord): boolean {
-  const textOf = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
-  return list.some((other) => textOf(other) === textOf(action));
-}
-
 export class Run {
   readonly prompt: string;
   readonly images: readonly AttachedImage[];
@@ -108,6 +104,8 @@ export class Run {
   readonly turn: Turn;
   /** What it has seen of the files. */
   given = new GivenTexts();
+  /** What it goes on from. */
+  waiting: Waiting = { actions: [], texts: new Map() };
   /** Changes that it had ready before its commands. */
   pending: readonly FileActionRecord[] = [];
   /** What its log has said of what was not sent. */
@@ -241,9 +239,10 @@ export class Run {
     return this.turn.batches.peek().some(({ actions }) => holds(actions, action));
   }
 
-  /** Its changes, each with the text that it was made from. */
-  rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
-    return this.given.root(actions, this.log.map(({ output }) => output ?? '').join('\n'));
+  /** Its changes, each with the text that it was made from, behind those that it goes on from. */
+  async rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
+    const own = await this.given.root(actions, this.log.map(({ output }) => output ?? '').join('\n'));
+    return [...waitingFor(this.turn, this.waiting, own), ...own];
   }
 
   /** What it would still like to change: what it has sent at its end, and what was held back before a command. */
@@ -313,6 +312,7 @@ export class Run {
     run.folder = this.folder;
     run.branch = this.branch;
     run.given = this.given;
+    run.waiting = this.waiting;
     run.missingFiles = this.missingFiles;
     Object.assign(run.retries, this.retries);
     run.begin();

@@ -113,6 +113,8 @@ export interface Proposal {
   readonly state: 'open' | 'applied' | 'dismissed';
   readonly files: readonly ProposedFile[];
   readonly actions: readonly FileActionRecord[];
+  /** The person has looked at them, and taken others. */
+  readonly isLeft?: boolean;
 }
 
 export interface ProposedFile extends ChangedFile {

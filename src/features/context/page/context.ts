@@ -24,7 +24,7 @@ const EXAMPLES = 3;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
 const MOST_SHOWN = 12;
-const MOST_RECENT = 6;
+const MOST_RECENT = 12;
 const MOST_TABS_CHECKED = 20;
 
 /** "Hello!", "thanks" or "continue" speaks of no file. */
@@ -70,7 +70,7 @@ export async function buildContext(
   }
   await draft.ask('debug session');
   await draft.ask('failed run');
-  if (isTask) await addNote(draft);
+  await addNote(draft, isTask);
   if (isTask) await addProblems(draft);
   if (isTask && !context.files.length && isPersonal) {
     noteKeptBack(run.audit, 'What lies in this folder', 'unasked');
@@ -88,13 +88,26 @@ const NAMES_ALONE =
 const sayLong = (names: readonly string[]) =>
   `Of ${names.join(', ')} only a part is here. For figures or changes of the whole file run a program over it, or say that you have seen a part.`;
 
+const sayProposed = (names: readonly string[]) =>
+  `${names.join(', ')} ${names.length > 1 ? 'read' : 'reads'} here as you have proposed, though the user has not taken that yet: go on from there.`;
+
 /** The agent names what it would need, where not all texts go along, and knows of which it sees a part. */
-async function addNote({ context, run }: Draft): Promise<void> {
+async function addNote({ context, run }: Draft, isTask: boolean): Promise<void> {
+  const proposed = [...run.audit.proposed.keys()]
+    .filter((path) => run.audit.sent.has(path))
+    .map((path) => relativePath(folder.peek(), path));
+  if (proposed.length) {
+    context.files_note = sayProposed(proposed);
+    // The index knows these as they are on the disk.
+    const isOther = (chunk: { path?: string }) => !proposed.includes(chunk.path ?? '');
+    if (context.rag_chunks) context.rag_chunks = context.rag_chunks.filter(isOther);
+  }
+  if (!isTask) return;
   const long = [...run.audit.keptBack].flatMap(([name, why]) => (why === 'long' ? name : []));
   const hasOthers = workspaceFiles.peek().some(({ name }) => !isCode(name));
   const isNamesAlone = hasOthers && !(await desktopIDE.sendAllTexts({})).isOn;
-  const notes = [...(isNamesAlone ? [NAMES_ALONE] : []), ...(long.length ? [sayLong(long)] : [])];
-  if (notes.length) context.files_note = notes.join('\n');
+  const notes = [context.files_note, isNamesAlone && NAMES_ALONE, long.length > 0 && sayLong(long)];
+  if (notes.some(Boolean)) context.files_note = notes.filter(Boolean).join('\n');
 }
 
 function addFrame({ context, run }: Draft): void {

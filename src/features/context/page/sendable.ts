@@ -49,9 +49,10 @@ export async function textToSend(
   }
   const shown = isAskedFor ? undefined : audit.shown;
   const open = documentAt(path);
-  const { why, text } = open
+  const { why, text: written } = open
     ? { why: await whyNotSent(open, shown), text: open.read() }
     : await readClosed(path, limit, shown);
+  const text = audit.proposed.get(open?.path ?? path) ?? written;
   const name = open ? nameFor(open) : nameOf(path);
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
   if (why || text === undefined) return undefined;

@@ -1,0 +1,87 @@
+/**
+ * What earlier replies of a chat would change, and nobody has decided yet: whoever goes on with "and only two in a row" means that.
+ * So the agent is shown these files as it has left them, and one review holds the earlier changes and the new ones.
+ */
+import { type FileActionRecord, isSameRenaming } from '../../changes/actions.ts';
+import { fullPathOf, underNewName } from '../../changes/page/given.ts';
+import { buildAiActionsPreview } from '../../changes/page/preview.ts';
+import { type Bubble, bubblesBefore, chatOf } from '../../chat/page/chats.ts';
+import { addNotes, type Proposal, type Turn } from '../../chat/page/turn.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { isWithin } from '../../workspace/paths.ts';
+
+export interface Waiting {
+  readonly actions: readonly FileActionRecord[];
+  /** What its files would hold, by absolute path. */
+  readonly texts: ReadonlyMap<string, string>;
+}
+
+export async function waitingBefore(turn: Turn): Promise<Waiting> {
+  const byPath = new Map<string, readonly FileActionRecord[]>();
+  for (const earlier of turnsBefore(turn)) {
+    const proposal = earlier.proposal.peek();
+    // Who asks once more wants another answer, not more of the last one.
+    if (!proposal || !isWaiting(proposal) || turn.prompt.startsWith(earlier.prompt)) continue;
+    const actions = proposal.actions.map(underNewName);
+    // The latest holds what was there before it.
+    for (const path of new Set(actions.map(fullPathOf)))
+      byPath.set(
+        path,
+        actions.filter((action) => fullPathOf(action) === path),
+      );
+  }
+  const actions = [...byPath.values()].flat();
+  const texts = new Map<string, string>();
+  const unfit = new Set<string>();
+  for (const { action, filePath, after, problem, doubt } of await buildAiActionsPreview(actions)) {
+    // What speaks against a change may be that it has lost half of the file.
+    if (problem || doubt || action.type === 'delete_file') unfit.add(filePath);
+    texts.set(filePath, after);
+  }
+  for (const path of unfit) texts.delete(path);
+  return onlySent({ actions, texts }, texts);
+}
+
+/** Without those of files that the agent does not see. */
+export const onlySent = ({ actions, texts }: Waiting, sent: ReadonlyMap<string, string>): Waiting => ({
+  actions: actions.filter((action) => sent.has(fullPathOf(action))),
+  texts: new Map([...texts].filter(([path]) => sent.has(path))),
+});
+
+const isWaiting = ({ state, isLeft, files }: Proposal): boolean =>
+  state === 'open' && !isLeft && files.every(({ path }) => isWithin(folder.peek(), path));
+
+const turnsIn = (bubbles: readonly Bubble[] = []): Turn[] =>
+  bubbles.flatMap((bubble) => (bubble.kind === 'agent' ? bubble.turn : []));
+const turnsBefore = (turn: Turn): Turn[] => turnsIn(bubblesBefore(turn));
+
+/** Those that the turn's own changes go on from, and that the person has not decided meanwhile. */
+export function waitingFor(turn: Turn, { actions: all }: Waiting, own: readonly FileActionRecord[]) {
+  const open = turnsBefore(turn).flatMap(({ proposal }) => openIn(proposal.peek()));
+  const actions = all.filter((action) => holds(open, action));
+  const paths = new Set(own.map(fullPathOf));
+  const touched = actions.filter((action) => paths.has(fullPathOf(action)));
+  return actions.filter((action) => touched.some((one) => one === action || isSameRenaming(one, action)));
+}
+
+const openIn = (offer: Proposal | null) => (offer?.state === 'open' ? offer.actions : []);
+
+/** What the person has decided in the review of one turn waits in no other. */
+export function noteDecided(turn: Turn, decided: readonly FileActionRecord[]): void {
+  for (const other of turnsIn(chatOf(turn)?.bubbles.peek())) {
+    const offer = other.proposal.peek();
+    if (other === turn || offer?.state !== 'open') continue;
+    const actions = offer.actions.filter((action) => !holds(decided, action));
+    if (actions.length === offer.actions.length) continue;
+    const paths = new Set(actions.map(fullPathOf));
+    const files = offer.files.filter(({ path }) => paths.has(path));
+    other.proposal.value = actions.length ? { ...offer, actions, files } : null;
+    if (!actions.length) addNotes(other, 'decided with another reply');
+  }
+}
+
+/** Whatever is noted beside it, a change is the same. */
+export function holds(list: readonly FileActionRecord[], action: FileActionRecord): boolean {
+  const textOf = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
+  return list.some((other) => textOf(other) === textOf(action));
+}
