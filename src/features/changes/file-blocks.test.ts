@@ -11,6 +11,7 @@ it.each<[string, string, [string, string][]]>([
   ['a label', `File: src/b.py\r\n${block('x\n')}`, [['src/b.py', 'x\n']]],
   ['a label in a list', `- path = d/e.py\n${block('x\n')}`, [['d/e.py', 'x\n']]],
   ['its bare name', `Here it is.\n\n**src/f.py**:\n\n${block('x\n', 'py')}`, [['src/f.py', 'x\n']]],
+  ['a name without an ending', `**backend/Dockerfile**\n${block('x\n')}`, [['backend/Dockerfile', 'x\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
   [
     'a heading, with blocks of its own',
@@ -28,6 +29,8 @@ it.each([
   ['a step', `### 1. Change main.py\n${block('x\n')}`],
   ['a heading over a list', '## notes.txt\n\n- Buy milk.\n'],
   ['a tag before which it belongs', `\`</body>\`\n\n${block('<p>x</p>\n', 'html')}`],
+  ['the systems that it is for', `**macOS/Linux:**\n${block('x\n', 'sh')}`],
+  ['the program that it is for', `### Node.js\n${block('x\n', 'js')}`],
   ['an empty block', `## a.py\n${block(' \n')}`],
   ['a comment in a block', `${block('# config.py\n', 'py')}Then restart it.\n${block('npm start\n', 'sh')}`],
   ['a name after a block', `${block('x\n', 'py')}b.py\nis next.\n${block('y\n', 'py')}`],

@@ -7,6 +7,8 @@ const NAME =
   /^\s*(?:#{1,6}\s|(?:[-*]\s+)?(?:file|filepath|path)\s*[:=-])?\s*(?:\d+[.)]\s+)?[*`]*([^\s`*#:]+)[*`]*:?[*`]*$/i;
 /** No tag either, like "</body>". */
 const PATH = /^[^\s:<>]*(?:[^\s:./<>]\.\w{1,8}|\/[^/\s:<>]+)$/;
+/** "macOS/Linux", "Node.js": what the commands below are for. */
+const PLATFORM = /^(?:(?:[Nn]ode|Next|Nuxt|Vue|React|Express)\.js|[^/.]*\p{Lu}[^/.]*(?:\/[^/.]+)+)$/u;
 /** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
 const LANGUAGE = /^[a-z][\w+#-]*:/i;
 
@@ -24,7 +26,7 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileActio
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
     // What changes is shown there, with its signs.
     if (/^(?:diff|patch)\b/i.test(said)) continue;
-    if (isOpen || !content.trim() || found.has(path) || !PATH.test(path)) continue;
+    if (isOpen || !content.trim() || found.has(path) || !PATH.test(path) || PLATFORM.test(path)) continue;
     found.set(path, { type: 'create_file', path, content });
   }
   return [...found.values()];
