@@ -21,8 +21,10 @@ test.each([
     '[![one](a_b_c.png)](d)',
     `<p>${link('d', '<img class="md-image" src="a_b_c.png" alt="one" loading="lazy">')}</p>`,
   ],
+  ['([a](b_(c)#d)) [a](b(c)', `<p>(${link('b_(c)#d', 'a')}) ${link('b(c', 'a')}</p>`],
+  ['[a](http://b/ "c d")', `<p>${link('http://b/', 'a')}</p>`],
   ['[](a) [b]() [c] (d)', '<p>[](a) [b]() [c] (d)</p>'],
-  ['[a](javascript:alert(1))', `<p>${inert('a')})</p>`],
+  ['[a](javascript:alert(1))', `<p>${inert('a')}</p>`],
   ['[a](java\tscript:x) [b](data:text/html,x)', `<p>${inert('a')} ${inert('b')}</p>`],
   ['[a](" onclick="x)', `<p>${link('&quot; onclick=&quot;x', 'a')}</p>`],
 ])('within a line: %s', (text, html) => {

@@ -163,6 +163,11 @@ const emphasise = (text: string): string =>
     .replace(/__([^_]+)__/g, '<strong>$1</strong>')
     .replace(/_([^_]+)_/g, '<em>$1</em>');
 
+/** "wiki/Queue_(data_type)" */
+const WITH_BRACKETS = /(?:[^()\s]*\([^()\s]*\))+[^()\s]*(?=\))/y;
+/** `[label](address "title")` */
+const TITLE = /\s&quot;/;
+
 /** Puts something else in the place of each `[label](address)`. */
 function replaceLinks(
   text: string,
@@ -177,10 +182,12 @@ function replaceLinks(
     const from = at + opening.length;
     const middle = labelEnd(from);
     if (text[middle + 1] !== '(' || (opening === '[' && middle === from)) continue;
-    const end = addressEnd(middle + 2);
+    WITH_BRACKETS.lastIndex = middle + 2;
+    const end = WITH_BRACKETS.test(text) ? WITH_BRACKETS.lastIndex : addressEnd(middle + 2);
     if (end === Number.POSITIVE_INFINITY || end === middle + 2) continue;
     const label = text.slice(from, middle);
-    parts.push(text.slice(written, at), write(label, text.slice(middle + 2, end), text.slice(at, end + 1)));
+    const [address = ''] = text.slice(middle + 2, end).split(TITLE, 1);
+    parts.push(text.slice(written, at), write(label, address, text.slice(at, end + 1)));
     written = end + 1;
   }
   return parts.join('') + text.slice(written);
