@@ -37,6 +37,7 @@ test.each([
   ['Like this:\n\n```js\nconst a = 1;\nconst b', true],
   ['1. ```sh\n   npm test\n   ```\n2. Done', false],
   ['Run this:\n```npm test```', false],
+  ["```js\nconst fence = '```';\n```\nDone", false],
 ])('%j breaks off: %j', (text, isSo) => {
   expect(breaksOff(text)).toBe(isSo);
 });

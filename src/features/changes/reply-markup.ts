@@ -4,6 +4,7 @@
  */
 import { type JsonObject, parseJson, parseObject } from '../../json.ts';
 import { ACTION_TYPES, type AgentJsonPlan, isActionType } from './actions.ts';
+import { fencedBlocks } from './fenced.ts';
 
 export type FileActionKind = 'CREATE' | 'MODIFY' | 'DELETE';
 
@@ -95,7 +96,7 @@ const PROTOCOL = new RegExp(
 
 /** Whether the reply ends in the middle of its protocol, or of some code. */
 export function breaksOff(reply: string): boolean {
-  if (/^[^\S\n]*```/m.test(reply.replace(/```[\s\S]*?```/g, ''))) return true;
+  if (fencedBlocks(reply).some(({ isOpen }) => isOpen)) return true;
   const start = reply.search(PROTOCOL);
   return start >= 0 && firstBalancedObject(reply.slice(start)) === null;
 }
