@@ -4,8 +4,12 @@ import type { WorkspaceTreeNode } from './channels.ts';
 
 export type Tree = readonly WorkspaceTreeNode[];
 
+const flat = new WeakMap<Tree, readonly WorkspaceTreeNode[]>();
+
 /** Each folder stands before what is in it. */
-export const flatten = (nodes: Tree): WorkspaceTreeNode[] => {
+export function flatten(nodes: Tree): readonly WorkspaceTreeNode[] {
+  const known = flat.get(nodes);
+  if (known) return known;
   const all: WorkspaceTreeNode[] = [];
   const add = (below: Tree) => {
     for (const node of below) {
@@ -14,8 +18,9 @@ export const flatten = (nodes: Tree): WorkspaceTreeNode[] => {
     }
   };
   add(nodes);
+  flat.set(nodes, all);
   return all;
-};
+}
 
 export const flattenFileTree = (nodes: Tree = []): WorkspaceTreeNode[] =>
   flatten(nodes).filter((node) => !node.isDirectory);

@@ -101,6 +101,8 @@ export function followFolder(
   hearsBelow = HEARS_BELOW,
 ): FolderFiles {
   const known = new Map<string, Listing>();
+  /** Trees as they were asked for, until something comes or goes. */
+  const drawn = new Map<string, readonly WorkspaceTreeNode[]>();
   const opened = new Set<string>();
   const reading = new Map<string, Promise<readonly Entry[] | undefined>>();
   const repositories = new Map<string, boolean>();
@@ -150,6 +152,7 @@ export function followFolder(
   function keep(folder: string, entries: readonly Entry[], isListed: boolean): void {
     names += entries.length - (known.get(folder)?.entries.length ?? 0);
     known.set(folder, { entries: isListed ? inOrder(entries) : entries, isListed });
+    drawn.clear();
   }
 
   async function begin(): Promise<void> {
@@ -212,6 +215,7 @@ export function followFolder(
       if (!listing) return;
       names -= listing.entries.length;
       known.delete(folder);
+      drawn.clear();
       repositories.delete(folder);
       thinned.delete(folder);
       hearing.leave(folder);
@@ -286,7 +290,9 @@ export function followFolder(
     },
     async tree(folder, patience = PATIENCE) {
       const isComplete = await settle(patience);
-      return { tree: nodesIn(folder), isCut, isComplete };
+      const tree = drawn.get(folder) ?? nodesIn(folder);
+      drawn.set(folder, tree);
+      return { tree, isCut, isComplete };
     },
     async files(folder, isWanted) {
       const isComplete = await settle(LONG_PATIENCE);
