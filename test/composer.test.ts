@@ -125,7 +125,6 @@ test('the mode is chosen by keyboard, by Alt and a click, and by Alt and the whe
   const opening = page.waitForEvent('popup');
   await page.evaluate(() => void window.open(location.href));
   const other = await opening;
-  await other.getByRole('button', { name: 'Toggle AI panel' }).click();
   await expect.poll(() => other.getByRole('button', { name: 'Composer mode' }).textContent()).toBe('Agent');
   await expect.poll(() => modeButton().textContent()).toBe('Ask');
   await other.close();

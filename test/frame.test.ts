@@ -102,7 +102,6 @@ describe('columns and panel', () => {
     expect(await height('.bottom-panel')).toBe(360);
 
     await page.reload();
-    await openAssistant();
     await page.evaluate(() => frame.showPanel());
     expect([await width('.sidebar'), await width('.assistant')]).toEqual([212, 430]);
     expect(await height('.bottom-panel')).toBe(360);

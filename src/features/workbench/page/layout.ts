@@ -22,6 +22,7 @@ import { sidebarSections } from './places.ts';
 
 const SIDEBAR_WIDTH_KEY = 'kuv_ide_primary_sidebar_width_px';
 const ASSISTANT_WIDTH_KEY = 'kuv_ide_assistant_panel_width_px';
+const ASSISTANT_OPEN_KEY = 'kuv_ide_assistant_panel_open';
 
 /** Inner size of the window in px. */
 export const windowSize = signal({ width: window.innerWidth, height: window.innerHeight });
@@ -36,8 +37,8 @@ const withSidebar = (primarySidebarVisible: boolean) => ({
   uiPreferences: { ...settings.peek().uiPreferences, primarySidebarVisible },
 });
 
-const open = signal(!hasDesktop);
-/** Whether the AI column shows. It starts closed where there is a folder to look at. */
+const open = signal(!hasDesktop || readText(ASSISTANT_OPEN_KEY) === 'true');
+/** Whether the AI column shows. With a folder to look at it is closed until the person opens it, and then stays as they left it. */
 export const assistantOpen: ReadonlySignal<boolean> = open;
 
 export const sidebarWidth = createExtent({
@@ -94,6 +95,7 @@ export function togglePrimarySidebar(): void {
 
 export function setAssistantPanelOpen(show: boolean): void {
   open.value = show;
+  writeText(ASSISTANT_OPEN_KEY, String(show));
 }
 
 export const toggleAssistantPanel = (): void => setAssistantPanelOpen(!open.peek());
