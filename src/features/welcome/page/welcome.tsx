@@ -9,7 +9,6 @@ import {
   SquareTerminal,
 } from 'lucide-preact';
 import { WelcomeUserBadge } from '../../account/page/badge.tsx';
-import { focusPrompt } from '../../composer/page/composer.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { connectViaSsh } from '../../ssh/page/connect.ts';
@@ -103,5 +102,5 @@ async function newProject(): Promise<void> {
   if (!name) return;
   await createProject(sanitizeProjectFolderName(name));
   // There is nothing to open yet: the first words are for the agent, where it shows.
-  if (assistantOpen.peek()) focusPrompt();
+  if (assistantOpen.peek()) (await import('../../composer/page/composer.ts')).focusPrompt();
 }
