@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { patternFor } from './text.ts';
+import { patternFor, plainLetters } from './text.ts';
 
 test.each([
   ['12.50 €', 'for 12.50\u202f€', '12.50\u202f€'],
@@ -17,4 +17,15 @@ test.each([
   ['a.b', 'acb', undefined],
 ])('"%s" in "%s"', (words, text, found) => {
   expect(patternFor(words).exec(text)?.[0]).toBe(found);
+});
+
+test.each([
+  ['Straße.txt', 'strasse.txt'],
+  ['Łódź', 'lodz'],
+  ['ＲＥＡＤＭＥ２．md', 'readme2.md'],
+  ['Tra\u0308ger', 'trager'],
+  ['Smørrebrød', 'smorrebrod'],
+])('"%s" is found as "%s"', (name, typed) => {
+  expect(plainLetters(name)).toBe(typed);
+  expect(plainLetters(typed)).toBe(typed);
 });

@@ -1,8 +1,26 @@
 /** What many places do with texts. */
 
-/** In small letters without accents. Files from some systems have an "ü" of two characters in their names. */
+/** Letters that are no others with an accent, and what is written where a keyboard lacks them. */
+const WITHOUT_ACCENT: Readonly<Record<string, string>> = {
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+  ø: 'o',
+  ł: 'l',
+  đ: 'd',
+  ı: 'i',
+};
+
+/**
+ * In small letters without accents, as one types them on any keyboard. Files from some systems have an "ü" of two characters in
+ * their names, and some a "Ｒ" as wide as a Chinese sign.
+ */
 export const plainLetters = (text: string): string =>
-  text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+  text
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .replace(/[ßæœøłđı]/g, (letter) => WITHOUT_ACCENT[letter]!);
 
 /** For patterns: letters of languages that write no blank between a name and what they say of it, as in "a.txtを". */
 export const UNPARTED =
