@@ -92,7 +92,7 @@ const BEGINNING = { startLineNumber: 1, startColumn: 1, endLineNumber: 1_000, en
 export function indentAs(language: string, model: Model, all: readonly Model[]): void {
   const hasSteps = (one: Model) => INDENTED.test(one.getValueInRange(BEGINNING));
   const isTable = language === 'plaintext' && TABLE.test(model.getValueInRange(BEGINNING));
-  if (isTable) return model.updateOptions({ insertSpaces: false });
+  if (isTable || /\.tsv$/i.test(model.uri.path)) return model.updateOptions({ insertSpaces: false });
   if (hasSteps(model)) return;
   const like = all.find((other) => other.getLanguageId() === language && hasSteps(other))?.getOptions();
   if (!like) return model.updateOptions(CUSTOMS[language] ?? {});
