@@ -69,7 +69,6 @@ test('a word is replaced once it was looked at, and comes back as it was', async
   await press('Preview Replace');
   await app.page.getByText('Preview: 2 replacements across 2 files').waitFor();
   await press('Apply Replace');
-  await confirm();
   await app.page.getByText('Replaced 2 matches in 2 files').first().waitFor();
   // Who presses Enter once more takes nothing back.
   await expect.poll(() => app.page.evaluate(() => document.activeElement?.tagName)).toBe('INPUT');

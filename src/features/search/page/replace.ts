@@ -105,8 +105,6 @@ export async function applyReplace(): Promise<void> {
   const wanted = previewed.peek();
   if (!wanted || !canApply.peek()) return showStatus('Run preview first');
   const { query, replaceWith } = wanted;
-  const message = `Apply replace for "${query}" in project?`;
-  if (!(await confirmWithRemember('Apply replace', message, 'apply_replace_in_project'))) return;
   await whileReplacing(async (root) => {
     for (const { path } of openTextsWith(query)) if (!(await saveForProgram(path))) return;
     const now = new Date();
