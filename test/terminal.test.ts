@@ -709,6 +709,21 @@ describe('terminals', () => {
   });
 });
 
+test('what is selected there goes along into the prompt', async () => {
+  await openPanel();
+  await enter('echo error $((11111 * 5))');
+  await shows('error 55555');
+  const { x, y } = (await page.locator('.xterm-rows > div', { hasText: /^error/ }).boundingBox())!;
+  await page.mouse.click(x + 10, y + 8, { clickCount: 3 });
+  await page.keyboard.press('Control+Shift+l');
+  const prompt = page.getByLabel('Prompt', { exact: true });
+  await expect.poll(() => prompt.inputValue()).toBe('error 55555\n');
+  await page.keyboard.type('Why?');
+  expect(await prompt.inputValue()).toBe('error 55555\nWhy?');
+  await prompt.fill('');
+  await page.getByRole('button', { name: 'Close AI panel' }).click();
+});
+
 test('the clipboard: copies with a selection, interrupts without, and pastes once', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await openPanel();
@@ -754,11 +769,16 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await shows(/\$ echo alone\s*$/);
   await page.keyboard.press('Control+c');
   await paste('echo $((11111 * 6))\necho $((11111 * 7))\n');
-  await page.getByText('echo $((11111 * 6))').waitFor();
   // Many press it right after they have pasted.
   await page.keyboard.press('Enter');
+  await page.getByText('echo $((11111 * 6))').waitFor();
   expect(await screen().innerText()).not.toContain('66666');
-  await page.getByRole('dialog').getByRole('button', { name: 'Paste' }).click();
+  // Once there was time to read it, it is the answer.
+  const isAnswered = async () => {
+    await page.keyboard.press('Enter');
+    return (await page.getByRole('dialog').count()) === 0;
+  };
+  await expect.poll(isAnswered).toBe(true);
   await shows(/66666[\s\S]*77777/);
 
   // What is pasted waits for Enter, whatever it holds.

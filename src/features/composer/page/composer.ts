@@ -75,8 +75,16 @@ export function rewritePrompt(change: (text: string) => string): void {
   document.execCommand('insertText', false, text);
 }
 
-/** Opens the AI column with the caret in its prompt. */
+/** Takes what is selected in the terminal that has the keyboard. Set by the terminals. */
+let takeOutput = (): string => '';
+export const knowOutput = (take: typeof takeOutput): void => void (takeOutput = take);
+
+/** Opens the AI column with the caret in its prompt, behind what somebody has selected in a terminal to ask about it. */
 export function openComposer(options: Parameters<typeof focusPrompt>[0] = {}): void {
+  const output = takeOutput();
+  if (output && !promptText.peek().includes(output)) {
+    promptText.value = [promptText.peek().trimEnd(), `${output}\n`].filter(Boolean).join('\n\n');
+  }
   setAssistantPanelOpen(true);
   focusPrompt(options);
 }

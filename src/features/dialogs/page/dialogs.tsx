@@ -80,14 +80,22 @@ export const Message = ({ children }: { children: ComponentChildren }) => (
 
 interface FormProps {
   readonly title: string;
-  readonly unasked?: boolean | undefined;
+  readonly unasked?: Confirmation['unasked'];
   readonly onSubmit: (event: TargetedEvent<HTMLFormElement, SubmitEvent>) => void;
   readonly buttons: ComponentChildren;
   readonly children: ComponentChildren;
 }
 
+/** Who has had so long, in ms, has seen what is asked. */
+const TO_READ = 1_000;
+
 /** The shape of every question: heading, text or fields, buttons. */
 function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
+  const since = useRef(performance.now());
+  const press = ({ key, repeat, currentTarget }: TargetedEvent<HTMLElement, KeyboardEvent>) => {
+    const isRead = unasked === 'until read' && performance.now() - since.current > TO_READ;
+    if (isRead && key === 'Enter' && !repeat) currentTarget.closest('form')!.requestSubmit();
+  };
   return (
     <form
       method="dialog"
@@ -96,7 +104,7 @@ function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
         onSubmit(event);
       }}
     >
-      <h2 tabIndex={-1} autofocus={unasked} class="dialog-title">
+      <h2 tabIndex={-1} autofocus={Boolean(unasked)} class="dialog-title" onKeyDown={press}>
         <Plain text={title} />
       </h2>
       {children}
@@ -116,8 +124,8 @@ export interface Confirmation {
   readonly cancelLabel?: string;
   /** Something is lost with a yes. */
   readonly danger?: boolean;
-  /** It may come while people type: no key that is meant for their text answers it. */
-  readonly unasked?: boolean;
+  /** It may come while people type: no key that is meant for their text answers it; Enter does with "until read", later. */
+  readonly unasked?: boolean | 'until read' | undefined;
 }
 
 /** A yes or no; dismissing it means no. What is asked may follow signals; `id` is its element's. */

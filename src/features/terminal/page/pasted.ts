@@ -22,7 +22,7 @@ export const isLongMeant = ({ length }: string): Promise<boolean> =>
     title: 'Paste all of that into the shell?',
     message: `It is ${(length / 1e6).toFixed(1)} MB of text. The shell would be busy with it for long.`,
     confirmLabel: 'Paste',
-    unasked: true,
+    unasked: 'until read',
   });
 
 /**
@@ -43,7 +43,7 @@ export async function forShell(pasted: string, isMarked: boolean): Promise<strin
     message: [why, h(WholeText, { text })],
     confirmLabel: 'Paste',
     // The Enter that many press right after they have pasted answers nothing.
-    unasked: true,
+    unasked: 'until read',
   });
   return isWanted ? pasted : undefined;
 }

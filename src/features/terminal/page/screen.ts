@@ -8,6 +8,8 @@ import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { theme, themeColors } from '../../../ui/theme.ts';
+import { knowOutput } from '../../composer/page/composer.ts';
+import { notePasted } from '../../composer/page/pasted.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { openOutside, openServer } from '../../preview/page/preview.ts';
 import { serversIn } from '../../preview/servers.ts';
@@ -77,6 +79,14 @@ function followAtEnd(terminal: Terminal): void {
   if (viewportY === baseY) (terminal as unknown as Core)._core._bufferService.isUserScrolling = false;
 }
 
+/** By what has the keyboard in them. */
+const opened = new WeakMap<Element, Terminal>();
+knowOutput(() => {
+  const text = opened.get(document.activeElement!)?.getSelection().trim() ?? '';
+  notePasted(text);
+  return text;
+});
+
 /** Its font must be there: the component measures it. */
 export function createScreen({
   onInput,
@@ -140,6 +150,7 @@ export function createScreen({
     fitInto(element) {
       if (!terminal.element) {
         terminal.open(element);
+        opened.set(terminal.textarea!, terminal);
         blinkCursor(terminal);
         offerFind(terminal);
         terminal.element!.addEventListener(
