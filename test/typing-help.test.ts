@@ -587,7 +587,13 @@ test('a new file goes on in the steps of another that is open, and what is typed
 });
 
 test('Tab writes in a new file what its language wants', async () => {
-  await start({ Makefile: '', 'new.tsv': '', 'new.py': '', 'data.txt': 'temperature 1\n', 'rooms.txt': 'room\tbeds\n' });
+  await start({
+    Makefile: '',
+    'new.tsv': '',
+    'new.py': '',
+    'data.txt': 'temperature 1\n',
+    'rooms.txt': 'room\tbeds\n',
+  });
   const { keyboard } = app.page;
   const begin = async (name: string, step: string) => {
     await click();
