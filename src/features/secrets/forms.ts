@@ -56,9 +56,9 @@ function isMarkedKey(text: string): boolean {
 
 /** No sentence does for long without these, and they make no wallet. */
 const OF_WALLET = '(?!(?:the|and|for|not|are|was|but|who|with|your|from|which)\\b)[a-z]{3,8}';
-/** The 12 or 24 words from which the keys of a wallet are made, quoted or alone in a line. */
+/** The 12 or 24 words from which the keys of a wallet are made, quoted or alone in a line. Those of the months are all short. */
 const WALLET = new RegExp(
-  `(?<=^|["'\`=])${OF_WALLET}(?: ${OF_WALLET}){11}(?:(?: ${OF_WALLET}){12})?(?=["'\`]|$)`,
+  `(?<=^|["'\`=])(?=[a-z ]*[a-z]{4})${OF_WALLET}(?: ${OF_WALLET}){11}(?:(?: ${OF_WALLET}){12})?(?=["'\`]|$)`,
   'gm',
 );
 

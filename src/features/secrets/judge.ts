@@ -9,13 +9,13 @@ export type Weight = 'any' | 'mixed' | 'random';
 
 /** What people put behind a name that stays the same thing: `DB_PASSWORD_PROD`, `SECRET_KEY_BASE`, `password2`. */
 const VARIANT =
-  /(?: (?:prod|production|dev|development|test|staging|local|old|new|base|value|raw|plain|\d+))+$/;
+  /(?: (?:prod|production|dev|development|test|staging|local|old|new|base|value|raw|plain|confirm|confirmation|again|repeat|\d+))+$/;
 
 /** What people call a password who write in their own language. */
 const ELSEWHERE = '(?:passwort|kennwort|wachtwoord|contrasena|(?:^| )(?:senha|has[lł]o|heslo|sifre|пароль))';
 
 const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
-  [/(?:password|passwd|passphrase|passcode|secret)$|(?:^| )(?:db)?pwd$/, 'any'],
+  [/(?:assword|passwd|passphrase|passcode|secret(?: string)?)$|(?:^| )(?:db)?pwd$/, 'any'],
   [new RegExp(`${ELSEWHERE}$`), 'any'],
   [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
   // Also written as one word: `$dbpass`, `-storepass`.
@@ -56,7 +56,7 @@ const SAYS_NOTHING = new Set(
   undefined true false yes no empty missing redacted masked hidden removed secret secrets password passwd pass
   pwd passphrase passwort kennwort wachtwoord contrasena senha haslo heslo sifre clave parola mot de passe token tokens key keys api apikey access auth private client
   user username name email login id db database app service value test string text str int integer number
-  boolean bool bytes any unknown object char varchar type field input header optional required nullable confirm
+  boolean bool function object symbol bytes any unknown object char varchar type field input header optional required nullable confirm
   losenord passord adgangskode salasana parool jelszo geslo lozinka
   confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer
   refresh session oauth aws min max length x default`.split(/\s+/),
@@ -77,7 +77,7 @@ function isPlaceholder(value: string): boolean {
 
 /** Filled in when the program runs: `${…}`, `{{…}}`, `%s`, `$NAME`, `{name}`. */
 const COMPUTED =
-  /\[REDACTED|\$\{|\$\(|\{\{|#\{|<%|^\$[A-Za-z_]|^%[\w(]|^\{[\w.]*\}$|^&(?:#|lt;)|^(?:vault|op|file|https?|arn|env):/;
+  /\[REDACTED|\$\{|\$\(|\{\{|#\{|<%|^\$[A-Za-z_]|^%[\w(]|^\{[\w.]*\}$|^\d+:\d+$|^&(?:#|lt;)|^(?:vault|op|file|https?|arn|env):/;
 const PLACE = /^(?:~|\.{0,2}|[A-Za-z]:)[\\/][\w.\\/ -]*$/;
 
 /** Whether it stands there itself, and for nothing else. */
@@ -106,4 +106,4 @@ export function isSecretText(value: string, weight: Weight): boolean {
  * for a part of something: `Sheet1!A1`, `Icon2?react`.
  */
 export const isAsRuled = (value: string): boolean =>
-  [/[a-z]/, /[A-Z]/, /\d/, /\w(?:@|[!?&](?![A-Za-z]))/].every((part) => part.test(value)) && isOpen(value);
+  [/[a-z]/, /[A-Z]/, /\d/, /\w(?:@|[!?](?![A-Za-z])|&\d)/].every((part) => part.test(value)) && isOpen(value);

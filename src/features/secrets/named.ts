@@ -8,7 +8,7 @@ import { isAsRuled, isOpen, isSecretText, SETTING, type Weight, weightOf } from 
 
 /** What a name has in it that says so. */
 export const WORD =
-  /pass(?:word|wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|pin|key|session|cookie|totp|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
+  /p?assword|pass(?:wd|phrase|code)?|pwd?|secret|token|auth|salt|psk|pin|key|session|cookie|totp|kennwort|wachtwoord|contrase[nñ]a|senha|has[lł]o|heslo|[sş]ifre|пароль|mdp|clave|parola/gi;
 const IN_NAME = /[\w$-]/;
 const LONGEST_NAME = 80;
 
@@ -32,9 +32,13 @@ interface Way {
 const before = (text: string, { start }: Name): string => text.slice(Math.max(0, start - 40), start);
 
 /** "It should pass `x`" is prose. */
-const isVerb = (text: string, { start, end }: Name): boolean => text.slice(start, end) === 'pass';
+const isVerb = (text: string, { start, end }: Name): boolean => /^[Pp]ass$/.test(text.slice(start, end));
 
 const endsLine: Way['isBare'] = (text, _, { end }) => /[\r\n]/.test(text[end] ?? '\n');
+
+/** `--password`, `-pw`. */
+const isOption = (text: string, name: Name): boolean =>
+  text.startsWith('--', name.start) || /\s-$/.test(before(text, name));
 
 const WAYS: readonly Way[] = [
   // `<Pass encoding="base64">…</Pass>`.
@@ -44,13 +48,22 @@ const WAYS: readonly Way[] = [
     isBare: () => true,
   },
   {
-    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|<-|={1,3}|!==?|:(?!:))(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:[bruf@$]{1,2}(?=["']))?/iy,
+    glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|<-|={1,3}|!==?|:(?!:))(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:string\(\d+\) |[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
   },
   // With a type: `password: str = "…"`.
   {
     glue: /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*:?=[ \t]*[bruf@$]{0,2}(?=["'`])/iy,
     isMeant: (text, { start }) => text[start - 1] !== '<',
+  },
+  // Hashed on the spot: `password: await bcrypt.hash("…")`, `setPassword(encoder.encode("…"))`.
+  {
+    glue: /["']?[ \t]*(?::|=>?|\()[ \t]*(?:await )?[\w.:]{0,30}(?:hash|crypt|encoder)[\w.:]{0,20}\([ \t]*b?(?=["'])/iy,
+  },
+  // `setPassword("…")`.
+  {
+    glue: /\([ \t]*b?(?=["'][^"'\n]{0,80}["'][ \t]*\))/y,
+    isMeant: (text, name) => text.startsWith('set', name.start),
   },
   // What counts without it: `process.env.DB_PASSWORD || "…"`.
   { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\?:|\{|\bor\b)[ \t]*(?=["'`])/y },
@@ -67,9 +80,13 @@ const WAYS: readonly Way[] = [
   { glue: /["'][^<>\n]{0,60}>(?=[^<>\s]+<\/)/y, weight: 'mixed', isBare: () => true },
   {
     glue: /[ \t]+(?!-)/y,
-    isMeant: (text, name) =>
-      text.startsWith('--', name.start) || /(?:#define|ENV|ARG|setx)[ \t]+$/.test(before(text, name)),
+    isMeant: (text, name) => isOption(text, name) || /(?:ENV|ARG|setx)[ \t]+$/.test(before(text, name)),
     isBare: () => true,
+  },
+  // What is asked for, and answered right behind: `expect "password:"; send "…"`, `input("Password: ") == "…"`,
+  // `find_element(By.ID, "password").send_keys("…")`.
+  {
+    glue: /[?:*]{0,3}[ \t]*["'\]]{1,3}(?:,[^()\n]{0,40})?[)\s;]{1,40}(?:[\w.]{0,30}(?:send|write|type|fill)\w{0,9}[ \t(]+(?:--[ \t]+)?b?|(?:={1,3}|!==?|<>|-eq|-ne)[ \t]*)(?=["'])/iy,
   },
   // In a list, like the arguments of a program: `["--token", "…"]`, also one below the other. A call describes an option.
   {
@@ -79,17 +96,20 @@ const WAYS: readonly Way[] = [
   },
   // A log that tells a new password: "A temporary password is generated for root@localhost: …".
   {
-    glue: /[ \t](?:for|of|is)\b[^\n:=]{0,48}:[ \t]+/y,
+    glue: /(?:[ \t][\p{L}\d@.-]{1,30}){1,6}:[ \t]+/uy,
     isMeant: (_, { weight }) => weight === 'any',
     weight: 'mixed',
     isBare: endsLine,
   },
   // Settings that are written like commands: `keyPassword "…"`.
-  { glue: /[ \t]+(?=["'])/y, isMeant: (text, name) => /(?:^|\n)[ \t+-]*$/.test(before(text, name)) },
+  { glue: /[ \t]+(?=["'])/y, isMeant: (text, name) => /(?:^|\n|#define)[ \t+-]*$/.test(before(text, name)) },
   // "The password is …".
-  { glue: /[ \t]+is:?[ \t]+/y, weight: 'mixed', isBare: endsLine },
-  // SQL, the settings of servers, and notes: `PASSWORD '…'`.
-  { glue: /[ \t]+(?=["'`])/y, isMeant: (text, name) => !isVerb(text, name), weight: 'mixed' },
+  {
+    glue: /[ \t]+(?!for|from|in|on|with|via|and|or)\p{Ll}{2,6}:?[ \t]+/uy,
+    isMeant: (text, name) => name.weight === 'any' && !isVerb(text, name),
+    weight: 'mixed',
+    isBare: endsLine,
+  },
   // What is typed for a device: `enable password …`, `Password1 …; MqttPassword …`. Also `-storepass …`.
   {
     glue: /[ \t]+(?:\d[ \t]+)?(?!-)/y,
@@ -113,8 +133,6 @@ const WAYS: readonly Way[] = [
       (name.weight !== 'random' || /(?:KEY|SALT)$/.test(text.slice(name.start, name.end))),
     weight: 'any',
   },
-  // What a program types into a page: `find_element(By.ID, "password").send_keys("…")`.
-  { glue: /["'\]]{0,3}\)\.(?:send_?keys|fill|type)\([ \t]*(?=["'])/iy, weight: 'mixed' },
   // `.password("…")`, `env("DB_PASSWORD", "…")`, `fill("#password", "…")`.
   {
     glue: /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y,
@@ -139,7 +157,7 @@ const EXPRESSION =
   /^[!&*@~-]*[A-Za-z_$][\w$]*(?:[([{]|\?\S|-$|(?:\.|::|\?\.)(?:[A-Za-z_$]|$)|\|\||&&)|^(?:!?\d|\w{1,3}|[A-Za-z_$]+)[,;)}\]]|^[([{|\\/^]|:$/;
 const CALL = /^[\w.]+\(/;
 const VARIABLE =
-  /^[!&*@~-]*(?:[A-Za-z_$]+|[A-Za-z]+\d+[A-Z][a-z][A-Za-z]*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
+  /^[!&*@~-]*(?:[A-Za-z_$]+\*?|[A-Za-z]+\d+[A-Z][a-z][A-Za-z]*)$|^\w*(?:[Pp]ass|PASS|pwd|[Ss]ecret|SECRET|[Tt]oken|TOKEN|[Kk]ey|KEY)\w*$/;
 
 export function namedSecretsIn(text: string): Place[] {
   const places: Place[] = [];
@@ -199,8 +217,13 @@ function bareAt(text: string, at: number): Place | undefined {
   return found ? { start: at, end: at + (next < 0 ? found.length : next) } : undefined;
 }
 
-/** Only the beginning of a long value is judged. */
+/** How a plan tells a change: `password = "…" -> "…"`. */
+const CHANGED = /["'] -> ["'][^"'\n]*/y;
+
+/** Only the beginning of a long value is judged, and of two the first. */
 function wholeOf(text: string, { start, end }: Place): Place {
+  CHANGED.lastIndex = end;
+  if (CHANGED.test(text)) return { start, end: CHANGED.lastIndex };
   REST.lastIndex = end;
   return end - start === LONGEST_BARE && REST.test(text) ? { start, end: REST.lastIndex } : { start, end };
 }
@@ -212,7 +235,8 @@ function isBareValue(text: string, name: Name, { start, end }: Place): boolean {
   const value = text.slice(start, end);
   const isSetting =
     SETTING.test(text.slice(name.start, name.end)) ||
-    text.startsWith('--', name.start) ||
+    isOption(text, name) ||
+    /\s--?[\w-]+[ =.]["']?(?:[\w-]+[.,=])*$/.test(before(text, name)) ||
     /[;&?]$|\w=[^\s()]*[^\s(),][ ,]-*$/.test(before(text, name));
   const isDefault = before(text, name).endsWith('${');
   if (isSetting && (isDefault || text.slice(name.end, start) === '=')) return !CALL.test(value);
@@ -229,30 +253,33 @@ function isAlone(text: string, { start, end }: Name): boolean {
   const [line = ''] = /[^\n]*$/.exec(text.slice(Math.max(0, start - 40), start)) ?? [];
   const isPath = text[end] === '=' && !/\b(?:this|self)\./.test(line);
   return (
-    (isPath ? /^[\s+-]*(?:[\w-]+\.)*$/ : /^[\s+-]*$/).test(line) &&
+    (isPath ? /^[\s+-]*(?:[\w-]+\.)*$/ : /^[\s+-]*(?:(?:#|\/\/|'|rem\b|--)[ \t]*)?$/i).test(line) &&
     /^[ \t]*(?:=|:[ \t])/.test(text.slice(end, end + 4))
   );
 }
 
 // ── Behind a user's name, and in requests
 
-const optionOf = (program: string, option: string) => `${program}[ \\t][^\\n|;&]{0,100}?(?<=[ \\t])${option}`;
+/** What parts two arguments, also in a list: `["sshpass", "-p", "…"]`. */
+const GAP = `["', \\t]`;
+const optionOf = (program: string, option: string) =>
+  `${program}(?:\\.exe)?${GAP}[^\\n|;&]{0,100}?(?<=${GAP})${option}`;
 /** Programs that take a password without a word for it. */
 const COMMANDS = [
-  optionOf('mysql(?:dump|admin)?', '-p'),
-  optionOf('sshpass', '-p[ \\t]*'),
-  optionOf('redis-cli', '-a[ \\t]+'),
-  optionOf('docker login', '-p[ \\t]+'),
-  optionOf('(?:mosquitto_\\w+|sqlcmd|bcp|zip|ipmitool)', '-P[ \\t]*'),
-  optionOf('(?:mongo\\w*|ncftp\\w+|az login)', '-p[ \\t]+'),
-  optionOf('ldap\\w+', '-w[ \\t]+'),
-  optionOf('7z\\w*', '-p'),
-  optionOf('nmcli', 'password[ \\t]+'),
-  optionOf('net use', '/user:\\S+[ \\t]+(?!/)'),
-  optionOf('signtool', '/p[ \\t]+'),
-  optionOf('security', '-p[ \\t]+'),
-  optionOf('lftp', '-u[ \\t]+[^\\s,]{1,80},'),
-  'ConvertTo-SecureString[ \\t]+(?:-String[ \\t]+)?(?=["\'])',
+  optionOf('mysql(?:dump|admin)?', `-p`),
+  optionOf('sshpass', `-p${GAP}*`),
+  optionOf('redis-cli', `-a${GAP}+`),
+  optionOf('docker login', `-p${GAP}+`),
+  optionOf('(?:mosquitto_\\w+|sqlcmd|bcp|(?:un)?zip|ipmitool)', `-P${GAP}*`),
+  optionOf('(?:mongo\\w*|ncftp\\w+|az login|psexec)', `-p${GAP}+`),
+  optionOf('ldap\\w+', `-w${GAP}+`),
+  optionOf('7z\\w*', `-p`),
+  optionOf('nmcli', `password${GAP}+`),
+  optionOf('net use', `/user:\\S+${GAP}+(?!/)`),
+  optionOf('signtool', `/p${GAP}+`),
+  optionOf('security', `-p${GAP}+`),
+  optionOf('lftp', `-u${GAP}+[^\\s,]{1,80},`),
+  'ConvertTo-SecureString[ \\t]+(?:-\\w+[ \\t]+){0,3}(?=["\'])',
   'IDENTIFIED (?:WITH \\w+ )?BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
 ];
@@ -263,7 +290,7 @@ const SIGNS_IN = '(?:\\b[Ll]og_?[Ii]n|\\b[Ss]ign_?[Ii]n(?=\\([^,\\n]{1,80}@)|(?:
 /** Calls that take a password behind the name of `who` signs in, or of a network. */
 const callsWith = (who: string) =>
   new RegExp(
-    `((?:\\b(?:mysqli?(?:_p?connect)?|create_(?:super)?user|ftp_login|imap_open|PDO|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|[Ss]ignInWithEmailAndPassword|NetworkCredential|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
+    `((?:\\b(?:(?:mysqli?(?:_p?connect)?|PDO)(?:->__construct)?|create_(?:super)?user|ftp_login|imap_open|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|[Ss]ignInWithEmailAndPassword|NetworkCredential|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
     'g',
   );
 
@@ -274,8 +301,9 @@ const ARGUMENT = '(?:[^(){},]|\\{(?:[^{}]|\\{[^{}]{0,200}\\}){0,300}\\}|\\([^()]
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
   // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`.
   [/(["'`](?:[\w.@-]{1,40}:)?)[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`])/g, isAsRuled],
-  // "Test login: ann / …".
-  [/(\w \/ )[A-Za-z\d][\w!?@$&*+-]{7,40}(?=[,.;)]?(?:\s|$))/g, isAsRuled],
+  // Without quotes: `ann / …`, `net user ann … /add`. A sentence may end so, too: "We use Python3!"
+  [/([=:%|/][ \t]?)[A-Z][\w!@$&*+-]{7,40}(?=[|/]|[.,;)]?(?:\s|$))/g, isAsRuled],
+  [/(\s)[A-Z][\w!@$&*+-]{7,40}(?=[ \t]+[^\sA-Z])/g, isAsRuled],
   // In an address, up to the last "@": passwords have some, too, above all those of cameras.
   [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
   // Whoever still types the address has not come to the "@" yet.
@@ -287,8 +315,11 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   ],
   // `"ann:…@tcp(db:3306)/shop"`, as Go has it.
   [/(["'`=][\w.-]{1,60}:)[^\s"'`]{4,200}(?=@(?:tcp|unix)\()/g, isOpen],
-  // `curl -u ann:…`; but `docker run -u node:node` names a group.
-  [/((?<!\S)(?:-u[ =]?|(?:--user|stats auth)[ =])["']?([^\s:"'$]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
+  // `curl -u ann:…`, `smbclient -U ann%…`; but `docker run -u node:node` names a group.
+  [
+    /((?<!\S)(?:-[uU][ =]?|(?:--user|stats auth)[ =])["']?([^\s:%"'$[\]]{1,80})[:%](?!\2\b|:|\d+\b))[^\s"']+/g,
+    isOpen,
+  ],
   [new RegExp(`(\\b(?:${COMMANDS.join('|')})["']?)[^\\s"']{4,}`, 'g'), isOpen],
   // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
   // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
@@ -322,6 +353,17 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   [
     /(\w, ?(?:password|passwd|passwort|pwd|pw)\]? ?= ?\[?["'][^"'\n]{1,80}["'], ?["'])[^"'\n]{4,80}/gi,
     isOpen,
+  ],
+  // `ActiveSheet.Unprotect "…"`.
+  [/(\.(?:Unp|P)rotect[ (]+")[^"\n]{1,80}/g, isOpen],
+  // `sqlplus ann/…@shop`, `cx_Oracle.connect("ann/…@db/shop")`.
+  [/(\b(?:sqlplus|connect)\b[^\n"']{0,40}["'( \t]\w{1,40}\/)[^\s"'/@]{4,80}(?=@\w)/gi, isOpen],
+  // The lines of a `.pgpass`, whatever it is called.
+  [/(^[^\s:]{1,80}:(?:\d{2,5}|\*):[^\s:]{1,60}:[^\s:]{1,60}:)\S{4,}$/gm, isOpen],
+  // Other calls that sign in may take such words, too: `requireAuth("orders", "write")`.
+  [
+    /((?:[cC]onnect(?:ion)?|[aA]uth|[lL]ogin|[bB]ind|_password)\((?:[^,()\n]{1,120},){1,3}[ \t]*["'])[^"'\n]{4,80}(?=["'])/g,
+    (value) => isSecretText(value, 'mixed'),
   ],
   // `echo … | sudo -S`
   [
