@@ -706,7 +706,7 @@ test('no answer has a few words take the place of a long file, unless its lines 
   const text = prices.join('');
   app.home.write(`${basename(project)}/prices.js`, text);
   const rewrite = (path: string, content: string) => ({ type: 'write_full_file', path, content });
-  const cut = rewrite('prices.js', '// ... the rest stays as it is ...\nexport const price7 = 8;\n');
+  const cut = rewrite('prices.js', '// The rest stays as it is.\nexport const price7 = 8;\n');
   platform.script(TURN, stream(final('Done.', cut)), stream(...asksToRun('npm test', cut)));
   platform.script(AFTER_COMMAND, stream(final('It passes.')));
   await ask('make price7 in prices.js 8');

@@ -42,7 +42,7 @@ test.each([
 
 test.each([
   ['a', '```js\nb\n```', 'a', 'b'],
-  ['a\n', '```js\nb\n```', 'a\n', 'b\n'],
+  ['a\n', '```js\nb\n```', 'a\n', 'b'],
   ['```js\na\n```', '```js\nb\nc\n```', 'a', 'b\nc'],
   ['```js\na\n```', 'b ```c```', '```js\na\n```', 'b ```c```'],
 ])('so does that of an edit: %j, %j', (old_text, new_text, old, next) => {

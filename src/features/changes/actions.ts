@@ -5,6 +5,7 @@
 import { isJsonObject } from '../../json.ts';
 import { basename } from '../workspace/paths.ts';
 import { linesInFence } from './fenced.ts';
+import { editsIn } from './quotes.ts';
 
 /** What an action of each type does; any other type is passed along and has no effect on files. */
 export type FileActionType =
@@ -169,7 +170,7 @@ export const isActionType = (type: unknown): boolean =>
 /** Actions as the service has sent them. */
 export const readActions = (json: unknown): FileActionRecord[] =>
   withoutNeedless(readKeptActions(json)).map((sent) => {
-    const action = withBreaks(withoutFence(sent));
+    const action = withoutFence(sent);
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
     const { inferred, doubt, base, renaming, moved, ...meta } = action.meta;
@@ -188,16 +189,6 @@ function withoutFence(action: FileActionRecord): FileActionRecord {
     ...(action.content !== undefined && { content: linesInFence(content) ?? content }),
     ...(edits && { edits: edits.map(editWithoutFence) }),
   };
-}
-
-/** Agents forget the break at the end of the new text: what stands on the next line would come up behind that. */
-function withBreaks(action: FileActionRecord): FileActionRecord {
-  const isJoined = ({ old_text, new_text }: FileActionEdit) =>
-    old_text?.endsWith('\n') && /[^\n]$/.test(new_text);
-  const edits = action.edits?.map((edit) =>
-    isJoined(edit) ? { ...edit, new_text: `${edit.new_text}\n` } : edit,
-  );
-  return edits ? { ...action, edits } : action;
 }
 
 function editWithoutFence(edit: FileActionEdit): FileActionEdit {
@@ -241,6 +232,8 @@ const NEW_TEXT = [
 ];
 /** All that a file is to hold. */
 const WHOLE_TEXT = ['content', 'new_content', 'contents', 'file_text', 'code', 'modified', ...NEW_TEXT];
+const DIFF = ['diff', 'patch'];
+const HOLDS_DIFFS = /\.(?:diff|patch|md[cx]?|markdown|[qr]md|adoc|txt)$/i;
 
 const pathIn = (texts: Texts, names = PATH): string => (textOf(texts, names) ?? '').trim();
 
@@ -266,9 +259,13 @@ function readAction(raw: Json): FileActionRecord | FileActionRecord[] {
     return { ...action, type: 'create_file', path, content: '' };
   }
   if (isOneOf(RENAMINGS, type)) return { ...action, type: 'rename_file', ...renamingIn(texts) };
-  if (!isEdit) return action;
+  const pairs = editsIn(textOf(texts, isEdit ? [...DIFF, ...WHOLE_TEXT] : WHOLE_TEXT) ?? '');
+  if (!isEdit) {
+    const isChanged = pairs.length > 0 && writesWhole(action) && !HOLDS_DIFFS.test(action.path);
+    return isChanged ? readAction({ ...raw, type: 'apply_edit', edits: pairs, content: '' }) : action;
+  }
   const listed = objectsIn(raw.edits).flatMap(readEdit);
-  const edits = listed.length ? listed : [readEdit(raw)].flat();
+  const edits = [listed, [readEdit(raw)].flat(), pairs].find((some) => some.length) ?? [];
   if (edits.length) return { ...action, edits };
   // A fragment must not replace a whole file unless that was asked for; where there is none it may begin one.
   const isWhole = raw.full_file === true || texts.replacement_mode?.toLowerCase() === 'full_file';

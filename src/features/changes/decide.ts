@@ -7,6 +7,7 @@
  */
 import { asName } from '../../text.ts';
 import { hasUnseen } from '../../unseen.ts';
+import { lineChanges } from '../editor/line-changes.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
@@ -154,6 +155,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
       return { why: 'would take away lines that the agent has not seen', isDoubt: true };
     if (losesMost(action, linesAfter[at]!, allAfter))
       return { why: LOSES_MOST, isDoubt: true, isForAll: true };
+    if (endsInComment(action))
+      return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
     if (isSpokenOf(place)) return undefined;
     const isDeletion = action.type === 'delete_file' && deleted.length > 1;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
@@ -175,6 +178,20 @@ function losesMost(
   const isMost = (count: number) => count * 2 > before.length;
   if (before.length < MANY_LINES || isMost(after.length)) return false;
   return isMost(before.filter((line) => !allAfter.has(line)).length);
+}
+
+const SEVERAL_LINES = 3;
+const COMMENT = /^\s*(?:\/[/*]|# |--|<!--|\{\/\*)/;
+
+/** "The rest stays as it is": a comment stands before code, seldom at the end of what took the place of more. */
+function endsInComment(action: FileActionRecord): boolean {
+  const [before, after] = [action.meta?.base, action.type === 'delete_file' ? '' : textAfter(action)].map(
+    linesOf,
+  );
+  return lineChanges(before!, after!).some(({ from, to, put }) => {
+    const last = put.findLast((line) => line.trim());
+    return !!last && COMMENT.test(last) && to - from >= put.length + SEVERAL_LINES;
+  });
 }
 
 function textAfter(action: FileActionRecord): string {

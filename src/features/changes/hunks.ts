@@ -1,6 +1,6 @@
 /** Review of an edit hunk by hunk. */
 import type { FileActionRecord } from './actions.ts';
-import { newTextIfItFits } from './new-text.ts';
+import { isMadeFrom, newTextIfItFits } from './new-text.ts';
 
 /**
  * One action an edit, for every `apply_edit` that carries several; all others stay as they are. Each has the text that it was made
@@ -10,12 +10,14 @@ export function expandActionsToHunks(actions: readonly FileActionRecord[]): File
   return actions.flatMap((action) => {
     const { edits = [] } = action;
     if (edits.length < 2) return action;
-    let base = action.meta?.base;
+    const { base } = action.meta ?? {};
+    const after = (count: number) =>
+      base === undefined ? base : newTextIfItFits(base, { ...action, edits: edits.slice(0, count) });
     return edits.map((edit, index) => {
-      const meta = { ...action.meta, base, hunk_index: index + 1, hunk_total: edits.length };
-      const hunk = { ...action, edits: [edit], meta };
-      if (base !== undefined) base = newTextIfItFits(base, hunk);
-      return hunk;
+      const left = after(index);
+      const from = left !== undefined && isMadeFrom(base!, left, edit) ? base : left;
+      const meta = { ...action.meta, base: from, hunk_index: index + 1, hunk_total: edits.length };
+      return { ...action, edits: [edit], meta };
     });
   });
 }

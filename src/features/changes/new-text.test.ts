@@ -69,7 +69,7 @@ describe('the new text of a file', () => {
     ['  a\n  b\n', '    a\n    b', '    a\n      c', '  a\n    c\n'],
     ['\ta\n\t\tb\n', '  a\n    b', '  a\n    b\n      c', '\ta\n\t\tb\n\t\t\tc\n'],
     ['a:\n    b\n', 'a:\n  b', 'a:\n  c:\n    b', 'a:\n    c:\n        b\n'],
-    ['  a \n  b\n', 'a\n  b', 'a\n  c', '  a\n  c\n'],
+    ['  a \n  b\n', 'a\n  b', 'a\n  c', '  a \n  c\n'],
     ['a:\n\tb:\n\t\tc\n', 'c', 'd\n        c', 'a:\n\tb:\n\t\td\n\t\tc\n'],
     ['a:\n\tb\n', '\tb\n', '\tb\n    c:\n        d\n', 'a:\n\tb\n\tc:\n\t\td\n'],
     ['a:\n\tb:\n\t\tc\n', 'b:\n    c', 'b:\n    d\n    c', 'a:\n\tb:\n\t\td\n\t\tc\n'],

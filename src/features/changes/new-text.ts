@@ -5,16 +5,16 @@
  * A search text must occur exactly once, character for character but for the blanks around its lines. New text takes the file's
  * breaks and its indentation. What redaction had hidden from the agent is put back.
  */
-import { escapePattern } from '../../text.ts';
+import { fitted, type Spot, stepOf } from '../editor/fit.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts } from '../editor/merge.ts';
-import { type FileActionEdit, type FileActionRange, type FileActionRecord, writesWhole } from './actions.ts';
-import { inStepsOf, stepOf } from './indentation.ts';
+import { type FileActionEdit, type FileActionRecord, writesWhole } from './actions.ts';
+import { withLeftOut } from './gaps.ts';
+import { placeLike, placeOf, placeOfLines, quoted } from './place.ts';
+import { readOtherwise } from './quotes.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
-const AMBIGUOUS =
-  'Ambiguous: that snippet appears more than once. Include more surrounding lines in original_code_block.';
 
 const NO_CHANGE =
   'AI edit produced no file changes (snippet/range did not match). Please regenerate or use explicit replacement.';
@@ -25,7 +25,7 @@ const TOO_LONG =
 const MOST_REWRITTEN_LINES = 500;
 
 /** The lines of a text, as everything shown counts them: the break at its end begins no line of its own. */
-export function linesOf(text: string): string[] {
+export function linesOf(text = ''): string[] {
   const lines = text.split(/\r?\n/);
   return lines.at(-1) === '' ? lines.slice(0, -1) : lines;
 }
@@ -52,9 +52,12 @@ export function newTextOf(current: string, action: FileActionRecord): string {
 }
 
 /** Like `newTextOf`, but undefined when the action does not fit the file. */
-export function newTextIfItFits(current: string, action: FileActionRecord): string | undefined {
+export const newTextIfItFits = (current: string, action: FileActionRecord): string | undefined =>
+  tried(() => newTextOf(current, action));
+
+function tried(text: () => string): string | undefined {
   try {
-    return newTextOf(current, action);
+    return text();
   } catch {
     return undefined;
   }
@@ -101,8 +104,10 @@ function merged(current: string, action: FileActionRecord): Merged {
   }
   // What an edit takes the place of may still stand there, whatever is written above and below.
   const left = edits?.filter((edit) => !isDone(edit, base, current));
-  const isThere = ({ old_text: old }: FileActionEdit) =>
-    old !== undefined && besideIn(base, old) === besideIn(current, old);
+  const isThere = (edit: FileActionEdit) =>
+    edit.old_text !== undefined &&
+    !isMadeFrom(base, current, edit) &&
+    besideIn(base, edit.old_text) === besideIn(current, edit.old_text);
   const edited = left?.every(isThere) && newTextIfItFits(current, { ...action, edits: left });
   if (typeof edited === 'string') return { text: edited, takesOut: false };
   // Agents forget the last break, and one types behind it.
@@ -152,114 +157,60 @@ function besideIn(text: string, part: string): string {
 /** Any edit that does not fit fails them all. */
 function editedText(original: string, { edits = [], full_file, content = '' }: FileActionRecord): string {
   if (full_file) return newTextFor(original, content);
-  return edits.reduce(
-    (text, { old_text, range, new_text }) =>
-      range
-        ? replaceLines(text, range, (lines, around) => newPartFor(original, new_text, lines, around))
-        : replaceOnce(text, old_text, new_text, original),
-    original,
-  );
+  return edits.reduce((text, edit) => {
+    return isMadeFrom(original, text, edit)
+      ? joined(original, text, withEdit(original, edit, original))
+      : withEdit(text, edit, original);
+  }, original);
 }
 
-function replaceLines(
-  text: string,
-  { start_line: start, end_line: end }: FileActionRange,
-  replacementFor: (lines: string, around: Around) => string,
-): string {
-  const breaks = [...text.matchAll(/\r?\n/g)];
-  const count = breaks.length + 1;
-  if (end > count) {
-    throw new Error(
-      `Invalid line range ${start}-${end} (file has ${count} lines). Use exact original_snippet from read_file or write_full_file for small files.`,
-    );
-  }
-  const before = breaks[start - 2];
-  const from = before ? before.index + before[0].length : 0;
-  const to = breaks[end - 1]?.index ?? text.length;
-  const around: Around = (lines) => text.slice(0, from) + lines + text.slice(to);
-  return around(replacementFor(text.slice(from, to), around));
+/** Agents make all edits from the same text: one may quote what another has changed. Then it fits what was there before that. */
+export function isMadeFrom(first: string, now: string, { old_text }: FileActionEdit): boolean {
+  const isIn = (text: string) => old_text !== undefined && quoted(old_text).test(text);
+  return isIn(first) && !isIn(now);
+}
+
+/** The text with the changes of both others. Where they meet, the second has to hold what the first one says. */
+function joined(original: string, one: string, other: string): string {
+  const { text, takesOut } = mergeTexts(original, one, other);
+  if (!takesOut) return text;
+  const [before, after, all] = [original, one, text].map((lines) => new Set(linesOf(lines))) as Set<string>[];
+  const isLost = (line: string) =>
+    before!.has(line) !== after!.has(line) && all!.has(line) !== after!.has(line);
+  if ([...before!, ...after!].some(isLost)) throw new Error(NOT_FOUND);
+  return text;
 }
 
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
-function replaceOnce(text: string, search: string, replacement: string, original: string): string {
-  const wanted = restoreRedacted(search, original);
-  const { start, found, put = replacement } = placeOf(wanted, text, replacement);
-  const around: Around = (part) => text.slice(0, start) + part + text.slice(start + found.length);
-  return around(newPartFor(original, put, wanted, around));
+function withEdit(text: string, edit: FileActionEdit, original: string): string {
+  const search = edit.range ? '' : restoreRedacted(edit.old_text, original);
+  const exact = edit.range ? placeOfLines(edit.range, text) : placeOf(search, text);
+  const others = exact || edit.range ? [] : readOtherwise(edit, text);
+  if (others.length) return others.reduce((now, other) => withEdit(now, other, original), text);
+  const place = exact ?? placeLike(search, text);
+  if (!place) throw new Error(NOT_FOUND);
+  const [above, after] = [text.slice(0, place.start), text.slice(place.end)];
+  const there = withLineFeeds(text.slice(place.start, place.end));
+  const before = above.slice(above.lastIndexOf('\n') + 1);
+  const around: Around = (part) => above + part + after;
+  return around(
+    newPartFor(original, withLineFeeds(place.newText(edit.new_text)), { before, there, after }, around),
+  );
 }
 
-interface Place {
-  readonly start: number;
-  readonly found: string;
-  /** The new text, where it has to stand there with another indentation. */
-  readonly put?: string | undefined;
-}
-
-/** The one place where the search text stands; else it says why there is none. */
-function placeOf(search: string, text: string, replacement: string): Place {
-  // Agents write line feeds alone, whatever breaks the file has.
-  const asSent = escapePattern(search).replace(/\r?\n/g, '\\r?\\n');
-  const [place, other] = text.matchAll(new RegExp(asSent, 'g'));
-  if (other) throw new Error(AMBIGUOUS);
-  if (place) return { start: place.index, found: place[0] };
-  const [like, another] = text.matchAll(new RegExp(patternOfLines(search), 'g'));
-  if (another) throw new Error(AMBIGUOUS);
-  if (!like) throw new Error(NOT_FOUND);
-  const [found] = like;
-  const lines = text.slice(text.lastIndexOf('\n', like.index - 1) + 1, like.index + found.length);
-  const step = stepOf(text);
-  const inSteps = (part: string) => (step ? inStepsOf(step, part) : part);
-  const put = indentedAs(lines, inSteps(search), inSteps(replacement));
-  if (put === undefined) throw new Error(NOT_FOUND);
-  return { start: like.index, found, put };
-}
-
-/** The same lines with whatever blanks around them. */
-function patternOfLines(search: string): string {
-  const lines = search.split('\n').map((line, at) => {
-    const words = escapePattern(line.trim());
-    const isIndented = words && (at > 0 || /^\s/.test(line));
-    return (isIndented ? `(?<![^\\n])[^\\S\\n]*` : '') + words;
-  });
-  return lines.join('(?<![^\\S\\n])[^\\S\\n]*\\n');
-}
-
-const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
-
-/** New text for lines that stand in the file with another indentation; undefined where they tell no clear rule for that. */
-function indentedAs(there: string, search: string, replacement: string): string | undefined {
-  const lines = there.split('\n');
-  const pairs = search.split('\n').flatMap((line, at) => {
-    const isWhole = line.trim() && line.trim() === lines[at]!.trim();
-    return isWhole ? { at, given: indentOf(line), real: indentOf(lines[at]!) } : [];
-  });
-  // Many texts begin behind the blanks of their first line.
-  const isWithin = !indentOf(search);
-  const other = pairs.find(({ at, given, real }) => given !== real && !(isWithin && at === 0));
-  if (!other) return replacement;
-  const { given, real } = other;
-  const moved = (indent: string) =>
-    real.slice(0, Math.max(0, real.length + indent.length - given.length)) + indent.slice(given.length);
-  const levels = Math.min(given.length, real.length);
-  const scaled = (indent: string) =>
-    indent.replaceAll(given.slice(0, given.length / levels), real.slice(0, real.length / levels));
-  const ways = given.includes(real) || real.includes(given) ? [moved, scaled] : [scaled];
-  const way = ways.find((turn) => pairs.every((pair) => turn(pair.given) === pair.real));
-  return way && replacement.replace(isWithin ? /(?<=\n)[^\S\n]*(?=\S)/g : /^[^\S\n]*(?=\S)/gm, way);
-}
-
-/** The same for a part of a file, which is indented as that is, unless it is there to change just that. */
-function newPartFor(file: string, text: string, replaced: string, around: Around): string {
-  const step = bare(text) === bare(replaced) ? undefined : stepOf(file);
-  return newTextFor(file, step ? inStepsOf(step, text) : text, replaced, around);
+/** The same for a part of a file, which fits in there, unless it is there to change just the white space. */
+function newPartFor(file: string, text: string, spot: Spot, around: Around): string {
+  const put = bare(text) === bare(spot.there) ? text : fitted(text, spot, stepOf(file));
+  return newTextFor(file, put, spot.there, around);
 }
 
 /** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */
-function newTextFor(file: string, text: string, replaced = '', around: Around = (part) => part): string {
-  const restored = restoreRedacted(text, file, replaced, around);
+function newTextFor(file: string, text: string, there?: string, around: Around = (part) => part): string {
+  const restored = withLeftOut(restoreRedacted(text, file, there, around), there ?? file);
   return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
 }
 
+const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n');
 const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
 
 /** What the user reads when an apply failed. */

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import { isQuick, repeated } from '../../../test/quick.ts';
 import { determineAiTaskType } from '../context/task-type.ts';
 import { scrubText } from '../secrets/texts.ts';
+import { readActions } from './actions.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { replacementIn } from './infer-replace.ts';
 import { newTextOf } from './new-text.ts';
@@ -95,6 +96,11 @@ const RULES: Record<string, (text: string) => unknown> = {
   extractAiCreateFileActionsFromResponse,
   'a replace request': (text) => replacementIn(text, 'a\nb', 'a'),
   'a replace request on a long file': (text) => replacementIn("replace all 'a' with 'b'", text, 'a'),
+  'an edit of a long file': (text) =>
+    tried(() => newTextOf(text, edit('  12: a  b\n# ...\nc', 'd\n# ...\nc'))),
+  'an edit with dots': (text) =>
+    tried(() => newTextOf(`a\n${text}\nb`, edit(`a\n${text.slice(0, 99)}`, 'a\n# ...'))),
+  'a diff of nothing': (text) => readActions([{ type: 'apply_edit', path: 'a', content: text }]),
   newTextOf: (text) =>
     tried(() =>
       newTextOf(text, {
@@ -104,6 +110,12 @@ const RULES: Record<string, (text: string) => unknown> = {
       }),
     ),
 };
+
+const edit = (old_text: string, new_text: string) => ({
+  type: 'apply_edit',
+  path: 'a',
+  edits: [{ old_text, new_text }],
+});
 
 function tried(rule: () => unknown): unknown {
   try {

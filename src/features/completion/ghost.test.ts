@@ -5,7 +5,6 @@ import {
   extractCodeBlock,
   isPlausibleInlineCompletion,
   withoutClosing,
-  withoutRepeated,
 } from './ghost.ts';
 
 test('asks with the text around the cursor, as much as counts', () => {
@@ -28,18 +27,6 @@ test.each([
   ['', ''],
 ])('takes the code out of %j', (reply, code) => {
   expect(extractCodeBlock(reply)).toBe(code);
-});
-
-test.each([
-  ['const total = ', 'const total = items.length;', 'items.length;'],
-  ['  return ite', 'items.length;', 'ms.length;'],
-  ['  return ite', 'return items.length;', 'ms.length;'],
-  ['  <div class="', '<div class="box">', 'box">'],
-  ['const total = ', 'items.length;', 'items.length;'],
-  ['}', '}\n}', '}\n}'],
-  ['f(a', 'a) {', 'a) {'],
-])('behind %j, of %j only the rest is new', (line, suggestion, rest) => {
-  expect(withoutRepeated(line, suggestion)).toBe(rest);
 });
 
 const nineteenWords = 'word '.repeat(19);

@@ -43,14 +43,6 @@ export function extractCodeBlock(reply: string): string {
     .trim();
 }
 
-/** What goes on behind `line`: many models begin that anew, or the word in which it ends. */
-export function withoutRepeated(line: string, suggestion: string): string {
-  const begun = [...line.matchAll(/(?<!\w)\S/g)]
-    .map(({ index }) => line.slice(index))
-    .find((part) => /\w{2}/.test(part) && suggestion.startsWith(part));
-  return suggestion.slice(begun?.length ?? 0);
-}
-
 const LONGEST = 2500;
 const LONGEST_HELP = 160;
 const MOST_WORDS = 18;

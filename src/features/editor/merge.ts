@@ -15,9 +15,13 @@ export function mergeTexts(base: string, mine: string, theirs: string): Merged {
 /** Of lines, or of the sentences in one. */
 function mergeParts(from: readonly string[], mine: readonly string[], theirs: readonly string[]) {
   const [all, other] = [mine, theirs].map((text) => lineChanges(from, text)) as [Changes, Changes];
-  // What both have written stands there once.
-  const known = new Set(other.map((change) => JSON.stringify(change)));
-  const own = all.filter((change) => !known.has(JSON.stringify(change)));
+  // What both have written stands there once, also where one has gone on behind it.
+  const known = new Map(other.map((change) => [change.from, change]));
+  const own = all.filter(({ from, to, put }) => {
+    const { to: last, put: both } = known.get(from) ?? { to: -1, put: [] };
+    const isSame = to === last && put.length === both.length;
+    return !(isSame || to === from) || !put.every((line, at) => line === both[at]);
+  });
 
   const parts: string[] = [];
   let takesOut = false;

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { extractInlineReplacement, fitReplacement, newLineAfter } from './replacement.ts';
+import { extractInlineReplacement, newLineAfter } from './replacement.ts';
 
 const block = (label: string, body: string) => `\`\`\`${label}\n${body}\n\`\`\``;
 
@@ -38,41 +38,6 @@ describe('the replacement in an answer', () => {
     ['is no drawing of folders', 'README\n└── docs', ''],
   ])('in Markdown %s', (_name, answer, expected = answer) =>
     expect(from(answer, `Text.\n${block('js', 'a()')}`, 'README.md', 'markdown')).toBe(expected),
-  );
-});
-
-describe('a replacement takes over', () => {
-  it.each([
-    ['indentation and line end of whole lines', 'b();\n  c();', '  a();\n', '', '  b();\n  c();\n'],
-    [
-      'indentation that is missing everywhere',
-      'if (b) {\n  c();\n}',
-      '  a();\n',
-      '',
-      '  if (b) {\n    c();\n  }\n',
-    ],
-    [
-      'indentation that is missing below a line that opens a block',
-      'def f():\n    return 2',
-      '    def f():\n        return 1\n',
-      '',
-      '    def f():\n        return 2\n',
-    ],
-    [
-      'the indentation of the first line alone',
-      'if (b) {\n    c();\n  }',
-      '  a();\n',
-      '',
-      '  if (b) {\n    c();\n  }\n',
-    ],
-    ['nothing that it brings along', '  b();\n  c();', '  a();\n', '', '  b();\n  c();\n'],
-    ['nothing within a line', 'b', 'a', 'x = ', 'b'],
-    ['the indentation before a selection', 'b();\nc();', 'a();', '  ', 'b();\n  c();'],
-    ['the indentation before the cursor, once', '  b();\n  c();', '', '  ', 'b();\n  c();'],
-    ['blank lines around it', 'b', '\n\n  a\n\n', '', '\n\n  b\n\n'],
-    ['the line end of a blank line', 'b', '  \n', '', '  b\n'],
-  ])('%s', (_name, answer, selected, lineStart, expected) =>
-    expect(fitReplacement(answer, selected, lineStart)).toBe(expected),
   );
 });
 

@@ -73,47 +73,10 @@ const drawsProject = (text: string): boolean =>
     /\b(?:tests|public|src)\/\w/i.test(text));
 
 /**
- * Gives a replacement the white space of what it replaces: answers come without the indentation of their first
- * line, often without any, and without the line end of whole lines. `lineStart` is what stands before it in its line.
- */
-export function fitReplacement(answer: string, selected: string, lineStart: string): string {
-  const { lead, trail } = edgesOf(selected);
-  const end = /\s$/.test(answer) ? '' : trail;
-  const before = lead.includes('\n') ? '' : lineStart;
-  const indent = before + lead.slice(lead.lastIndexOf('\n') + 1);
-  if (indent.trim()) return (/^\s/.test(answer) ? '' : lead) + answer + end;
-
-  const [first = '', ...rest] = answer.split('\n');
-  const isInside = (line: string) => !line.trim() || line.startsWith(indent);
-  const isDedented =
-    selected.split('\n').slice(1).every(isInside) &&
-    (!rest.every(isInside) || opensBlock(first, rest, indent));
-  const lines = [
-    // Where the line begins with it already, it would stand there twice.
-    first.startsWith(indent) && before ? first.slice(before.length) : first,
-    ...rest.map((line) => (isDedented && line.trim() ? indent + line : line)),
-  ];
-  return (/^\s/.test(lines[0]!) ? '' : lead) + lines.join('\n') + end;
-}
-
-/** Whether the lines belong below the first one, and would stand level with it if that alone were indented. */
-function opensBlock(first: string, rest: readonly string[], indent: string): boolean {
-  const next = rest.find((line) => line.trim()) ?? '';
-  return /^\S.*[:{([]\s*$/.test(first) && new RegExp(`^${indent}[^\\s)}\\]]`).test(next);
-}
-
-/**
  * What goes before new code at the end of a line: behind a finished statement it begins a line of its own. `step` is one
  * step of indentation.
  */
 export function newLineAfter(line: string, step: string): string {
   const [, indent = '', end = ''] = /^(\s*).*([;{}])\s*$/.exec(line) ?? [];
   return end && `\n${indent}${end === '{' ? step : ''}`;
-}
-
-/** Of nothing but white space the line end is behind the new text, the rest before it. */
-function edgesOf(selected: string): { lead: string; trail: string } {
-  if (selected.trim()) return { lead: /^\s*/.exec(selected)![0], trail: /\s*$/.exec(selected)![0] };
-  const trail = selected.endsWith('\n') ? '\n' : '';
-  return { lead: selected.slice(0, selected.length - trail.length), trail };
 }

@@ -8,9 +8,10 @@ import { newest } from '../../../bridge/page/newest.ts';
 import { account } from '../../account/page/account.ts';
 import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
+import { fitted } from '../../editor/fit.ts';
 import type { OpenDocument } from '../../editor/page/documents.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
-import { documentOf } from '../../editor/page/models.ts';
+import { documentOf, stepIn } from '../../editor/page/models.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import { isCode } from '../../workspace/language.ts';
@@ -20,7 +21,6 @@ import {
   extractCodeBlock,
   isPlausibleInlineCompletion,
   withoutClosing,
-  withoutRepeated,
 } from '../ghost.ts';
 import { geminiNextSuggestEnabled } from './ghost-switch.tsx';
 import { PACKS } from './packs.ts';
@@ -111,10 +111,11 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
     remark('Ghost suggest…');
     const answer = await ask(prompt).catch(() => ({ ok: false, text: '' }));
     if (!answer) return true;
-    const line = textAt(model, offset - AROUND, offset)
+    const before = textAt(model, offset - AROUND, offset)
       .split('\n')
       .at(-1)!;
-    const text = withoutRepeated(line, extractCodeBlock(answer.text ?? ''));
+    const spot = { before, there: '', after: textAt(model, offset, offset + AROUND) };
+    const text = fitted(extractCodeBlock(answer.text ?? ''), spot, stepIn(model));
     const isFit = isPlausibleInlineCompletion(text, model.getLanguageId()) && !text.includes('[REDACTED');
     if (answer.ok) remember(place, { model, offset, text: isFit ? text : '' });
   }

@@ -6,16 +6,15 @@ import { signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { alignedDiff } from '../../changes/aligned-diff.ts';
-import { inStepsOf } from '../../changes/indentation.ts';
 import { restoreRedacted } from '../../changes/restore-redacted.ts';
-import { withoutRepeated } from '../../completion/ghost.ts';
 import { type KeptBack, sayKeptBack } from '../../context/redact.ts';
+import { fitted } from '../../editor/fit.ts';
 import { colouredLines } from '../../editor/page/colours.ts';
 import { type CodeEditor, type Editors, editors } from '../../editor/page/editors.ts';
-import { documentOf } from '../../editor/page/models.ts';
+import { documentOf, stepIn } from '../../editor/page/models.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildInlinePrompt, MOST_SELECTED, surroundingsOf } from '../prompt.ts';
-import { extractInlineReplacement, fitReplacement, newLineAfter } from '../replacement.ts';
+import { extractInlineReplacement, newLineAfter } from '../replacement.ts';
 
 /** A line of the proposal, with its colours as HTML. */
 interface PreviewLine {
@@ -151,11 +150,10 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
     const range = placeNow()!;
     const line = model.getLineContent(range.startLineNumber);
     const lineBefore = line.slice(0, range.startColumn - 1);
-    const { insertSpaces, indentSize, tabSize } = model.getOptions();
     const isAtEnd = isInsert && !line.slice(range.startColumn - 1).trim();
     // Else the line that follows would go on behind a comment or a bracket.
     const lineEnd = isInsert && !isAtEnd && !lineBefore.trim() ? `\n${lineBefore}` : '';
-    const step = insertSpaces ? ' '.repeat(indentSize) : '\t';
+    const step = stepIn(model);
     const newLine = isAtEnd ? newLineAfter(line, step) : '';
     const lineStart = newLine ? newLine.slice(1) : lineBefore;
     let text: string;
@@ -163,13 +161,15 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
       const lines = linesAround(range);
       const inLine = (part: string) => lineBefore + part;
       const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines, inLine);
-      const added = isInsert ? withoutRepeated(lineBefore, restored) : restored;
-      text = fitReplacement(inStepsOf(step, added), selected, lineStart);
+      const { endLineNumber, endColumn } = range;
+      const end = new monaco.Range(endLineNumber, endColumn, model.getLineCount() + 1, 1);
+      const after = model.getValueInRange(end, LF);
+      text = fitted(restored, { before: lineStart, there: selected, after }, step);
     } catch (error) {
       return ask.fail('Failed — try again', (error as Error).message);
     }
     const whole = (lineStart.trim() ? '' : lineStart) + text.trimEnd();
-    const shown = await colouredLines(monaco, whole, language, tabSize);
+    const shown = await colouredLines(monaco, whole, language, model.getOptions().tabSize);
     if (!placeNow()) return;
     proposed = newLine + text + lineEnd;
     showChange(text, shown, range);
