@@ -120,7 +120,7 @@ export async function programsOf(
 
   /** What may be none: a folder inside this one, or one that commits are pushed to. */
   async function visit(path: string, folder?: string): Promise<Program[] | undefined> {
-    const data = await dataFrom(root, { GIT_DIR: path });
+    const data = (folder && (await dataKnown(folder))) || (await dataFrom(root, { GIT_DIR: path }));
     return data && namedBy(data, folder);
   }
 
@@ -330,7 +330,8 @@ const isSame = (one: string, other: string): boolean => realPath(one) === realPa
 const dataKnown = async (folder: string): Promise<Data | undefined> =>
   findWorkingTree(realPath(folder)) &&
   waysIn(folder).then(
-    ({ place, shared, settings }) => ({ gitFolder: place, shared, settings }),
+    ({ isElsewhere, place, shared, settings }) =>
+      isElsewhere ? undefined : { gitFolder: place, shared, settings },
     () => undefined,
   );
 

@@ -304,15 +304,22 @@ test.runIf(process.platform === 'linux')(
   'what another program has just put there or written anew counts at once',
   async () => {
     app.home.write('Documents/thesis.txt', '');
-    const folder = await app.openProject('at-once', { 'tsconfig.json': '{ "outDir": "./Documents" }' });
+    const folder = await app.openProject('at-once', {
+      'tsconfig.json': '{ "outDir": "./Documents" }',
+      'src/a.js': '',
+    });
     const documents = join(app.home.folder, 'Documents');
-    const named = async () =>
-      (await app.desktopIDE.shellMayStart({ command: 'npm ci' })).asks?.programs.map(({ what }) => what);
-    await expect.poll(named).toBeUndefined();
+    const named = async (command = 'npm ci') =>
+      (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);
+    await expect.poll(() => named()).toBeUndefined();
     execFileSync('sh', ['-c', 'echo \'{ "outDir": "../Documents" }\' > tsconfig.json'], { cwd: folder });
     expect(await named()).toEqual([`tsconfig.json → ${documents}`]);
     execFileSync('sh', ['-c', 'rm tsconfig.json; ln -s ../Documents build'], { cwd: folder });
     expect(await named()).toEqual([`build → ${documents}`]);
+    execFileSync('sh', ['-c', 'rm build; git init -q src; git -C src config core.fsmonitor ./x'], {
+      cwd: folder,
+    });
+    expect(await named('')).toEqual(['core.fsmonitor = ./x']);
   },
 );
 
