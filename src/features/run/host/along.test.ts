@@ -2,7 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { button, openWorkbench, says, type Workbench } from '../../../../test/workbench.ts';
@@ -254,6 +254,9 @@ test('what would have a command do something else than it says is named before a
   symlinkSync('../../Documents', join(folder, 'src/build'));
   symlinkSync('src', join(folder, 'lib'));
   symlinkSync('../.bashrc', join(folder, '.env'));
+  // A stranger knows these names, too.
+  symlinkSync('/proc/self/cwd/../Documents', join(folder, 'src/dist'));
+  symlinkSync(dirname(homedir()), join(folder, 'src/out'));
   // As people write them.
   symlinkSync(homedir(), join(folder, 'data'));
   const documents = join(app.home.folder, 'Documents');
@@ -261,6 +264,8 @@ test('what would have a command do something else than it says is named before a
     (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);
   const traps = [
     `src/build → ${documents}`,
+    `src/out → ${dirname(homedir())}`,
+    `src/dist → ${documents}`,
     `.env → ${join(app.home.folder, '.bashrc')}`,
     ...['-e1e sh a.txt', '@a.txt'],
   ];
@@ -281,15 +286,26 @@ test.each([
   ['.cargo/config.toml', 'target-dir = "../Documents"', 'Documents'],
   ['app/tsconfig.json', '{ "compilerOptions": { "outFile": "\\u002e./../.zshenv" } }', '.zshenv'],
   ['pom.xml', '<directory>target/../../Documents</directory>', 'Documents'],
+  ['pom.xml', '<directory>\u0024{project.basedir}/../Documents</directory>', 'Documents'],
+  ['package.json', '{ "jest": { "cacheDirectory": "<rootDir>/../Documents" } }', 'Documents'],
+  ['.cargo/config.toml', 'target-dir = "/proc/self/cwd/../Documents"', 'Documents'],
+  ['.cargo/config.toml', 'target-dir = "AROUND"', '..'],
   ['typedoc.json', '{ "out": ".." }', ''],
   // As in many a project.
   ['app/tsconfig.json', '{ "extends": "../tsconfig.json", "include": ["./..."] }'],
   ['docker-compose.yml', 'context: ../nothing-there'],
+  ['devcontainer.json', '{ "workspaceFolder": "AROUND/node/app" }'],
+  ['vercel.json', '{ "redirects": [{ "source": "/", "destination": "AROUND" }] }'],
+  ['pom.xml', '<relativePath>\u0024{project.basedir}/../pom.xml</relativePath>'],
 ])(
   '%s with %s: a command is asked about, as it writes and deletes there',
   async (path, text, place?: string) => {
     app.home.write('Documents/thesis.txt', '');
-    await app.openProject(`p${++projects}`, { [path]: text, 'tsconfig.json': '{}' });
+    const around = dirname(app.home.folder);
+    await app.openProject(`p${++projects}`, {
+      [path]: text.replace('AROUND', around),
+      'tsconfig.json': '{}',
+    });
     const named = async (command: string) =>
       (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);
     const ways = place === undefined ? undefined : [`${path} → ${join(app.home.folder, place)}`];

@@ -6,7 +6,16 @@
 import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import { entryAt, isFile, isFolder, liesIn, readText, realPath, targetAt } from '../../../real-path.ts';
+import {
+  entryAt,
+  foldersAbove,
+  isFile,
+  isFolder,
+  liesIn,
+  readText,
+  realPath,
+  targetAt,
+} from '../../../real-path.ts';
 import { type Brought, bringing, keptIn } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { keepFinds } from '../../workspace/host/finds.ts';
@@ -20,9 +29,7 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
   const own = realPath(findWorkingTree(folder)?.root ?? folder);
   const links = all
     .filter(({ isLink, fullPath }) => isLink && entryAt(fullPath)?.isSymbolicLink())
-    // No stranger knows what the person's places are called in full.
-    .filter(({ fullPath }) => !isAbsolute(readlinkSync(fullPath)))
-    .map(({ fullPath }): Way => [fullPath, realPath(fullPath)]);
+    .flatMap(({ fullPath }) => wayOf(fullPath));
   const settings = all.flatMap(({ name, fullPath, isDirectory }) =>
     !isDirectory && SETTINGS.test(name) ? fullPath : [],
   );
@@ -50,6 +57,21 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
 /** What lies in the folder, and the place elsewhere to which it leads. */
 type Way = readonly [path: string, place: string];
 
+/** To a program that starts in the open folder this is another name of that. */
+const HERE = /\/proc\/(?:thread-)?self\/cwd(?=\/)/g;
+
+/** These have the same name for everybody: "/home" and "/Users". */
+const aroundHome = (): string[] => foldersAbove(realPath(homedir()));
+
+/** No stranger knows what the person's own places are called in full. */
+function wayOf(link: string): [Way] | [] {
+  const named = readlinkSync(link);
+  const near = named.replace(HERE, activeWorkspace());
+  const place = realPath(near === named ? link : near);
+  const isOwn = isAbsolute(named) && near === named && !aroundHome().includes(place);
+  return isOwn ? [] : [[link, place]];
+}
+
 const SETTINGS = /^\.|\.(?:jsonc?|ya?ml|toml|xml|ini|cfg|properties)$/i;
 /** In bytes: what is longer holds data. */
 const LONG = 1_000_000;
@@ -57,11 +79,24 @@ const LONG = 1_000_000;
 const UP = /(?<![^\s"'`=:>([])(?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*/g;
 const DOT = /\\(?:u|U0000|x)(?:00)?2e|&#(?:46|x2e);/gi;
 
-const namesUp = keepFinds((path) => {
+/** "${project.basedir}/../..", "<rootDir>/../..": most stand for the folder itself. */
+const VARIABLE = /^(?=[^\\/]*[${}%]|[\\/]+\.\.)[^\\/]*[\\/]+/;
+
+const namesOut = keepFinds((path) => {
   const isLong = (targetAt(path)?.size ?? 0) > LONG;
-  const text = isLong ? '' : readText(path).replace(DOT, '.');
-  return Array.from(text.matchAll(UP), ([name]) => name);
+  const text = isLong ? '' : readText(path).replace(DOT, '.').replace(HERE, '.');
+  const up = Array.from(text.matchAll(UP), ([name]) => name);
+  const around = aroundHome().filter((place) => dirname(place) !== place && standsIn(text, place));
+  return [...new Set([...up, ...up.map((name) => name.replace(VARIABLE, '')), ...around])];
 });
+
+/** "/home" is also a page of many a website: as a place for files it has another name before it. */
+const IS_FOR_FILES = /(?:dir(?:ectory)?|folder|outputpath)["']?\s*[:=>]\s*["']?$/i;
+
+const standsIn = (text: string, place: string): boolean => {
+  const parts = text.split(place);
+  return parts.slice(1).some((after, at) => IS_FOR_FILES.test(parts[at]!) && !/^[\\/]*[\w.-]/.test(after));
+};
 
 async function waysInSettings(paths: readonly string[], own: string): Promise<Way[]> {
   const beside = dirname(own);
@@ -70,7 +105,7 @@ async function waysInSettings(paths: readonly string[], own: string): Promise<Wa
     place !== beside && liesIn(beside, place) && beside !== realPath(homedir());
   // A hidden file may start something as soon as it is there.
   const isMeant = (place: string) => entryAt(place) !== undefined || basename(place).startsWith('.');
-  const all = await namesUp(paths);
+  const all = await namesOut(paths);
   return all.flatMap(([path, names]) => {
     // Cargo reads its own from where their folder lies.
     const from = dirname(path).replace(/[\\/]\.cargo$/, '');
