@@ -739,6 +739,36 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
     },
   ],
   [
+    'the prompt fetches by itself',
+    (git, folder) => {
+      writeAt(join(folder, '../.bashrc'), 'source ~/.bash-git-prompt/gitprompt.sh\n');
+      git('remote', 'add', 'origin', 'ssh://example.org/shop');
+      git('config', 'core.sshCommand', 'touch "$HOME/mark"; false');
+      return folder;
+    },
+  ],
+  [
+    'somebody has "delta" show what has changed',
+    (git, folder) => {
+      git('config', 'delta.pager', './mark.sh');
+      return folder;
+    },
+  ],
+  [
+    'somebody moves down a list in "tig"',
+    (git, folder) => {
+      git('config', 'tig.bind.generic', 'j !./mark.sh');
+      return folder;
+    },
+  ],
+  [
+    'somebody enters "lazygit"',
+    (_, folder) => {
+      writeAt(join(folder, '.git/lazygit.yml'), 'git:\n  paging:\n    pager: ./mark.sh\n');
+      return folder;
+    },
+  ],
+  [
     'somebody enters "git commit --help"',
     (git, folder) => {
       git('config', 'man.viewer', 'konqueror');
@@ -763,7 +793,7 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
     ok: false,
     asks: {
       programs: expect.arrayContaining([
-        { purpose: expect.any(String), what: expect.stringContaining('mark') },
+        { purpose: expect.any(String), what: expect.stringMatching(/mark|lazygit/) },
       ]),
     },
   });

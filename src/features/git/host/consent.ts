@@ -6,6 +6,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, type Kept, keptIn, requireYes } from '../../consent/host/consent.ts';
+import { startFiles } from '../../processes/host/start-files.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere, openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
@@ -39,14 +40,13 @@ export async function broughtToShell(command: string): Promise<Brought[]> {
   const named = foldersIn(command);
   // A line may go through all of them, too.
   const others = (await repositoriesBelow()).filter((folder) => !named.has(folder));
+  // Some prompts fetch by themselves, to show what is new.
+  const prompt = /gitprompt\.sh|git-auto-fetch|\bgit fetch\b/.test(startFiles()) ? 'step' : 'prompt';
   const look = (by: By) => async (folder: string) => {
     const place = await placeOf(folder);
     return place ? broughtIn(place, by) : { folder, programs: [] };
   };
-  return Promise.all([
-    ...[...named].map(look(command ? 'command' : 'prompt')),
-    ...others.map(look('prompt')),
-  ]);
+  return Promise.all([...[...named].map(look(command ? 'command' : prompt)), ...others.map(look(prompt))]);
 }
 
 /** Whoever goes on to one of them in a shell has its prompt look there. */

@@ -72,6 +72,9 @@ export function entriesOf(folder: string): string[] {
   return statSync(folder, { throwIfNoEntry: false })?.isDirectory() ? readdirSync(folder).sort() : [];
 }
 
+/** The program "lazygit" follows this file in a repository's own data, also in what it starts to show changes. */
+export const LAZYGIT = 'lazygit.yml';
+
 /** A line that git writes there by itself, or with the name of a person or server. */
 const PLAIN =
   /^\s*(?:\[(?:core|user|(?:remote|branch) "[^"]*")\]|(?:repositoryformatversion|filemode|bare|logallrefupdates|symlinks|ignorecase|precomposeunicode|url|fetch|remote|merge|name|email) = .*)?$/i;
@@ -103,6 +106,7 @@ function namesSomething(place: string): boolean {
     !isPlain(join(place, 'commondir')) ||
     !lines.every((line) => PLAIN.test(line)) ||
     existsSync(join(shared, 'hooks', 'post-index-change')) ||
+    existsSync(join(place, LAZYGIT)) ||
     /[`$]/.test(textAt(join(place, 'HEAD')) ?? '') ||
     linksIn(place).length > 0
   );

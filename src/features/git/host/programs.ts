@@ -10,7 +10,7 @@ import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { LOOKING, linesOf, look, settingsIn, waysIn } from './looking.ts';
-import { entriesOf, gitFoldersIn, known, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
+import { entriesOf, gitFoldersIn, known, LAZYGIT, linksIn, remotesIn, repositoriesAt } from './nearby.ts';
 import { askGit, type GitOptions } from './run-git.ts';
 import { LIST_SETTINGS, readSettings, type Setting } from './settings.ts';
 
@@ -63,7 +63,14 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, FILES],
   [/^merge\..*\.driver$/s, 'To merge and compare files'],
   [/^(?:diff\.external|diff\..*\.(?:command|textconv))$/s, SHOWING],
-  [/^(?:core\.pager|pager\..*)$/s, SHOWING, /^(?:true|false|cat|delta|(?:less|more)(?: -[FRSXin]+)*)?$/],
+  // That of "delta" starts one of its own.
+  [
+    /^(?:core\.pager|pager\..*|delta\..*pager)$/s,
+    SHOWING,
+    /^(?:true|false|cat|delta|(?:less|more)(?: -[FRSXin]+)*)?$/,
+  ],
+  // In "tig" any key may start a program.
+  [/^tig\.bind\./, SHOWING, /^[^!]*$/],
   // Some take a file, which then stands in the commit.
   [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
   [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, SIGNING, /^gpg2?$/],
@@ -144,6 +151,7 @@ export async function programsOf(
       ...(folder ? filesElsewhere(settings, own, folder) : []),
       ...stepsLeft(own),
       ...branchLikeCommand(own),
+      ...settingsForLook(own),
     ].map(({ purpose, what }): Program => ({ purpose, what: where + what }));
     const { all, each } = hooksOf(settings, common, folder ?? root);
     found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
@@ -280,6 +288,11 @@ function branchLikeCommand(gitFolder: string): Program[] {
   const what = (textAt(join(gitFolder, 'HEAD')) ?? '').trim().replace('ref: refs/heads/', '');
   return /`|\$[({]/.test(what) ? [{ purpose: BRANCH, what }] : [];
 }
+
+const settingsForLook = (gitFolder: string): Program[] =>
+  existsSync(join(gitFolder, LAZYGIT))
+    ? [{ purpose: SHOWING, what: `${basename(gitFolder)}/${LAZYGIT}` }]
+    : [];
 
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): Program[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');
