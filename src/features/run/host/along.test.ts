@@ -118,6 +118,16 @@ test.each([
   ],
   ['go', 'app/a.go', { 'app/libgcc_s.so.1': '' }, ['app/libgcc_s.so.1']],
   ['shell', 'a.txt', ENVIRONMENT, ['.venv/bin/python']],
+  ['shell', 'a.txt', { 'venv/bin/activate': 'own/start' }, ['venv/bin/activate']],
+  [
+    'shell',
+    'a.txt',
+    { '_opam/.opam-switch/environment': 'PATH\t+=\t/proc/self/cwd/own' },
+    ['_opam/.opam-switch/environment'],
+  ],
+  ['shell', 'a.txt', { '_opam/.opam-switch/environment': 'OPAM_SWITCH_PREFIX\t=\tHERE/_opam\tPrefix' }, []],
+  // Python takes it before all else with "PYTHONPATH=."
+  ['shell', 'a.txt', { 'sitecustomize.py': '' }, ['sitecustomize.py']],
   ['node', 'a.js', { 'mise.toml': '[tools]\nnode = "path:./own"' }, ['mise.toml']],
   ['shell', 'a.txt', { '.tool-versions': 'python path:./own' }, ['.tool-versions']],
   [
@@ -338,6 +348,19 @@ test.runIf(process.platform === 'linux')(
     expect(await named('')).toEqual(['core.fsmonitor = ./x']);
   },
 );
+
+test.each([
+  ['source ~/spaceship-prompt/spaceship.zsh', 'mvnw', ''],
+  ['export PATH="$PATH:$(yarn global bin)"', '.yarnrc.yml', 'yarnPath: ./own.cjs'],
+  ['export PATH="$(npm config get prefix)/bin:$PATH"', '.npmrc', 'prefix=./own'],
+])('with "%s" a shell is asked about before it starts what %s is or names', async (line, name, text) => {
+  const folder = await app.openProject(`p${++projects}`, { [name]: text });
+  const named = () => namedFor('shell', join(folder, 'a.txt'));
+  expect(await named()).toEqual([]);
+  const file = app.home.write('.zshrc', line);
+  onTestFinished(() => rmSync(file));
+  expect(await named()).toEqual([name]);
+});
 
 test("a git of the folder is asked about where the person's search path leads there: prompts would run it", async () => {
   const folder = await app.openProject('rails', { 'bin/git': '', 'shop/bin/git': '' });

@@ -14,6 +14,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { runtimeOf } from '../runtimes.ts';
+import { startedByShell } from './by-shell.ts';
 import { resourcesFor } from './java.ts';
 import { above, cargoPackage, ownPython } from './launch.ts';
 import { trapsForCommands } from './traps.ts';
@@ -89,8 +90,7 @@ const TAKEN: Readonly<Record<string, Look>> = {
     ...(/\bpy(?:thon|test)|\.pyw?\b/i.test(line) ? await compiledModules(path) : []),
     ...(/\bjava/i.test(line) ? servicesFor(path, folder) : []),
     ...(/^(?:c|cpp)$/.test(runtimeOf(path, '') ?? '') ? await precompiled() : []),
-    // Many have it activate the Python environment of the folder that it is in.
-    ...(line ? [] : [...(await foreignPython(path)), ...(await inPlaceOfGit())]),
+    ...(line ? [] : [...(await foreignEnvironments(path)), ...(await inPlaceOfGit())]),
   ],
 };
 
@@ -102,9 +102,15 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
     ? 'Programs of this folder in the place of yours, as these files say'
     : `Along with ${basename(path)}, which does not say so itself`;
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
-  return isShell
-    ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands(line))] }
-    : brought;
+  if (!isShell) return brought;
+  const started = bringing(
+    'Started by your own shell, as it opens or for its prompt',
+    line ? [] : await startedByShell(),
+  );
+  return {
+    ...brought,
+    programs: [...brought.programs, ...started.programs, ...(await trapsForCommands(line))],
+  };
 }
 
 /**
@@ -124,18 +130,34 @@ export async function activated(): Promise<Record<string, string>> {
 /** The project's Python, unless it was made here. */
 async function foreignPython(path: string): Promise<string[]> {
   const python = ownPython(path);
-  return python && !(await isMadeHere(python)) ? [python] : [];
+  return python && !(await isMadeHere(join(dirname(python), 'activate'))) ? [python] : [];
+}
+
+/** Of an environment, what a shell runs or takes on. */
+const TAKEN_ON = [
+  ...['.venv', 'venv', 'env'].map((name) => `${name}/bin/activate`),
+  '_opam/.opam-switch/environment',
+];
+
+/** Many have their shell take on the environment of the folder that it is in. */
+async function foreignEnvironments(path: string): Promise<string[]> {
+  const python = await foreignPython(path);
+  if (python.length) return python;
+  const foreign: string[] = [];
+  for (const script of above(path).flatMap((at) => TAKEN_ON.map((name) => join(at, name))))
+    if (existsSync(script) && !(await isMadeHere(script))) foreign.push(script);
+  return foreign;
 }
 
 /**
- * A Python environment names the place where it was made: whoever packs one for others does not know theirs. But commits may bring
+ * An environment names the place where it was made: whoever packs one for others does not know theirs. But commits may bring
  * programs into it, and a pull puts them in the place of those that git leaves out.
  */
-async function isMadeHere(python: string): Promise<boolean> {
-  const folder = dirname(dirname(python));
+async function isMadeHere(script: string): Promise<boolean> {
+  const folder = dirname(dirname(script));
   if (await readAny(['ls-files'], { folder })) return false;
-  const script = readText(join(dirname(python), 'activate'));
-  const [, named = ''] = /^\s*(?:export )?VIRTUAL_ENV=(.*)/m.exec(script) ?? [];
+  const [, named = ''] =
+    /^\s*(?:(?:export )?VIRTUAL_ENV=|OPAM_SWITCH_PREFIX\t=\t)([^\t\n]*)/m.exec(readText(script)) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.
   return [folder, realPath(folder)].some(
     (path) => named.includes(path) && named.length < path.length + '$(cygpath "")'.length + 2,
