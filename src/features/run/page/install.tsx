@@ -15,15 +15,18 @@ import { addEditorAction, addPanelTab, addSidebarSection } from '../../workbench
 import { folder } from '../../workspace/page/folder.ts';
 import { openTasks } from './open-tasks.ts';
 
+/** The button says "file", and runs that also where F5 would start the program that it is a part of. */
+const FILE = 'file';
+
 export function installRun(): void {
   addCommands({
     id: 'run-current-file',
     label: 'Run Current File',
-    async run() {
+    async run(which) {
       // Who goes on to another file means this one, and who writes on the text as it is now.
       const document = currentDocument.peek();
       const saving = saveForProgram(folder.peek());
-      await (await import('./run.ts')).runCurrentFileNow(document, saving);
+      await (await import('./run.ts')).runCurrentFileNow(document, saving, which === FILE);
     },
   });
   addCommands(
@@ -78,7 +81,7 @@ const RunButton = () =>
       onMouseDown={(event) => event.stopPropagation()}
       chord={chordText('run-current-file')}
       onClick={async () => {
-        await runCommand('run-current-file');
+        await runCommand('run-current-file', FILE);
         // A page has only been shown.
         goBackFrom('#runCurrentFileBtn');
       }}

@@ -14,14 +14,17 @@ interface Begun extends RunTarget {
 let last: Begun | undefined;
 export const noteProgram = (program: Begun): void => void (last = program);
 
-/** The one that began last, where the file is a part of it and begins nothing itself; else the file. */
-export async function programOf(file: RunTarget): Promise<RunTarget> {
-  const { targetPath: path } = file;
+/**
+ * The one that began last, where the file is a part of it and begins nothing itself; else the file. `isAlone`: somebody means
+ * the file, where it can run without the others.
+ */
+export async function programOf(file: RunTarget, isAlone = false): Promise<RunTarget> {
+  const { runtime: own, targetPath: path } = file;
+  if (isAlone && !/^(?:c|cpp|java)$/.test(own)) return file;
   if (!last || !isWithin(folder.peek(), last.targetPath)) return file;
   const { runtime, targetPath: program, hasTold } = last;
   if (isSamePath(program, path) || hasMain(documentAt(path)?.read() ?? '')) return file;
   const isPart =
-    (runtime === file.runtime && hasTold(path)) ||
-    (await desktopIDE.runHasPart({ program, path })).isPart === true;
+    (runtime === own && hasTold(path)) || (await desktopIDE.runHasPart({ program, path })).isPart === true;
   return isPart ? { runtime, targetPath: program } : file;
 }

@@ -104,6 +104,9 @@ test('F5 in a part of the program that ran last starts that anew, unasked also w
   await press('lib/cart.js', "console.log('newest');");
   await says('server.js\nnewest');
   await run.stopRun();
+  await run.runCurrentFileNow(undefined, undefined, true);
+  await says('cart.js\nnewest');
+  await expect.poll(() => run.isActive.value).toBe(false);
   await press('seed.js');
   await says('seeded');
 });

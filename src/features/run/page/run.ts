@@ -177,6 +177,7 @@ export async function runForm(): Promise<void> {
 export async function runCurrentFileNow(
   document = currentDocument.peek(),
   saving = saveForProgram(folder.peek()),
+  isAlone = false,
 ): Promise<void> {
   if (!document) return showStatus('No active file to run');
   // It has no file yet: the person says where it goes.
@@ -188,7 +189,7 @@ export async function runCurrentFileNow(
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  const { runtime, targetPath } = await programOf({ runtime: own, targetPath: path });
+  const { runtime, targetPath } = await programOf({ runtime: own, targetPath: path }, isAlone);
   if (!(await makeRoom(targetPath))) return;
   showRun();
   const program = { runtime, targetPath, args: config.argsFor(targetPath).trim() };

@@ -82,8 +82,10 @@ function followAtEnd(terminal: Terminal): void {
 /** By what has the keyboard in them. */
 const opened = new WeakMap<Element, Terminal>();
 knowOutput(() => {
-  const text = opened.get(document.activeElement!)?.getSelection().trim() ?? '';
+  const terminal = opened.get(document.activeElement!);
+  const text = terminal?.getSelection().trim() ?? '';
   notePasted(text);
+  terminal?.clearSelection();
   return text;
 });
 
