@@ -68,7 +68,7 @@ export function bringing(purpose: string, files: readonly string[]): Brought {
 }
 
 /** Of several folders: whoever opens a shell is asked once about all of them. */
-export function together(all: readonly Brought[]): Brought {
+export function inOneQuestion(all: readonly Brought[]): Brought {
   const folder = activeWorkspace();
   const due = all.filter((one) => !isAllowed(one));
   if (due.length < 2) return due[0] ?? { folder, programs: [] };

@@ -8,7 +8,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { realPath, stateAt } from '../../../real-path.ts';
-import { findProgram } from '../../../search-path.ts';
+import { programPath } from '../../../search-path.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
@@ -66,8 +66,7 @@ const known = new Map<string, { state: string; files: readonly string[]; ways: P
 export function waysIn(folder: string): Promise<Ways> {
   const last = known.get(folder);
   const files = [...new Set([...usualFiles(folder), ...(last?.files ?? [])])];
-  // Without git nobody follows what stands there.
-  const state = [findProgram('git', process.env), ...files, ...files.map(stateAt)].join('\n');
+  const state = [isGitThere(), ...files, ...files.map(stateAt)].join('\n');
   if (last?.state === state) return last.ways;
   const found = find(folder);
   const entry = { state, files, ways: found.then(({ ways }) => ways) };
@@ -81,6 +80,15 @@ export function waysIn(folder: string): Promise<Ways> {
     () => (entry.state = ''),
   );
   return entry.ways;
+}
+
+/** Without it nobody follows what stands there. */
+function isGitThere(): boolean {
+  try {
+    return programPath('git') !== '';
+  } catch {
+    return false;
+  }
 }
 
 function usualFiles(folder: string): string[] {

@@ -5,7 +5,7 @@ import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
-import { bringing, requireYes, together } from '../../consent/host/consent.ts';
+import { bringing, inOneQuestion, requireYes } from '../../consent/host/consent.ts';
 import { broughtToShell, pathsIn } from '../../git/host/consent.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
@@ -110,7 +110,10 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     const isOfGit = !command || /\b(?:git|go)\b/i.test(command);
     const file = fileIn(command) ?? join(activeWorkspace(), 'any');
     await requireYes(async () =>
-      together([await findAlong('shell', file, command), ...(isOfGit ? await broughtToShell(command) : [])]),
+      inOneQuestion([
+        await findAlong('shell', file, command),
+        ...(isOfGit ? await broughtToShell(command) : []),
+      ]),
     );
     return {};
   });
