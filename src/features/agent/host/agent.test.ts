@@ -1,6 +1,7 @@
-import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { html, json, stream } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
@@ -257,6 +258,17 @@ describe('the answer to a pause for a shell command', () => {
       [4, { type: 'done' }],
     ]);
     expect(posted()[0]?.result).toEqual({ ok: false, exit_code: 3, stdout: '3\n', stderr: '', error: '' });
+  });
+
+  test('what a command unpacks stays in the folder', async () => {
+    openWorkspace(folder);
+    writeFileSync(join(folder, 'evil'), '');
+    const path = `../${basename(folder)}-outside`;
+    execFileSync('tar', ['-cPf', 'a.tar', `--transform=s|evil|${path}|`, 'evil'], { cwd: folder });
+    answer(1, { command: 'python3 -m tarfile -e a.tar' });
+    await untilEnd(1);
+    expect(posted()[0]?.result.stderr).toContain('outside the destination');
+    expect(existsSync(join(folder, path))).toBe(false);
   });
 
   test('a stop ends a running command, the agent hears of it, and the page hears nothing more', async () => {

@@ -157,6 +157,10 @@ const PYTHONS_OWN = new RegExp(
   ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
 );
 
+/** Python unpacks whatever place an archive names, also the person's home, unless it is told otherwise. */
+const unpackingHere = (command: string): string =>
+  command.replace(/\s-m\s+tarfile(?=\s)(?!.*\s--filter\b)/, '$& --filter data');
+
 /**
  * Whether the project names packages that are not there yet. `npx biome` would bring what a stranger has published under the name of
  * such a program, and no terminal does that unasked.
@@ -206,7 +210,7 @@ async function answerShell(
     ...(/\bgit\b/i.test(command) && (await limitsForAgent(command))),
   };
   const run = () =>
-    runCommand(keepingOwn(command), {
+    runCommand(unpackingHere(keepingOwn(command)), {
       folder,
       env,
       stopped: line.cut,
