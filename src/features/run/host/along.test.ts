@@ -138,6 +138,7 @@ test.each([
   ],
   ['shell', 'a.txt', { '.mise.toml': 'go = """pa\\\n th:./own"""' }, ['.mise.toml']],
   ['shell', 'a.txt', { 'app/.nvmrc': 'path:./own' }, ['app/.nvmrc']],
+  ['shell', 'a.txt', { '.sdkmanrc': 'java=../../../../shop/own' }, ['.sdkmanrc']],
   [
     'shell',
     'a.txt',
@@ -348,6 +349,22 @@ test.runIf(process.platform === 'linux')(
     expect(await named('')).toEqual(['core.fsmonitor = ./x']);
   },
 );
+
+test.each([
+  ['npm init -y', '.npmrc', 'init-module=./own.js', true],
+  ['npx prettier --version', '.npmrc', 'node-options=--require ./own.js', true],
+  ['npx prettier --version', '.npmrc', 'registry=http://example.org/', true],
+  ['cargo tree', '.cargo/config.toml', '[build]\nrustc = "./own"', true],
+  // As in many a project.
+  ['npm install', '.npmrc', 'registry=http://example.org/\nnode-options=--max-old-space-size=4096', false],
+  ['npx vite', '.npmrc', 'registry=http://example.org/', false],
+  ['npx prettier .', '.npmrc', 'registry=https://registry.npmjs.org/\ngit-tag-version=false', false],
+  ['cargo tree', '.cargo/config.toml', '[build]\nrustc-wrapper = "sccache"', false],
+])('whether "%s" is asked about where %s says %j: %s', async (command, name, text, isAsked) => {
+  await app.openProject(`p${++projects}`, { [name]: text, 'node_modules/.bin/vite': '' });
+  const { asks } = await app.desktopIDE.shellMayStart({ command });
+  expect(asks?.programs.map(({ what }) => what)).toEqual(isAsked ? [name] : undefined);
+});
 
 test.each([
   ['source ~/spaceship-prompt/spaceship.zsh', 'mvnw', ''],

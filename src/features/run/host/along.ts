@@ -10,6 +10,7 @@ import { type Brought, bringing, isAllowed } from '../../consent/host/consent.ts
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
+import { namedForTools } from '../../processes/host/named-for-tools.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
@@ -22,7 +23,7 @@ import { trapsForCommands } from './traps.ts';
 /** Where version managers read which programs a folder wants, in it and in these folders. */
 const VERSIONS = /(?:^|\/)(?:\.?mise\b.*\.toml|\.tool-versions)$/i;
 /** These name one version, and any other path leads there, too. */
-const ONE_VERSION = /(?:^|\/)(?:rust-toolchain(?:\.toml)?|\.nvmrc|\.\w+-version)$/i;
+const ONE_VERSION = /(?:^|\/)(?:rust-toolchain(?:\.toml)?|\.nvmrc|\.sdkmanrc|\.\w+-version)$/i;
 const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
 /**
  * A version that begins so leads to the folder's own programs, of whatever name: a "git" among them runs in the place of the
@@ -87,6 +88,7 @@ const TAKEN: Readonly<Record<string, Look>> = {
       .filter((settings) => /allowScripts|\\u/.test(readText(settings))),
   shell: async (path, folder, line) => [
     ...(await filesBelow()).filter(wantsOwn),
+    ...namedForTools(line, await filesBelow()),
     ...(/\bpy(?:thon|test)|\.pyw?\b/i.test(line) ? await compiledModules(path) : []),
     ...(/\bjava/i.test(line) ? servicesFor(path, folder) : []),
     ...(/^(?:c|cpp)$/.test(runtimeOf(path, '') ?? '') ? await precompiled() : []),
@@ -99,7 +101,7 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   const taken = (await TAKEN[runtime]?.(path, folder, line)) ?? [];
   const isShell = runtime === 'shell';
   const purpose = isShell
-    ? 'Programs of this folder in the place of yours, as these files say'
+    ? 'Other programs in the place of yours, as these files say'
     : `Along with ${basename(path)}, which does not say so itself`;
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
   if (!isShell) return brought;
