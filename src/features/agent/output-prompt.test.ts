@@ -112,6 +112,14 @@ test('it holds the end of the output, and no secret, even one that begins before
   expect(prompt).not.toMatch(/start|xxx|hunter/);
 });
 
+test('nor the passwords of a long table, whose head alone tells which column they are', () => {
+  const rows = Array.from({ length: 900 }, (_, at) => `ann${at};Apple${at}`);
+  const output = `user;password\n${rows.join('\n')}\nZeroDivisionError`;
+  const prompt = buildAskQavPromptFromOutput({ ...run, output, exitCode: 1 });
+  expect(prompt).toContain('\nann899;[REDACTED]\nZeroDivisionError\n');
+  expect(prompt).not.toContain('Apple');
+});
+
 test.each([
   ['DB_PASSWORD=hunter2 PORT=8080', 'DB_PASSWORD=[REDACTED] PORT=8080'],
   [`{"AWS_SECRET_KEY": "hunter2", "N": 1}`, `{"AWS_SECRET_KEY": "[REDACTED]", "N": 1}`],

@@ -1,6 +1,6 @@
 /** The prompts that ask about what a run or a debug session has said. */
 import type { OutputSubject } from '../prompt/subject.ts';
-import { scrubText } from '../secrets/texts.ts';
+import { scrubPart } from '../secrets/texts.ts';
 import { basename } from '../workspace/paths.ts';
 
 export interface OutputQuestion extends Omit<OutputSubject, 'hasFailed'> {
@@ -11,8 +11,6 @@ export interface OutputQuestion extends Omit<OutputSubject, 'hasFailed'> {
 }
 
 const MOST_OUTPUT = 8_000;
-/** A secret that begins before the limit is recognised only as a whole. */
-const MARGIN = 2_000;
 
 /** "0 failed" is good news. */
 const SIGNS_OF_FAILURE = /\[error\]|Error:|Exception|Traceback|(?<!\b0 )\bfailed\b|Thrown/i;
@@ -25,9 +23,11 @@ export function subjectOf(question: OutputQuestion): OutputSubject {
   return { kind, state, hasFailed: hasFailed(question), runtime, targetPath, exitCode };
 }
 
-/** Its end, as much as the agent gets of it. */
-export const tailOf = (output: string): string =>
-  scrubText(output.trim().slice(-MOST_OUTPUT - MARGIN)).slice(-MOST_OUTPUT);
+/** Its end, as much as the agent gets of it. What the columns of a long table hold, its head alone tells. */
+export function tailOf(output: string): string {
+  const text = output.trim();
+  return scrubPart(text, Math.max(0, text.length - MOST_OUTPUT), text.length);
+}
 
 export function buildAskQavPromptFromOutput(question: OutputQuestion): string {
   const { kind, runtime, targetPath, exitCode, paused } = question;

@@ -1,7 +1,7 @@
 /** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import type { OutputQuestion } from '../../agent/output-prompt.ts';
+import { type OutputQuestion, tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
 import { showInFront } from '../../context/page/sendable.ts';
@@ -379,7 +379,6 @@ addCommands(
 
 /** Characters; the agent gets the last of them. */
 const MOST_ASKED = 50_000;
-const MOST_TOLD = 8_000;
 
 export function askAboutDebugging(): Promise<void> {
   const top = stop.peek()?.frames[0];
@@ -403,7 +402,7 @@ showInFront(() => {
 
 addContextSource('debug session', async ({ run }) => {
   if (last.home && last.home !== folder.peek()) return undefined;
-  const console_tail = output.text(MOST_ASKED).trim().slice(-MOST_TOLD);
+  const console_tail = tailOf(output.text(MOST_ASKED));
   const isOn = isActive.peek() || console_tail !== '';
   // What a program holds and says may be anybody's data: it goes along where the person had it in front as they asked.
   const isWanted = run.mode === 'debug' || (isOn && run.audit.shown.has(nameOfShown()));

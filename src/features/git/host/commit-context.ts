@@ -53,6 +53,23 @@ export function registerCommitContext(bridge: Bridge): void {
   );
 }
 
+/** So many lines around a change are told, and so many are looked at: the head of a table tells what is a password in its rows. */
+const [NEAR, AROUND] = [3, 200];
+
+function nearChanges(diff: string): string {
+  const lines = diff.split('\n');
+  const isChange = (line: string) => /^[+-](?!--|\+\+)/.test(line);
+  const isNear = (at: number) => lines.slice(Math.max(0, at - NEAR), at + NEAR + 1).some(isChange);
+  const kept = lines.flatMap((line, at) => (!line.startsWith(' ') || isNear(at) ? at : []));
+  return kept
+    .map((at, next) => {
+      const last = kept[next - 1] ?? at - 1;
+      const isGap = at > last + 1 && lines[at]!.startsWith(' ') && !lines[last]!.startsWith('@@');
+      return isGap ? `@@\n${lines[at]}` : lines[at];
+    })
+    .join('\n');
+}
+
 interface Told {
   readonly root: string;
   readonly within: string;
@@ -69,11 +86,11 @@ async function differences({ root, within, isSent }: Told, ...staged: readonly '
     // Of a file that was deleted its name says enough.
     code.length
       ? readAny([
-          ...['diff', ...staged, '--no-color', '--irreversible-delete', '--'],
+          ...['diff', ...staged, '--no-color', `-U${AROUND}`, '--irreversible-delete', '--'],
           ...code.map((path) => `:(top,literal)${relativePath(root, path)}`),
         ])
       : '',
     readAny(['diff', ...staged, '--no-color', '--stat', '--', within, ...kept]),
   ]);
-  return { names, diff: scrubText(diff.trim()), diffStat: diffStat.trim() };
+  return { names, diff: nearChanges(scrubText(diff.trim())), diffStat: diffStat.trim() };
 }

@@ -593,6 +593,28 @@ test('what is told of the work at hand holds no secret, and of all but code only
   expect(await ide.gitCommitContext({ unsaved })).toMatchObject({ status: context.status, diff: '' });
 });
 
+test('what is a password in a row that has changed, the head of its table tells', async () => {
+  const rows = Array.from({ length: 40 }, (_, at) => `  ('ann${at}', 'Brook${at}x'),`);
+  const text = (of: readonly string[]) =>
+    ['db.query(`INSERT INTO users (name, password) VALUES', ...of, "  ('bob', 'Brook')`);", ''].join('\n');
+  const { ide, write } = await openRepository({ 'users.js': text(rows) });
+  write('users.js', text(rows.with(9, "  ('eve', 'Brook9y'),").with(30, "  ('eve', 'Brook30y'),")));
+  const { diff = '' } = { diff: '', ...(await ide.gitCommitContext({})) };
+  expect(diff).not.toContain('Brook');
+  const hidden = (name: string) => `  ('${name}', '[REDACTED]'),`;
+  expect(diff.split('\n').slice(5)).toEqual([
+    ...['ann6', 'ann7', 'ann8'].map((name) => ` ${hidden(name)}`),
+    `-${hidden('ann9')}`,
+    `+${hidden('eve')}`,
+    ...['ann10', 'ann11', 'ann12'].map((name) => ` ${hidden(name)}`),
+    '@@',
+    ...['ann27', 'ann28', 'ann29'].map((name) => ` ${hidden(name)}`),
+    `-${hidden('ann30')}`,
+    `+${hidden('eve')}`,
+    ...['ann31', 'ann32', 'ann33'].map((name) => ` ${hidden(name)}`),
+  ]);
+});
+
 test('the agent is told of the open folder alone, wherever its repository begins', async () => {
   const files = { 'notes.js': 'old diary\n', 'lib/a.js': 'one\n' };
   const { ide, write, git } = await openRepository(files, { open: 'lib' });
