@@ -291,7 +291,7 @@ function BottomPanel() {
               onClick={onChoose ?? (() => showPanel(id))}
             >
               {label}
-              {badge && badge.value > 0 && <span class="panel-badge">{badge.value}</span>}
+              {badge && <span class="panel-badge">{badge.value || ''}</span>}
             </button>
           ))}
         </div>
