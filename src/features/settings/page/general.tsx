@@ -139,7 +139,7 @@ export function PreferencesCard() {
         <Row key={panel} label={label}>
           <button
             type="button"
-            class="quiet js-settings-open-panel"
+            class="button js-settings-open-panel"
             data-open-panel={panel}
             aria-label={`Open ${label}`}
             onClick={() => setSettingsPanel(panel)}
