@@ -85,6 +85,9 @@ const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
 
+/** Whether one word is only said to be polite. */
+export const isPolite = (word: string): boolean => TALK.test(plain(word));
+
 /** "It is 14, not 15" */
 const CORRECTS = /^ \p{L}+ [\d ]+$/u;
 

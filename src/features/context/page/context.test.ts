@@ -285,6 +285,7 @@ test('what the prompt names comes first, then what the chat was about, then what
   addContextSource('retrieval', async () => undefined);
   expect(context.files.map(({ path }) => path)).toEqual(['a.js', 'login.php', 'mail.php', 'session.php']);
   expect((await build('continue', { recent })).files).toHaveLength(1);
+  expect((await build('Thanks!', { recent })).files).toEqual([]);
   expect(context.inferred_targets).toBeUndefined();
 });
 

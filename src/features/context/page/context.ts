@@ -2,6 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
+import { isPolite } from '../../prompt/wish.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -56,7 +57,7 @@ export async function buildContext(
     await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), { most: MOST_SHOWN });
     await draft.addFiles(filesMeantBy(order));
   }
-  await draft.addFiles(run.recent, { most: MOST_RECENT });
+  if (isTask || !isPolite(prompt)) await draft.addFiles(run.recent, { most: MOST_RECENT });
   // Whether it is searched, the person says, unless they have asked for it with "@web".
   if (promptWantsWebSearch(prompt)) context.web_search_requested = true;
 
