@@ -1,6 +1,7 @@
 /** What can become of a turn, from the prompt to the files, as a person sees it. */
 import { existsSync, readFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { stripVTControlCharacters } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import {
   AFTER_COMMAND,
@@ -510,7 +511,7 @@ describe('a turn', () => {
 
   test('a server that it starts runs on beside it, in the place of a task', async () => {
     const server = `require('node:http').createServer((_, response) => response.end(String(process.pid)))
-      .listen(PORT, function () { console.log('http://localhost:' + this.address().port) });\n`;
+      .listen(PORT, function () { console.log('\\x1b[36mhttp://localhost:\\x1b[1m' + this.address().port + '\\x1b[0m') });\n`;
     const write = (port: number) =>
       app.home.write(`project${projects}/server.js`, server.replace('PORT', String(port)));
     write(0);
@@ -523,7 +524,7 @@ describe('a turn', () => {
     await says('No direct edits · node server.js left running');
     const { result } = platform.requests(AFTER_COMMAND)[0]!.body as { result: Record<string, string> };
     expect(result).toMatchObject({ ok: true, exit_code: null, stderr: expect.stringContaining('runs on') });
-    const address = result.stdout!.trim();
+    const address = stripVTControlCharacters(result.stdout!).trim();
     const answer = () => fetch(address).then((response) => response.text());
     const first = await answer();
     await ask('fix check.js');
@@ -680,6 +681,15 @@ describe('a turn', () => {
     await choice.click();
     await choice.press('Enter');
     await expect.poll(() => read('check.js')).toContain('3 of 3 passed");\nprocess.exitCode = 3');
+  });
+
+  test('an edit that takes lines away and quotes them wrongly is not said to be there already', async () => {
+    app.home.write(`project${projects}/other.js`, 'one\ntwo\nthree\n');
+    const old = 'one\ntwo // 2\nthree';
+    const edit = { type: 'apply_edit', file: 'other.js', original_snippet: old, new_snippet: 'three' };
+    platform.script(TURN, stream(final('Only three is left.', edit)));
+    await ask('leave only three in other.js');
+    await says(/other.js not changed: Could not find/);
   });
 
   test('offers no change that changes nothing', async () => {

@@ -5,6 +5,7 @@ import { serversIn } from '../../preview/servers.ts';
 import type { Program } from '../../processes/host/life.ts';
 import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
+import { stripAnsiSequences } from '../../processes/output.ts';
 import { ENDED } from '../../prompt/status-row.ts';
 import type { AgentRunChunk, ShellResult } from '../protocol.ts';
 
@@ -82,7 +83,7 @@ export async function runCommand(
     onOutput: hearServers((chunk, kind: Stream) => {
       if (takeRest) return takeRest(chunk);
       output[kind] = withinLimit(output[kind], chunk);
-      isServer ||= serversIn(chunk).length > 0;
+      isServer ||= serversIn(stripAnsiSequences(chunk)).length > 0;
       clearTimeout(still);
       if (isServer) still = setTimeout(leave, STILL_MS);
       return onOutput?.(kind, chunk);
