@@ -145,7 +145,11 @@ export function isDone(edit: FileActionEdit, before: string, now: string): boole
   }
   const old = bare(edit.old_text);
   const parts = `\n${bare(now)}\n`.split(`\n${put}\n`);
-  return parts.length === 2 && ![bare(before), ...parts].some((text) => text.includes(old));
+  if (parts.length !== 2 || [bare(before), ...parts].some((text) => text.includes(old))) return false;
+  // An edit that only takes lines away brings what stands there already: those have to be gone.
+  const kept = new Set(put.split('\n'));
+  const gone = old.split('\n').filter((line) => /[\p{L}\p{N}]/u.test(line) && !kept.has(line));
+  return !parts.some((text) => text.split('\n').some((line) => gone.includes(line)));
 }
 
 /** What stands in the same lines as a text. */
