@@ -173,6 +173,20 @@ test('who answers the agent or undoes its work goes on where they write', async 
   await expect.poll(() => read('other.txt')).toContain('an answer in between and on');
 });
 
+test('Shift+Tab and Enter take nothing back where the question that they are for has gone', async () => {
+  platform.script(TURN, stream(final('Done.', { type: 'create_file', path: 'kept.txt', content: 'kept\n' })));
+  await prompt().fill('create kept.txt');
+  await press('Enter');
+  await button('Undo and Regenerate').waitFor();
+  const sent = platform.requests(TURN).length;
+  await prompt().focus();
+  await press('Shift+Tab');
+  await press('Enter');
+  await button('Copied').waitFor();
+  expect(read('kept.txt')).toBe('kept\n');
+  expect(platform.requests(TURN)).toHaveLength(sent);
+});
+
 test('who has answered the agent and presses Ctrl+L writes the next prompt, also from a terminal', async () => {
   await press('Control+`');
   const terminal = app.page.locator('.bottom-panel .xterm-helper-textarea:focus');

@@ -69,8 +69,9 @@ export function Reply({ turn }: { turn: Turn }) {
       <Offers turn={turn} />
       {!isLive && (
         <footer class="reply-foot">
-          {hasText && <CopyButton text={() => wholeText(tree.peek())} tip="Copy response" />}
           <Regenerate turn={turn} />
+          {/* The last one: Shift+Tab leads here from the prompt, and Enter may be meant for that. */}
+          {hasText && <CopyButton text={() => wholeText(tree.peek())} tip="Copy response" />}
         </footer>
       )}
     </div>
