@@ -73,7 +73,7 @@ describe('a turn', () => {
     );
     await ask('Raise the count');
     await says('Offered.');
-    await ask('thanks');
+    await ask('yes');
     await says('It is in check.js.');
     expect(filesSent()).toEqual(['check.js']);
     await ask('continue');
