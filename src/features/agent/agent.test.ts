@@ -388,6 +388,20 @@ describe('a turn', () => {
     await says(/… did not run: Shell chaining/);
   });
 
+  test('says once for a folder that a tool also starts what its files name', async () => {
+    const told = 'make may also start what files of this folder name';
+    for (const isFirst of [true, false]) {
+      platform.script(TURN, stream(...asksToRun('make -n')));
+      platform.script(AFTER_COMMAND, stream(final('Nothing to do.')));
+      await ask('what would make do?');
+      await says('The coding agent wants to run this');
+      if (isFirst) await says(told);
+      else await isSilentOn(told);
+      await button('OK').click();
+      await button('Send').waitFor();
+    }
+  });
+
   test('believes no word about commands that did not run', async () => {
     const shell = { type: 'status', kind: 'shell', command: 'npm run unit' };
     platform.script(

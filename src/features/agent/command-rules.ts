@@ -61,13 +61,19 @@ function deletesRootOrHome(command: string): boolean {
 export const shellBlockReason = (command: string): string =>
   DANGERS.find(({ fits, watchdog }) => watchdog && fits(command))?.watchdog ?? '';
 
-const AGENT_TERMINAL_ALLOWLIST: ReadonlySet<string> = new Set(
-  `npm npx yarn pnpm corepack node bun deno git php composer python python3 pip pip3 pipenv poetry pytest go cargo
-  rustc rustup make cmake meson ninja gcc g++ clang clang++ tsc eslint prettier vite webpack rollup jest vitest mocha
-  cypress playwright artillery gradle gradlew mvnw mvn java javac kubectl helm terraform ansible docker docker-compose
-  compose ls cat head tail wc pwd echo env printenv basename dirname mkdir touch mv cp rm rmdir ln chmod flask uvicorn
-  gunicorn django-admin find grep awk sed sort uniq diff file stat du df uname which whereis`.split(/\s+/),
+/** What these start, files of the folder say, also for a mere look: `make -n` and `pnpm --version` run code of it. */
+const FOLLOWING: ReadonlySet<string> = new Set(
+  `npm npx yarn pnpm corepack composer pip pip3 pipenv poetry pytest cargo make cmake meson ninja eslint prettier vite
+  webpack rollup jest vitest mocha cypress playwright artillery gradle gradlew mvnw mvn terraform ansible flask uvicorn
+  gunicorn django-admin`.split(/\s+/),
 );
+
+const AGENT_TERMINAL_ALLOWLIST: ReadonlySet<string> = new Set([
+  ...FOLLOWING,
+  ...`node bun deno git php python python3 go rustc rustup gcc g++ clang clang++ tsc java javac kubectl helm docker
+  docker-compose compose ls cat head tail wc pwd echo env printenv basename dirname mkdir touch mv cp rm rmdir ln chmod
+  find grep awk sed sort uniq diff file stat du df uname which whereis`.split(/\s+/),
+]);
 
 const MOST_CHARACTERS = 8_000;
 
@@ -83,17 +89,29 @@ export function validateAgentTerminalCommand(text: string): string {
   if (/[;&|`]|[$<>]\(|\$\{|\$'/.test(outsideQuotes(command))) {
     return 'Shell chaining/operators are not allowed; use one simple command.';
   }
-  // What follows a redirection at the start is its file; the program that runs comes only after that.
-  const program = /^[<>]/.test(command) ? '' : agentTerminalFirstToken(command.replace(/[<>]/g, ' '));
-  const name =
-    program &&
-    basename(program)
-      .toLowerCase()
-      .replace(/\.(?:cmd|bat|exe)$/, '');
+  const program = programIn(command);
+  const name = nameOf(program);
   if (!name) return 'Could not parse the command.';
   if (AGENT_TERMINAL_ALLOWLIST.has(name) || isAllowedWorkspaceToolPath(program)) return '';
   return `The command "${name}" is not allowlisted for agent runs. Use a path under vendor/bin/ or node_modules/.bin/, or ask the user to run it manually.`;
 }
+
+/** The program of a command that starts whatever the folder has for it; empty for one that does what its line says. */
+export function followerIn(command: string): string {
+  const program = programIn(command.trim());
+  const name = nameOf(program);
+  return FOLLOWING.has(name) || isAllowedWorkspaceToolPath(program) ? name : '';
+}
+
+/** What follows a redirection at the start is its file; the program that runs comes only after that. */
+const programIn = (command: string): string =>
+  /^[<>]/.test(command) ? '' : agentTerminalFirstToken(command.replace(/[<>]/g, ' '));
+
+const nameOf = (program: string): string =>
+  program &&
+  basename(program)
+    .toLowerCase()
+    .replace(/\.(?:cmd|bat|exe)$/, '');
 
 /** The program's name as it is written, without its quotes. */
 function agentTerminalFirstToken(command: string): string {

@@ -7,7 +7,8 @@ import { h } from 'preact';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import { showStatus } from '../../status/page/status.ts';
-import { shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import { followerIn, shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
 import type { AgentPause, FlushFailure } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
 import { ChangedFirst } from './changed-first.tsx';
@@ -112,18 +113,27 @@ let mayStart = async (_command: string): Promise<boolean> => true;
 /** Takes what says whether the programs of a command may start here, and asks the person where that has to be. */
 export const askBeforeCommands = (ask: typeof mayStart): void => void (mayStart = ask);
 
-const askForCommand = (run: Run, command: string, before: BeforeCommand): Promise<boolean> =>
-  askPerson({
+/** What the person was told of in this folder. */
+const TOLD = 'kuv_ide_agent_told_';
+
+async function askForCommand(run: Run, command: string, before: BeforeCommand): Promise<boolean> {
+  const follower = readForFolder(TOLD) ? '' : followerIn(command);
+  const isAllowed = await askPerson({
     title: 'Agent shell command',
     icon: SquareTerminal,
     lead: 'The coding agent wants to run this in your open workspace:',
     subject: command,
-    detail: before.files.length
-      ? 'OK changes the files, runs it locally and sends output back to the agent. Cancel does neither and tells the agent you declined.'
-      : 'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.',
+    detail:
+      (follower && `${follower} may also start what files of this folder name, even where it only looks. `) +
+      (before.files.length
+        ? 'OK changes the files, runs it locally and sends output back to the agent. Cancel does neither and tells the agent you declined.'
+        : 'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.'),
     more: h(ChangedFirst, before),
     signal: run.ended,
   });
+  if (isAllowed && follower) writeForFolder(TOLD, true);
+  return isAllowed;
+}
 
 /** What the agent is told in place of the command's output. Without an exit code it proves nothing. */
 const heldBack = (error: string): FlushFailure => ({
