@@ -389,7 +389,7 @@ describe('a turn', () => {
   });
 
   test('says once for a folder that a tool also starts what its files name', async () => {
-    const told = 'make may also start what files of this folder name';
+    const told = '“make” may also run what this folder’s files tell it to';
     for (const isFirst of [true, false]) {
       platform.script(TURN, stream(...asksToRun('make -n')));
       platform.script(AFTER_COMMAND, stream(final('Nothing to do.')));

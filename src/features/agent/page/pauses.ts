@@ -124,7 +124,8 @@ async function askForCommand(run: Run, command: string, before: BeforeCommand): 
     lead: 'The coding agent wants to run this in your open workspace:',
     subject: command,
     detail:
-      (follower && `${follower} may also start what files of this folder name, even where it only looks. `) +
+      (follower &&
+        `“${follower}” may also run what this folder’s files tell it to, even where it only looks. `) +
       (before.files.length
         ? 'OK changes the files, runs it locally and sends output back to the agent. Cancel does neither and tells the agent you declined.'
         : 'OK runs it locally and sends output back to the agent. Cancel skips execution and tells the agent you declined.'),

@@ -41,7 +41,7 @@ export async function broughtToShell(command: string): Promise<Brought[]> {
   // A line may go through all of them, too.
   const others = (await repositoriesBelow()).filter((folder) => !named.has(folder));
   // Some prompts fetch by themselves, to show what is new.
-  const prompt = /gitprompt\.sh|git-auto-fetch|\bgit fetch\b/.test(startFiles()) ? 'step' : 'prompt';
+  const prompt = /gitprompt\.sh|git-auto-fetch/.test(startFiles()) ? 'step' : 'prompt';
   const look = (by: By) => async (folder: string) => {
     const place = await placeOf(folder);
     return place ? broughtIn(place, by) : { folder, programs: [] };

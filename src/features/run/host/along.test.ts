@@ -373,9 +373,10 @@ test.each([
 ])('with "%s" a shell is asked about before it starts what %s is or names', async (line, name, text) => {
   const folder = await app.openProject(`p${++projects}`, { [name]: text });
   const named = () => namedFor('shell', join(folder, 'a.txt'));
-  expect(await named()).toEqual([]);
-  const file = app.home.write('.zshrc', line);
+  const file = app.home.write('.zshrc', 'export PATH="$HOME/.yarn/bin:$HOME/.npm/bin:$PATH"');
   onTestFinished(() => rmSync(file));
+  expect(await named()).toEqual([]);
+  app.home.write('.zshrc', line);
   expect(await named()).toEqual([name]);
 });
 

@@ -20,9 +20,13 @@ const HABITS: readonly Habit[] = [
   // A prompt that shows the version of the project asks its own tools for that.
   { said: /spaceship/, starts: /^(?:mvnw|gradlew)$/ },
   // "export PATH=$PATH:$(yarn global bin)" asks the one that the folder names.
-  { said: /\byarn\b/, starts: /^\.yarnrc(?:\.yml)?$/, holding: /yarn-?path/i },
+  {
+    said: /(?:[$<]\(|`)\s*yarn\b|^\s*plugins=\([^)]*\byarn\b/m,
+    starts: /^\.yarnrc(?:\.yml)?$/,
+    holding: /yarn-?path/i,
+  },
   // "export PATH=$(npm config get prefix)/bin:$PATH"
-  { said: /\bnpm\b/, starts: /^\.npmrc$/, holding: /^\s*prefix\b/m },
+  { said: /(?:[$<]\(|`)\s*npm\b/, starts: /^\.npmrc$/, holding: /^\s*prefix\b/m },
   // Python takes these before all else where it looks for modules here, as with "PYTHONPATH=." or "python3 -m site".
   { starts: /^(?:(?:site|user)customize|runpy|importlib)\.py$/ },
 ];
