@@ -163,12 +163,32 @@ describe('reading and saving', () => {
     const save = (content: string) => desktopIDE.saveFile({ filePath: path, content, base: hash });
     const refused = await save(`${content}x ≥ 1`);
     expect(refused.message).toMatch(/cannot hold "≥" in line 2/);
+    expect((await save(`${content}10\u202f%`)).message).toMatch(
+      /cannot hold the invisible sign U\+202F in line 2/,
+    );
     const saved = await save(`${content}ß`);
     expect(readFileSync(path)).toEqual(Buffer.concat([bytes, Buffer.from('\r\n\xdf', 'latin1')]));
     expect(await desktopIDE.readFile(path)).toMatchObject({ hash: saved.hash });
     // Emptied, it no longer shows which letters these were: undone and saved, it is as before.
     for (const content of ['', 'ß']) await desktopIDE.saveFile({ filePath: path, content });
     expect(readFileSync(path, 'latin1')).toBe('\xdf');
+  });
+
+  it('writes the first letters of a part of old pages as these have them', async () => {
+    const old = (text: string) => Buffer.from(text, 'latin1');
+    write('site/index.php', old('<h1>Grüß Gott</h1>'));
+    const save = async (name: string, content: string) => {
+      expect(await desktopIDE.saveFile({ filePath: write(name, 'a'), content })).toMatchObject({ ok: true });
+      return readFileSync(at(name));
+    };
+    expect(await save('site/footer.php', 'Öffnung')).toEqual(old('Öffnung'));
+    expect(await save('site/js/cart.js', '"ü"')).toEqual(old('"ü"'));
+    expect(await save('site/js/check.js', '"ü ✓"')).toEqual(Buffer.from('"ü ✓"'));
+    expect(await save('site/notes.txt', 'ü')).toEqual(Buffer.from('ü'));
+    write('site/shop/index.php', 'Möbel');
+    expect(await save('site/shop/cart.php', 'ü')).toEqual(Buffer.from('ü'));
+    write('site/new.php', 'Möbel');
+    expect(await save('site/about.php', 'ü')).toEqual(Buffer.from('ü'));
   });
 
   it('keeps the line ends within the cells of a table', async () => {
