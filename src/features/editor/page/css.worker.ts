@@ -49,7 +49,7 @@ CSSWorker.prototype.doValidation = async function (address: string): Promise<Omi
   const document = this._getTextDocument(address);
   if (!document) return [];
   const { _languageService: service } = this;
-  const problems = findProblems(withoutLessNames(document.getText()).split('\n'), (text) => {
+  const problems = findProblems(asTheServiceReads(document.getText()).split('\n'), (text) => {
     const sheet = new document.constructor(address, document.languageId, 0, text);
     return service.doValidation(sheet, service.parseStylesheet(sheet));
   });
@@ -58,9 +58,13 @@ CSSWorker.prototype.doValidation = async function (address: string): Promise<Omi
     .map(reword);
 };
 
-/** The service stumbles over names that Less puts together; others of the same length take their place. */
-const withoutLessNames = (text: string): string =>
+/**
+ * The service stumbles over names that Less puts together, and takes the star before a property, which hides that from all but old
+ * browsers, for a rule. Others of the same length take their place.
+ */
+const asTheServiceReads = (text: string): string =>
   text
+    .replace(/([;{]\s*(?:\/\*[^*]*\*\/\s*)?)\*(?=[a-z-]+\s*:[^;{}]*[;}])/gi, '$1 ')
     .replace(/(@\{[\w-]+\}-)\d/g, '$1x')
     .replace(/(@(?:-\w+-)?keyframes\s+)(~"[^"\n]*")/g, (_, rule, name) => rule + 'x'.repeat(name.length));
 

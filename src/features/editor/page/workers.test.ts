@@ -55,6 +55,11 @@ test.each([
   ['a.css', '@tailwind base;\nhr { height: 0; height: 1px }\n.later {}\np { -webkit-appearance: none }', []],
   ['a.less', '.@{b}-500px:before { top: 0; }\n@keyframes ~"@{b}-in" {\n  0% { top: 0; }\n}', []],
   ['a.css', 'a { top: 0; }\n}', ['2:1 at-rule or selector expected']],
+  [
+    'a.css',
+    'a {\n  top: 0;\n  *zoom: 1;\n  /* old */ *display: inline }\na { left: 0; *:hover { top: 0 } }',
+    [],
+  ],
   ['package.json', '{\n  "$schema": "https://example.org/schema",\n  "a": 1,\n}', ['3:9 Trailing comma']],
   ['package.json', '{\n  "a": 1\n  "b": 2\n}', ['3:3 Expected comma']],
   ['tsconfig.json', '{\n  // why\n  "a": 1,\n}', []],
