@@ -511,6 +511,26 @@ test('the tags of a script are indented as one types them, and commented out as 
   await expect.poll(saved).toContain('next');
 });
 
+test('Ctrl+/ takes a line out of a page between the code of PHP, where "//" would show', async () => {
+  const lines = ['<?php', '$a = 1;', '?>', '<p>one</p>', '<?php if ($a) { ?>', '<b>two</b>'];
+  await start({ 'page.php': lines.join('\n') });
+  await open('page.php');
+  await click();
+  const saved = async () => {
+    await app.page.keyboard.press('Control+s');
+    return readFileSync(join(app.home.folder, 'shop/page.php'), 'utf8').split('\n');
+  };
+  const { keyboard } = app.page;
+  for (const key of ['Control+End', 'Control+/', 'ArrowUp', 'ArrowUp', 'Control+/'])
+    await keyboard.press(key);
+  for (const key of ['ArrowUp', 'ArrowUp', 'Control+/']) await keyboard.press(key);
+  await expect
+    .poll(saved)
+    .toEqual(['<?php', '// $a = 1;', '?>', '<!-- <p>one</p> -->', lines[4], '<!-- <b>two</b> -->']);
+  await keyboard.press('Control+/');
+  await expect.poll(saved).toContain('$a = 1;');
+});
+
 test('Ctrl+/ takes a line out of what builds and deploys a program, too', async () => {
   const files = { Makefile: 'all: build', 'main.tf': 'region = "north"' };
   await start(files);

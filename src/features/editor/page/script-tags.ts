@@ -67,28 +67,36 @@ export function commentByActions({ editor }: typeof Monaco): void {
 }
 
 /** "//" and "/*" would be text of the page between tags. */
-export function commentAsTags(monaco: typeof Monaco, editor: Monaco.editor.ICodeEditor): void {
+export function commentAsTags({ languages }: typeof Monaco, editor: Monaco.editor.ICodeEditor): void {
   for (const id of COMMENTS) {
     const action = editor.getAction(id)!;
     const comment = action.run.bind(action);
     action.run = async () => {
-      const asTags = isBetweenTags(editor) ? useSigns(monaco, editor.getModel()!) : undefined;
+      const language = editor.getModel()!.getLanguageId();
+      const blockComment = signsBetweenTags(editor);
+      const asTags =
+        blockComment && languages.setLanguageConfiguration(language, { comments: { blockComment } });
       await comment().finally(() => asTags?.dispose());
     };
   }
 }
 
-/** Until it is disposed of, comments have the signs of tags. */
-const useSigns = ({ languages }: typeof Monaco, model: Model): Monaco.IDisposable =>
-  languages.setLanguageConfiguration(model.getLanguageId(), {
-    comments: { blockComment: ['{/*', '*/}'] },
-  });
-
-function isBetweenTags(editor: Monaco.editor.ICodeEditor): boolean {
-  const model = editor.getModel();
-  if (!hasTags(model)) return false;
+/** Those of a comment there; undefined in code. */
+function signsBetweenTags(editor: Monaco.editor.ICodeEditor): [string, string] | undefined {
+  const model = editor.getModel()!;
   const line = editor.getSelection()!.startLineNumber;
-  return isLike(model, lineAbove(model, line, indentOf(model, line).length - 1), OPENS);
+  if (model.getLanguageId() === 'php') {
+    const before = model.getValueInRange({
+      startLineNumber: 1,
+      startColumn: 1,
+      endLineNumber: line,
+      endColumn: 1,
+    });
+    return before.lastIndexOf('<?') > before.lastIndexOf('?>') ? undefined : ['<!--', '-->'];
+  }
+  const isBetween =
+    hasTags(model) && isLike(model, lineAbove(model, line, indentOf(model, line).length - 1), OPENS);
+  return isBetween ? ['{/*', '*/}'] : undefined;
 }
 
 /** Names of the theme, by the compiler's number for a kind of word. */
