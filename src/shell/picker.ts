@@ -58,7 +58,8 @@ export async function pickPath(
       const path = absolute(wish.take, folder);
       const found = statSync(path, { throwIfNoEntry: false });
       const isFolderThere = found?.isDirectory();
-      name = basename(path);
+      // Typed quickly, it may lie elsewhere than the folder that was looked up last.
+      enter(dirname(path), basename(path));
       if (!found && pick !== 'save') problem = `There is no "${name}" here.`;
       else if (isFolderThere && pick !== 'folder') enter(path);
       else if (!isFolderThere && pick === 'folder') problem = `"${name}" is a file.`;
