@@ -27,7 +27,7 @@ export function registerSearch({ bridge, userData, unsavedTest }: SearchHost): v
 
   bridge.handle(searchChannels.searchInFiles, async (asked, window, signal) => {
     const { search, isName, inScripts, evenLong, ...request } = asked;
-    const { query, isCut, paths: all } = await filesFor(request);
+    const { query, isCut, paths: all } = await filesFor({ ...request, query: request.query?.trim() });
     const paths = inScripts ? all.filter((path) => IS_SCRIPT.test(path)) : all;
     const results: ProjectSearchHit[] = [];
     if (!paths.length) return { results, searchedFiles: 0, left: [], isCut, isFull: false };
@@ -89,8 +89,8 @@ export function registerSearch({ bridge, userData, unsavedTest }: SearchHost): v
 }
 
 /** Nothing is looked for without words. */
-async function filesFor({ folderPath, query: typed }: { folderPath: string; query: string }) {
-  const query = typed?.trim() ?? '';
+async function filesFor({ folderPath, query: typed = '' }: { folderPath: string; query: string }) {
+  const query = typed.trim() && typed;
   if (!folderPath || !query) return { query, paths: [], isCut: false };
   requireWorkspacePath(folderPath);
   return { query, ...(await collectFilesForSearch(resolve(folderPath))) };

@@ -40,8 +40,7 @@ let isReplacing = false;
 
 /** Only what was looked at can be applied: other words need another look. */
 export const canApply = computed(
-  () =>
-    previewed.value?.query === searchText.value.trim() && previewed.value.replaceWith === replaceText.value,
+  () => previewed.value?.query === searchText.value && previewed.value.replaceWith === replaceText.value,
 );
 export const canUndoReplace = computed(() => lastPoint.value !== undefined);
 
@@ -56,10 +55,11 @@ const ask = newest((signal, query: string, unsaved: readonly string[]) =>
 );
 
 export async function previewReplace(): Promise<void> {
-  const query = searchText.peek().trim();
+  // With the blanks around it: of "Tel. " for "Phone: " one would stay behind.
+  const query = searchText.peek();
   const replaceWith = replaceText.peek();
   if (!folder.peek()) return showStatus('Open a folder first');
-  if (!query) return showStatus('Enter search text first');
+  if (!query.trim()) return showStatus('Enter search text first');
   const root = folder.peek();
   showStatus(SEARCHING, 0);
   const unsaved = await unsavedUnder(root);

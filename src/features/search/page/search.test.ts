@@ -127,6 +127,14 @@ test('taking back a replacement saves no text that it has not changed', async ()
   expect([read('a.txt'), other.isDirty]).toEqual(['foo\nbar\ntyped\n', true]);
 });
 
+test('the blanks around the words are replaced with them', async () => {
+  writeFileSync(at('c.txt'), 'Tel. 1, Tel.2\n');
+  await replace('Tel. ', 'Phone: ');
+  expect(read('c.txt')).toBe('Phone: 1, Tel.2\n');
+  await page.undoReplace();
+  expect(read('c.txt')).toBe('Tel. 1, Tel.2\n');
+});
+
 test('only what was looked at can be applied', async () => {
   page.searchText.value = 'foo';
   await page.previewReplace();

@@ -47,7 +47,7 @@ export const results = signal<Results | undefined>(undefined);
 /** Nobody has looked for what stands in the field. */
 export const isStillToFind = computed(() => {
   const query = searchText.value.trim();
-  return query !== '' && query !== results.value?.query;
+  return query !== '' && query !== results.value?.query.trim();
 });
 
 export interface ResultRow extends FoundLine {
