@@ -1,4 +1,6 @@
 /** What the agent is shown of the editor: open files and the selection. */
+
+import { escapePattern } from '../../../text.ts';
 import {
   currentDocument,
   documents,
@@ -23,11 +25,14 @@ const MOST_OF_SELECTION = 20_000;
 const MOST_JUDGED = 5 * MOST_OF_SELECTION;
 const MOST_RANGES = 6;
 const MOST_IN_VIEW = 20_000;
+const MOST_PARTS = 3;
+/** A word of the prompt that may be one of a file, without the sentence around it. */
+const NAME = /[#.]?[\p{L}\p{N}_$][\p{L}\p{N}_$.-]{2,}(?<![.-])/gu;
 
 const nameOf = ({ path }: OpenDocument): string => relativePath(folder.peek(), path);
 
 /** What the person has opened since they asked, while the agent was at work, they have not shown it. */
-export async function addEditor({ context, run: { audit } }: Draft): Promise<void> {
+export async function addEditor({ order, context, run: { audit } }: Draft): Promise<void> {
   const open = documents.peek().slice(0, MOST_OPEN_FILES);
   const texts = await Promise.all(open.map(({ path }) => textToSend(path, MOST_OF_OPEN_FILE, audit)));
   for (const [at, document] of open.entries()) {
@@ -49,29 +54,41 @@ export async function addEditor({ context, run: { audit } }: Draft): Promise<voi
         end_col: range.endColumn,
       }))
     : null;
-  const inView = content?.length === MOST_OF_ACTIVE_FILE && editor && (await linesInView(editor, audit));
-  if (inView) context.rag_chunks = [inView];
+  if (content?.length !== MOST_OF_ACTIVE_FILE || !editor) return;
+  const parts = await partsBehind(editor, order, audit);
+  if (parts.length) context.rag_chunks = parts;
 }
 
-/** Of a long file that one has scrolled on in, also what stands around the lines in view: "here" means those. */
-async function linesInView(editor: CodeEditor, audit: RedactionAudit) {
+/**
+ * Of a long file that one has scrolled on in, also what stands around the lines in view: "here" means those. And where the prompt has
+ * a word that stands only behind what goes along by itself, the lines around it: ".box-700" means a rule far down.
+ */
+async function partsBehind(editor: CodeEditor, order: string, audit: RedactionAudit): Promise<object[]> {
   const model = editor.getModel();
   const document = documentOf(model);
   const [first, last] = [editor.getVisibleRanges()[0], editor.getVisibleRanges().at(-1)];
-  if (!model || !document || !first || !last || (await whyNotSent(document, audit.shown))) return undefined;
+  if (!model || !document || !first || !last || (await whyNotSent(document, audit.shown))) return [];
+  const text = model.getValue();
   const [top, end] = [first.getStartPosition(), last.getEndPosition()].map((place) =>
     model.getOffsetAt(place),
-  );
-  if (end! <= MOST_OF_ACTIVE_FILE) return undefined;
-  const from = Math.max(Math.round((top! + end! - MOST_IN_VIEW) / 2), 0);
-  const to = Math.min(from + MOST_IN_VIEW, model.getValueLength());
-  return {
-    path: nameOf(document),
-    kind: 'lines in view',
-    start_line: model.getPositionAt(from).lineNumber,
-    end_line: model.getPositionAt(to).lineNumber,
-    content: scrubPart(model.getValue(), from, to, audit),
-  };
+  ) as [number, number];
+  const places = [{ kind: 'lines in view', from: top, to: end }];
+  for (const word of new Set(order.match(NAME))) {
+    const from = text.search(new RegExp(`${escapePattern(word)}(?![\\w-])`));
+    if (from >= 0) places.push({ kind: `lines around "${word}"`, from, to: from });
+  }
+  const behind = places.filter(({ to }) => to > MOST_OF_ACTIVE_FILE).slice(0, MOST_PARTS);
+  return behind.map(({ kind, ...place }) => {
+    const from = Math.max(Math.round((place.from + place.to - MOST_IN_VIEW) / 2), 0);
+    const to = Math.min(from + MOST_IN_VIEW, text.length);
+    return {
+      path: nameOf(document),
+      kind,
+      start_line: model.getPositionAt(from).lineNumber,
+      end_line: model.getPositionAt(to).lineNumber,
+      content: scrubPart(text, from, to, audit),
+    };
+  });
 }
 
 /** Null without a file, and in a file whose text never leaves the machine. */
