@@ -274,6 +274,19 @@ test('its chord leads there from the file, too, and hides it from there', async 
   await expect.poll(() => page.locator('#terminalPanel').isVisible()).toBe(false);
 });
 
+test('the first key after its chord reaches the program, also where the sign of that waits for a letter', async () => {
+  await openPanel();
+  await enter('cat');
+  // As a German keyboard has it.
+  const chord = { key: 'Dead', code: 'Backquote', ctrlKey: true };
+  await page.locator('.xterm-helper-textarea:focus').dispatchEvent('keydown', chord);
+  await surface().waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+`');
+  await focused();
+  await page.keyboard.press('Control+c');
+  await shows(/\^C\s+\$\s*$/);
+});
+
 test('what is entered after a link has brought a prompt goes to the shell, and does not send that', async () => {
   await openPanel();
   await enter('echo o""ne');
@@ -441,6 +454,16 @@ describe('terminals', () => {
     await expect.poll(() => rows().count()).toBe(0);
     await enter('echo again $name');
     await shows('again first');
+  });
+
+  test('hide with the next chord after one was chosen', async () => {
+    await openPanel();
+    await page.getByRole('button', { name: 'New terminal', exact: true }).click();
+    await expect.poll(() => rows().count()).toBe(2);
+    await rows().first().click();
+    await focused();
+    await page.keyboard.press('Control+`');
+    await surface().waitFor({ state: 'detached' });
   });
 
   test('stand beside each other where one was split, and each gets what is typed there', async () => {

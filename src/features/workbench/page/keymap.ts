@@ -65,8 +65,9 @@ const isAtMarkdown: Where = (event) =>
 /** On a Mac these move by words. */
 const mayLeadBack: Where = (event) => inside('.panes')(event) && !isMac;
 
-/** Not where the keyboard has only come by itself. */
-const isAtWorkInTerminal: Where = (event) => inside(TERMINAL)(event) && !isKeyboardLed();
+/** Not where the keyboard has only come by itself; who has just chosen a terminal in the list is there on purpose. */
+const isAtWorkInTerminal: Where = (event) =>
+  inside(TERMINAL)(event) && (!isKeyboardLed() || isKeyboardLed('.bottom-panel'));
 
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
@@ -160,15 +161,21 @@ const KEYMAP: readonly KeyRow[] = [
   // What somebody types after these, as they do in other editors, would land in the text.
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
-  // What one types next is meant for the text that one has come from.
-  { command: 'toggle-terminal', binding: 'terminal', where: isAtWorkInTerminal },
+  // Before the terminal: where the sign of the chord waits for a letter, as "^" on a German keyboard, that would take the next key
+  // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
+  { command: 'toggle-terminal', binding: 'terminal', isFirst: true, where: isAtWorkInTerminal },
   {
     command: 'toggle-terminal',
     binding: 'showTerminal',
     isFirst: true,
     where: (event) => isAtWorkInTerminal(event) && outside(PAGED)(event),
   },
-  { command: 'new-terminal', binding: 'newTerminal', says: 'New terminal (Ctrl/Cmd+Shift+`)' },
+  {
+    command: 'new-terminal',
+    binding: 'newTerminal',
+    isFirst: true,
+    says: 'New terminal (Ctrl/Cmd+Shift+`)',
+  },
   {
     command: 'show-terminal',
     binding: 'showTerminal',
@@ -176,7 +183,7 @@ const KEYMAP: readonly KeyRow[] = [
     says: 'Terminal panel (Ctrl/Cmd+J)',
   },
   // From elsewhere it leads there: the command that follows would land in the text.
-  { command: 'show-terminal', binding: 'terminal' },
+  { command: 'show-terminal', binding: 'terminal', isFirst: true },
 
   // What one types next would run in the shell.
   { command: 'new-text-file', isOfFile: true, chord: 'Ctrl+N', ...ALSO_AT_PROMPT },
