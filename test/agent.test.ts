@@ -1,5 +1,5 @@
 /** A person works with the agent in a real window; what can become of a turn is tested beside the agent. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { asksToRun, final, stream, TURN } from '../dev/platform/answers.ts';
@@ -150,6 +150,19 @@ test('an error that the editor and the language both find counts once', async ()
   await ask('create cut.js');
   await says(/it corrects that/);
   await says('1 error left');
+});
+
+test('of a long file in front the agent sees what the prompt names, however far down it stands', async () => {
+  const rule = (at: number) => `.box-${at} {\n  margin: 0;\n  padding: 1px;\n  color: #333;\n}\n`;
+  writeFileSync(join(project, 'style.css'), Array.from({ length: 4000 }, (_, at) => rule(at)).join(''));
+  await app.page.getByRole('treeitem', { name: 'style.css' }).dblclick();
+  await app.page.getByRole('tab', { name: 'style.css', selected: true }).waitFor();
+  platform.reset();
+  platform.script(TURN, stream(final('It is red now.')));
+  await ask('Why is .box-3900 grey?');
+  await says('It is red now.');
+  const { context } = platform.requests(TURN)[0]!.body as { context: { rag_chunks: { content: string }[] } };
+  expect(context.rag_chunks[0]!.content).toContain(rule(3900));
 });
 
 test('a long command can be read to its end, with the answers in view', async () => {
