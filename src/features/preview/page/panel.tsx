@@ -7,6 +7,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { openWebView } from '../../../shell/page/web-view.ts';
 import { copyText } from '../../../ui/clipboard.ts';
 import { IconButton } from '../../../ui/controls.tsx';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import {
   focusPreview,
@@ -149,7 +150,9 @@ const Start = ({ command }: { command: string }) => (
 
 function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' }> }): ComponentChildren {
   const go = <b>Go</b>;
-  const start = <Start command="npm run dev" />;
+  const host = 'url' in why ? /\/\/([^/]+)/.exec(why.url)?.[1] : undefined;
+  const command = host && currentDocument.value?.language === 'php' ? `php -S ${host}` : 'npm run dev';
+  const start = <Start command={command} />;
   switch (why.kind) {
     case 'empty':
       return (
@@ -201,7 +204,7 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
           </p>
           <p>
             Open <code>login.html</code> / <code>index.html</code> and toggle preview again, or start a dev
-            server (<code>npm run dev</code>) and press {go}.
+            server (<code>{command}</code>) and press {go}.
           </p>
           {start}
         </>
