@@ -8,6 +8,7 @@ import { isFile, liesIn } from '../../../real-path.ts';
 import { decoded } from '../../../text.ts';
 import { isHtmlPath } from '../../preview/pages.ts';
 import { runProgram } from '../../processes/host/program.ts';
+import { shellWord } from '../../processes/shell-line.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -18,7 +19,6 @@ import { programsIn } from '../../workspace/host/unasked.ts';
 import type { PackageResult } from '../channels.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { findRuntime } from '../runtimes.ts';
-import { shellWord } from '../shell-word.ts';
 import {
   checkRuntimeToolAvailable,
   compileWithParts,

@@ -1,11 +1,11 @@
 /** What a program does not say itself once it has ended, and what helps its author on. */
 import { documentAt } from '../../editor/page/documents.ts';
+import { shellWord } from '../../processes/shell-line.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
 import { hasMain } from '../runtimes.ts';
-import { shellWord } from '../shell-word.ts';
 
 /** By the exit code that a shell gives it. */
 const SILENT_ENDS: Readonly<Record<number, string>> = {
