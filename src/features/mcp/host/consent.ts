@@ -9,7 +9,7 @@ import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
 import { changedByOthers } from '../../git/host/foreign.ts';
-import { namedForTools } from '../../processes/host/named-for-tools.ts';
+import { namingPrograms } from '../../processes/host/named-programs.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
@@ -138,7 +138,7 @@ export function describeCommand({ command, args, env, cwd }: ServerEntry, folder
   );
   const line = [...variables, quoted(command), ...args.map(quoted)].join(' ');
   // Under a well-known name something else may start.
-  const isNamedElse = namedForTools(line, [join(folder, cwd, '.npmrc')]).length > 0;
+  const isNamedElse = namingPrograms([join(folder, cwd, '.npmrc')], line).length > 0;
   return [line, cwd && `(in ${quoted(cwd)})`, isNamedElse && '(what that brings or starts, .npmrc says)']
     .filter(Boolean)
     .join('\n');

@@ -10,43 +10,24 @@ import { type Brought, bringing, isAllowed } from '../../consent/host/consent.ts
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
-import { namedForTools } from '../../processes/host/named-for-tools.ts';
+import { namingPrograms } from '../../processes/host/named-programs.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { runtimeOf } from '../runtimes.ts';
-import { startedByShell } from './by-shell.ts';
 import { resourcesFor } from './java.ts';
 import { above, cargoPackage, ownPython } from './launch.ts';
 import { trapsForCommands } from './traps.ts';
 
-/** Where version managers read which programs a folder wants, in it and in these folders. */
-const VERSIONS = /(?:^|\/)(?:\.?mise\b.*\.toml|\.tool-versions)$/i;
-/** These name one version, and any other path leads there, too. */
-const ONE_VERSION = /(?:^|\/)(?:rust-toolchain(?:\.toml)?|\.nvmrc|\.sdkmanrc|\.\w+-version)$/i;
+/** Where version managers read which programs a folder wants, beside the folder itself. */
 const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
-/**
- * A version that begins so leads to the folder's own programs, of whatever name: a "git" among them runs in the place of the
- * person's. Any of its signs may be written as a number.
- */
-const OWN = /(?<=^|["'\s])path:|\\(?:x|u00|U0{6})(?:70|61|74|68|3a)/i;
-const PATH = /\\|\.\.\/|(?<=^|["'\s])(?:path:|\/\S)/;
-/** There a backslash goes on in the next line. */
-const asOneLine = (text: string): string => text.replace(/\\\s+/g, '');
-
-const wantsOwn = (file: string): boolean =>
-  VERSIONS.test(file)
-    ? OWN.test(asOneLine(readText(file)))
-    : ONE_VERSION.test(file) && PATH.test(readText(file));
 
 /** They count for all that lies below them: for the open folder as far up as its repository goes. */
 function versionsAround(path: string, folder: string): string[] {
   const { root } = findWorkingTree(folder) ?? { root: folder };
   const around = [...above(path), folder, ...foldersAbove(folder).filter((each) => liesIn(root, each))];
-  return around
-    .flatMap((at) => PLACES.map((place) => join(at, place)))
-    .flatMap((place) => entriesOf(place).map((name) => join(place, name)))
-    .filter(wantsOwn);
+  const places = around.flatMap((at) => PLACES.map((place) => join(at, place)));
+  return namingPrograms(places.flatMap((place) => entriesOf(place).map((name) => join(place, name))));
 }
 
 /** In a shell somebody may go on to any folder. */
@@ -87,8 +68,7 @@ const TAKEN: Readonly<Record<string, Look>> = {
       .flatMap((at) => ['deno.json', 'deno.jsonc'].map((name) => join(at, name)))
       .filter((settings) => /allowScripts|\\u/.test(readText(settings))),
   shell: async (path, folder, line) => [
-    ...(await filesBelow()).filter(wantsOwn),
-    ...namedForTools(line, await filesBelow()),
+    ...namingPrograms(await filesBelow(), line),
     ...(/\bpy(?:thon|test)|\.pyw?\b/i.test(line) ? await compiledModules(path) : []),
     ...(/\bjava/i.test(line) ? servicesFor(path, folder) : []),
     ...(/^(?:c|cpp)$/.test(runtimeOf(path, '') ?? '') ? await precompiled() : []),
@@ -101,18 +81,12 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   const taken = (await TAKEN[runtime]?.(path, folder, line)) ?? [];
   const isShell = runtime === 'shell';
   const purpose = isShell
-    ? 'Other programs in the place of yours, as these files say'
+    ? 'Other programs than your own, which these files start or name'
     : `Along with ${basename(path)}, which does not say so itself`;
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
-  if (!isShell) return brought;
-  const started = bringing(
-    'Started by your own shell, as it opens or for its prompt',
-    line ? [] : await startedByShell(),
-  );
-  return {
-    ...brought,
-    programs: [...brought.programs, ...started.programs, ...(await trapsForCommands(line))],
-  };
+  return isShell
+    ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands(line))] }
+    : brought;
 }
 
 /**
