@@ -86,9 +86,9 @@ export async function previewReplace(): Promise<void> {
   showResults({
     query,
     replaceWith,
-    note: `No matches found for replace preview. ${EXACTLY}`,
+    note: files.length ? EXACTLY : `No matches found for replace preview. ${EXACTLY}`,
     ...(files.length && {
-      summary: `Preview: ${counted(totalMatches, 'replacement')} across ${counted(totalFiles, 'file')}. ${EXACTLY}`,
+      summary: `Preview: ${counted(totalMatches, 'replacement')} across ${counted(totalFiles, 'file')}`,
     }),
     files,
     unlisted: totalFiles - files.length,
@@ -139,7 +139,7 @@ export async function applyReplace(): Promise<void> {
     const files =
       shown?.files.filter(({ path }) => !asBefore.has(path)).map((file) => ({ ...file, isWhole: true })) ??
       [];
-    if (shown) results.value = { ...shown, summary: done, files, left };
+    if (shown) results.value = { ...shown, summary: done, note: '', files, left };
     showStatus([done, ...notes].join('. '), notes.length ? LONG : 5000);
   });
 }

@@ -49,7 +49,7 @@ export function Results() {
           Search {left.length === 1 ? 'it' : 'them'} too
         </button>
       )}
-      {files.length === 0 && (
+      {note && (summary || files.length === 0) && (
         <p class="search-note" role="status">
           {note}
         </p>
