@@ -111,8 +111,8 @@ function RepositoryState() {
 
 function CommitForm() {
   const field = useRef<HTMLTextAreaElement>(null);
-  // One step stands out: at the end of a merge it is "Continue".
-  const canContinue = repository.value?.merge.canContinue;
+  // One step stands out: in a merge the conflicts come first, and at its end it is "Continue".
+  const { canContinue, conflicts = [] } = repository.value?.merge ?? {};
   return (
     <form
       class="fields"
@@ -158,7 +158,11 @@ function CommitForm() {
           <button type="button" id="gitUnstageAllBtn" data-tip="Unstage all changes" onClick={unstageAll}>
             Unstage All
           </button>
-          <button type="submit" id="gitCommitBtn" class={canContinue ? 'button wide' : 'primary wide'}>
+          <button
+            type="submit"
+            id="gitCommitBtn"
+            class={canContinue || conflicts.length ? 'button wide' : 'primary wide'}
+          >
             Commit
           </button>
         </div>
