@@ -57,7 +57,15 @@ export const DebugState = () => (
 );
 
 export const DebugConsole = () =>
-  shown.output.lastLines.value ? <SessionPanel of={shown} /> : <Empty title="No debug output yet." />;
+  shown.output.lastLines.value ? (
+    <SessionPanel of={shown} />
+  ) : (
+    <Empty title="No debug output yet.">
+      <p>
+        {chordText('toggle-breakpoint')} sets a breakpoint, {chordText('run-current-file')} runs up to it.
+      </p>
+    </Empty>
+  );
 
 export const DebugConsoleActions = () => <SessionActions of={shown} />;
 

@@ -5,6 +5,7 @@ import type { TargetedKeyboardEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
+import { chordText } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { TypedSince } from './early-answer.ts';
@@ -72,7 +73,13 @@ export const SessionActions = ({ of: session }: { readonly of: Session }) => {
 };
 
 export const OutputPanel = () =>
-  shownSession.value ? <SessionPanel of={shownSession.value} /> : <Empty title="No run output yet." />;
+  shownSession.value ? (
+    <SessionPanel of={shownSession.value} />
+  ) : (
+    <Empty title="No run output yet.">
+      <p>{chordText('run-current-file')} runs the open file.</p>
+    </Empty>
+  );
 
 const HINTS = {
   program: 'Answer the program, then press Enter',
