@@ -130,7 +130,7 @@ test('no shell finds a program of a folder from elsewhere in the place of a usua
   );
   await page.getByRole('treeitem', { name: 'mise.toml' }).waitFor();
   await page.keyboard.press('Control+`');
-  await page.getByText('in the place of yours').waitFor();
+  await page.getByText('than your own').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();
   await shows('No shell has started in this folder');
   await page.keyboard.press('Enter');

@@ -467,7 +467,7 @@ test('nor one that the answer itself names in what is written first', async () =
   platform.script(AFTER_COMMAND, stream(final('As you like.')));
   await ask('set up Node.js for this project and show its version');
   await button('OK').click();
-  await says('in the place of yours');
+  await says('than your own');
   expect(isThere('.nvmrc')).toBe(true);
   await button('Not now').click();
   await says('As you like.');
