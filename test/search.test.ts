@@ -111,3 +111,17 @@ test('where something else stands by now, the next key replaces nothing', async 
   await keyboard.type('a ');
   await expect.poll(async () => (await text()).replace(/\s/g, ' ')).toBe('a teapot;kettle;');
 });
+
+test('what is found far behind in a line shows, also in the dump of a database', async () => {
+  const line = `${"(1,'a row of the shop'),".repeat(500_000)}kettle_4711;\n`;
+  writeFileSync(join(folderPath, 'dump.sql'), line.repeat(2));
+  const { keyboard } = app.page;
+  await keyboard.press('Control+p');
+  await keyboard.type('dump');
+  await app.page.getByRole('option', { name: 'dump.sql' }).waitFor();
+  await keyboard.press('Enter');
+  await expect.poll(text).toContain('shop');
+  await keyboard.press('Control+f');
+  await keyboard.type('kettle_4711');
+  await expect.poll(text).toContain('kettle_4711');
+});

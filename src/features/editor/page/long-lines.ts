@@ -23,6 +23,12 @@ export function spareLongLines(editor: CodeEditor): void {
   editor.getModel()?.updateOptions({ bracketColorizationOptions });
 }
 
+/** In one of more than 20 MB the component wraps nothing, and of a database's dump one could only read how its lines begin. */
+export function wrapEvenHugeTexts(model: Monaco.editor.ITextModel): void {
+  const huge = model as Monaco.editor.ITextModel & { isTooLargeForTokenization(): boolean };
+  if (huge.isTooLargeForTokenization() && hasLongLine(model)) huge.isTooLargeForTokenization = () => false;
+}
+
 /** For lines that grow long while one types. */
 export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): void {
   const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) => {

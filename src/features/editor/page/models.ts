@@ -5,7 +5,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { textChanges } from '../line-changes.ts';
 import type { OpenDocument, TextHolder } from './document.ts';
 import { documents } from './documents.ts';
-import { mendSearches } from './long-lines.ts';
+import { mendSearches, wrapEvenHugeTexts } from './long-lines.ts';
 
 type Model = Monaco.editor.ITextModel;
 
@@ -19,6 +19,7 @@ export function modelOf(monaco: typeof Monaco, document: OpenDocument): Model {
   const model = monaco.editor.createModel(text, document.language, addressOf(monaco, document));
   models.set(document, model);
   mendSearches(model);
+  wrapEvenHugeTexts(model);
   made.value++;
   document.holdIn(textOf(monaco, model));
   let isIndented = INDENTED.test(text);
