@@ -61,7 +61,8 @@ type Way = readonly [path: string, place: string];
 const HERE = /\/proc\/(?:thread-)?self\/cwd(?=\/)/g;
 
 /** These have the same name for everybody: "/home" and "/Users". */
-const aroundHome = (): string[] => foldersAbove(realPath(homedir()));
+const aroundHome = (): readonly string[] => (around ??= foldersAbove(realPath(homedir())));
+let around: readonly string[] | undefined;
 
 /** No stranger knows what the person's own places are called in full. */
 function wayOf(link: string): [Way] | [] {
