@@ -354,6 +354,11 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /(\w, ?(?:password|passwd|passwort|pwd|pw)\]? ?= ?\[?["'][^"'\n]{1,80}["'], ?["'])[^"'\n]{4,80}/gi,
     isOpen,
   ],
+  // Commands that keep a secret somewhere: `gh secret set DEPLOY --body "…"`, `heroku config:set MAIL=…`.
+  [
+    /((?<=\b(?:secrets?[ \t]+(?:set|generic)|kv put|config:set|SecureString)\b[^\n|;]{0,120})[ \t](?:--(?:value|body)[ \t=]+|(?:--from-literal=)?\w+=)["']?)[^\s"']{4,}/g,
+    isOpen,
+  ],
   // `ActiveSheet.Unprotect "…"`.
   [/(\.(?:Unp|P)rotect[ (]+")[^"\n]{1,80}/g, isOpen],
   // `sqlplus ann/…@shop`, `cx_Oracle.connect("ann/…@db/shop")`.
