@@ -239,7 +239,7 @@ function Watches() {
           Add
         </button>
       </form>
-      {watches.value.length === 0 && <p class="debug-none">No watch expressions</p>}
+      {watches.value.length === 0 && <p class="run-hint run-about">No watch expressions</p>}
       {watches.value.map((name) => (
         <div key={name} class="debug-row">
           <Shown of={known.find((watch) => watch.name === name) ?? { name, value: '' }} />
@@ -254,7 +254,7 @@ function Standing() {
   const [chosen, setChosen] = useState<StackFrame>();
   if (!stop.value) {
     return (
-      <p class="debug-none">
+      <p class="run-hint run-about">
         {isActive.value ? 'The program runs' : 'Shows here when the program stops at a breakpoint'}
       </p>
     );
@@ -288,7 +288,7 @@ function Standing() {
         })}
       </div>
       <div class="debug-variables">
-        {variables.length === 0 && <p class="debug-none">No variables here</p>}
+        {variables.length === 0 && <p class="run-hint run-about">No variables here</p>}
         {variables.map((variable) => (
           <div key={variable.name} class="debug-row">
             <Shown of={variable} />

@@ -2,7 +2,7 @@
 import './run.css';
 import { Play, Square } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
-import { Chip, Fold } from '../../../ui/controls.tsx';
+import { Fold } from '../../../ui/controls.tsx';
 import { closedUp } from '../../../unseen.ts';
 import { openBestPreview, openDevServerInBrowser } from '../../preview/page/preview.ts';
 import { devServer, findDevServer } from '../../preview/page/ways.ts';
@@ -85,7 +85,7 @@ function Preview() {
   useEffect(() => void findDevServer(), []);
   return (
     <div class="fields">
-      <Chip>Preview URL: {devServer.value.url}</Chip>
+      <p class="run-hint">Preview URL: {devServer.value.url}</p>
       <button type="button" id="taskOpenLivePreviewBtn" onClick={() => openBestPreview()}>
         Open in Live Preview
       </button>
