@@ -11,6 +11,8 @@ const cut = (path: string, text: string) =>
 test.each<[string, string, string[]]>([
   ['a.js', 'run();\n', ['file a.js 1-2']],
   ['a.js', 'async function one() {}', ['function one 1-1']],
+  // its names of one letter would fill the map of the project
+  ['a.min.js', 'function e(){}function t(){}', ['file a.min.js 1-1']],
   [
     'a.ts',
     'export class Shop {\n  sell(item) {\n    if (item) {}\n  }\n\n\n  async close() {}\n}',

@@ -82,7 +82,7 @@ export function parseFileIntoChunks(path: string, whole: string): Chunk[] {
     return { id, path, language, ...place, contentHash: sha256(content) };
   };
   const symbols = new Map<string, Place>();
-  for (const symbol of SYMBOLS[language]?.(text) ?? []) {
+  for (const symbol of (mayHaveSymbols(path) && SYMBOLS[language]?.(text)) || []) {
     const { kind, name, startLine, endLine } = symbol;
     const key = [kind, name, startLine, endLine].join(':');
     if (!symbols.has(key)) symbols.set(key, symbol);
