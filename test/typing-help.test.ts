@@ -394,6 +394,14 @@ test('a property has its semicolon, and what stands behind it stays, however lat
   await expect.poll(lines).toEqual(['a {display: flex;}']);
 });
 
+test('the colours of a long style sheet show down to its end', async () => {
+  await start({ 'a.css': 'p { color: #c00; }\n'.repeat(3000) });
+  await open('a.css');
+  await click();
+  await app.page.keyboard.press('Control+End');
+  await app.page.locator('#editorArea .colorpicker-color-decoration').first().waitFor();
+});
+
 test('a name that the language knows and the text has is listed once', async () => {
   await start({ 'a.ts': 'export const price = async () => 1;\n', 'a.css': 'p { color: red }\n' });
   for (const [name, typed, known] of [

@@ -28,6 +28,8 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
+  // the 500 of the component end in the first third of an old style sheet
+  colorDecoratorsLimit: 5000,
   unusualLineTerminators: 'off',
   // a tab that is dropped here by mistake would leave its path in the text
   dropIntoEditor: { enabled: false },
