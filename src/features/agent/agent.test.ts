@@ -797,6 +797,20 @@ describe('a turn', () => {
     expect(existsSync(join(project, 'one.js'))).toBe(false);
   });
 
+  test('another attempt brings no line once more that the first has written', async () => {
+    const edit = { type: 'apply_edit', path: 'twice.js', old_text: 'a();', new_text: 'a();\nb();' };
+    app.home.write(`${project.slice(app.home.folder.length + 1)}/twice.js`, 'a();\nc();\n');
+    platform.script(TURN, stream(final('Added.', edit)), stream(final('Added again.', edit)));
+    await ask('call b in twice.js');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('twice.js')).toBe('a();\nb();\nc();\n');
+    await button('Regenerate').click();
+    await says('Added again.');
+    await says('twice.js reads so already');
+    expect(await button('Review & Apply').count()).toBe(0);
+  });
+
   test('offers to sign in anew where the platform no longer knows who asks', async () => {
     platform.script(TURN, json({ message: 'Your session has ended.', requires_login: true }, 401));
     await ask('fix check.js');

@@ -47,7 +47,7 @@ async function regenerate(again?: Again): Promise<void> {
   const prompt = again?.mentions ? `${before}\n${again.mentions}` : before;
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
-  return send(prompt, { images, subject: turn?.subject, shown });
+  return send(prompt, { images, subject: turn?.subject, shown, earlier: turn });
 }
 
 export const addQuickPrompts = (): void =>
