@@ -356,7 +356,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   ],
   // Commands that keep a secret somewhere: `gh secret set DEPLOY --body "…"`, `heroku config:set MAIL=…`.
   [
-    /((?<=\b(?:secrets?[ \t]+(?:set|generic)|kv put|config:set|SecureString)\b[^\n|;]{0,120})[ \t](?:--(?:value|body)[ \t=]+|(?:--from-literal=)?\w+=)["']?)[^\s"']{4,}/g,
+    /([ \t](?:--(?:value|body)[ \t=]+|(?:--from-literal=)?\w+=)["']?(?<=\b(?:secrets?[ \t]+(?:set|generic)|kv put|config:set|SecureString)\b[^\n|;]{0,120}))[^\s"']{4,}/g,
     isOpen,
   ],
   // `ActiveSheet.Unprotect "…"`.
