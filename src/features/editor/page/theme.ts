@@ -102,7 +102,6 @@ const SURFACES: Readonly<Record<string, string>> = {
   'input.background': 'sheet',
   'input.foreground': 'text',
   'input.border': 'line-strong',
-  'input.placeholderForeground': 'text-faint',
   'inputOption.activeBackground': 'selected',
   'inputOption.activeForeground': 'text',
   'inputOption.activeBorder': 'accent',
