@@ -214,6 +214,23 @@ test('who has answered the agent and presses Ctrl+L writes the next prompt, also
   await press('Control+`');
 });
 
+test('Ctrl+L leads to the prompt from a program that reads lines: the next prompts would go to that', async () => {
+  await press('Control+`');
+  await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });
+  await type('cat > heard.txt\n');
+  await expect.poll(() => existsSync(join(project, 'heard.txt'))).toBe(true);
+  await press('Control+l');
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await type('and then');
+  expect(await prompt().inputValue()).toBe('and then');
+  await prompt().fill('');
+  await app.page.locator('.bottom-panel .xterm-screen').click();
+  await type('for the program\n');
+  await press('Control+d');
+  await expect.poll(() => read('heard.txt')).toBe('for the program\n');
+  await press('Control+`');
+});
+
 test('Escape right after Ctrl+K calls that off: what follows goes into the text', async () => {
   await openFile('other.txt');
   await press('Control+End');
