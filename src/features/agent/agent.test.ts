@@ -183,7 +183,7 @@ describe('a turn', () => {
     const { activeChat } = await import('../chat/page/chats.ts');
     const file = { type: 'create_file', path: 'new.js', content: 'made();\n' };
     const first = held(stream(final('Made new.js.', file)));
-    platform.script(TURN, first, stream(final('A cat.')));
+    platform.script(TURN, first, stream(final('A cat.')), stream(final('Like that one.')));
     await ask('create new.js');
     setMode('ask');
     const picture = { name: 'cat.png', mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.padEnd(64, 'A') };
@@ -198,6 +198,11 @@ describe('a turn', () => {
     expect(platform.requests(TURN)[1]!.body).toMatchObject({
       context: { composer_mode: 'ask', attached_images: [picture] },
     });
+
+    // The next one may be about the same picture.
+    await ask('draw one with such ears');
+    await says(/your last pictures/);
+    expect(platform.requests(TURN)[2]!.body).toMatchObject({ context: { attached_images: [picture] } });
   });
 
   test('says "Updating" of a file that is there, whatever the agent calls it', async () => {

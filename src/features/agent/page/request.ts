@@ -4,6 +4,7 @@ import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
 import { addOffer, changedPathsOf, type Turn } from '../../chat/page/turn.ts';
 import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
+import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
@@ -72,6 +73,13 @@ const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
       { role: 'model', text: toldOf(earlier) },
     ]);
 
+/** "The corners like in the mock-up": the last pictures of the chat are a part of what was said, as long as that goes along. */
+function earlierPictures(turn: Turn): AttachedImage[] {
+  const said = bubblesBefore(turn).slice(-2 * MOST_SENT);
+  const pictures = said.flatMap((bubble) => (bubble.kind === 'user' && bubble.images.length ? bubble : []));
+  return (pictures.at(-1)?.images ?? []).flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
+}
+
 const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request failed.)';
 
 /**
@@ -94,6 +102,8 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
+  const pictures = run.images.length || isAboutOutput(subject) ? [] : earlierPictures(run.turn);
+  if (pictures.length) context.attached_images = pictures;
   if (webSearch.peek()) context.web_search_autoconfirm = true;
   offerMentions(run, about);
   tellSent(run, context);
@@ -132,6 +142,7 @@ function tellSent(run: Run, context: AiContextPayload): void {
   );
   const paths = [...new Set([...sent, ...rulesIn(project_rules)])];
   const others = Object.entries(OTHERS).flatMap(([field, name]) => (context[field] ? name : []));
+  if (context.attached_images && !run.images.length) others.push('your last pictures');
   if (paths.length || others.length) addStep(run, filesStep('Sent with your prompt', paths, others));
 }
 
