@@ -235,6 +235,29 @@ describe('a turn', () => {
     expect(existsSync(join(project, 'footer.txt'))).toBe(false);
   });
 
+  test('gets along what of its work was undone, also when it has done something else since', async () => {
+    app.home.write(`project${projects}/far/away.js`, 'far();\n');
+    // So many are not all sent.
+    for (let other = 0; other < 40; other++)
+      app.home.write(`project${projects}/other${other}.js`, 'other();\n');
+    const change = (path: string) => ({ type: 'write_full_file', path, content: `// ${path}\n` });
+    // The first one opens in a tab, from which it goes along anyway.
+    const both = stream(final('Done.', change('check.js'), change('far/away.js')));
+    platform.script(TURN, both, stream(final('That too.', change('check.js'))));
+    await ask('tidy check.js and far/away.js');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await button('Undo').click();
+    await says(/2 files undone/);
+    await ask('now check.js');
+    await says('That too.');
+    await ask('no, put the other one back');
+    await expect.poll(() => platform.requests(TURN)).toHaveLength(3);
+    expect(platform.requests(TURN)[2]!.body).toMatchObject({
+      context: { files: expect.arrayContaining([{ path: 'far/away.js', content: 'far();\n' }]) },
+    });
+  });
+
   test('knows what its earlier words have really come to', async () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     platform.script(TURN, stream(final('The count is right now.', change)));

@@ -2,7 +2,7 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
-import { addOffer, changedPathsOf, type Turn } from '../../chat/page/turn.ts';
+import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
@@ -174,18 +174,25 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 
-/** The code that the last exchange which had any was about: what was changed or offered then, and what the reply names. */
+/**
+ * The code that the chat was about: what the last exchange which had any has changed, offered or named, then what those before have
+ * changed. "Put that back" may mean what somebody has undone.
+ */
 function recentFiles(turn: Turn): string[] {
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  for (const bubble of bubblesBefore(turn).toReversed()) {
-    if (bubble.kind !== 'agent') continue;
-    const { proposal, reply } = bubble.turn;
-    const offered = proposal.peek()?.files.map(({ path }) => path) ?? [];
-    const named = filesNamedIn(reply.peek(), folder.peek(), known, currentDocument.peek()?.path);
-    const files = [...changedPathsOf(bubble.turn), ...offered, ...named].filter(isSentAlong);
-    if (files.length) return files;
+  const turns = bubblesBefore(turn).flatMap((bubble) => (bubble.kind === 'agent' ? bubble.turn : []));
+  const changed: string[] = [];
+  let named: string[] | undefined;
+  for (const { batches, proposal, reply } of turns.slice(-MOST_SENT).toReversed()) {
+    const files = [...batches.peek(), proposal.peek()].flatMap((one) => one?.files ?? []);
+    changed.push(...files.map(({ path }) => path).filter(isSentAlong));
+    if (named) continue;
+    // Looking for names takes long in a large project.
+    const found = filesNamedIn(reply.peek(), folder.peek(), known, currentDocument.peek()?.path);
+    const those = [...changed, ...[...found].filter(isSentAlong)];
+    if (those.length) named = those;
   }
-  return [];
+  return [...new Set([...(named ?? []), ...changed])];
 }
 
 /** A chat may have begun in another folder. What is not there yet, the agent has written itself. */
