@@ -591,11 +591,16 @@ describe('a turn', () => {
     platform.script(AFTER_COMMAND, stream(final('It watches.')));
     await ask('watch the files');
     await button('OK').click();
+    const { form, runTask, task } = await import('../run/page/tasks.ts');
+    form.edit({ name: '', command: 'sleep 60' });
+    await runTask();
+    await button('Let It Run On').click();
+    await says(/Another task runs/);
+    await task.program.stop();
     await button('Let It Run On').click();
     await says('It watches.');
     await says('No direct edits · node watch.js left running');
     expect(await button('Let It Run On').count()).toBe(0);
-    const { task } = await import('../run/page/tasks.ts');
     expect(task.program.title()).toBe('node watch.js');
     await task.program.stop();
     await expect.poll(() => task.program.isActive.value).toBe(false);

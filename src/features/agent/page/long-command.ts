@@ -1,7 +1,6 @@
 /** While the agent waits for a command all chats wait. One that never ends, as `make watch`, may run on beside them. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { addOffer } from '../../chat/page/turn.ts';
-import { showStatus } from '../../status/page/status.ts';
 import type { Run } from './run.ts';
 
 /** Most commands end before, in ms. */
@@ -9,21 +8,27 @@ const LONG_MS = 10_000;
 
 export let stopWaiting = (): void => {};
 
+const LET_RUN = 'Let It Run On';
+
 export function waitForCommand({ turn, ended }: Run): void {
   stopWaiting();
-  const offer = {
-    label: 'Let It Run On',
-    hint: 'It goes on under "Output", and the agent no longer waits for it.',
-    isAside: true,
-    async run() {
-      const answer = await desktopIDE.letAgentCommandRun();
-      if (!answer.ok) showStatus(answer.message, 5_000);
-    },
-  };
-  const timer = setTimeout(() => addOffer(turn, offer), LONG_MS);
+  const offer = (hint: string): void =>
+    addOffer(turn, {
+      label: LET_RUN,
+      hint,
+      isAside: true,
+      async run() {
+        const answer = await desktopIDE.letAgentCommandRun();
+        // What is in its way has to be seen here: else one presses, and waits on.
+        if (!answer.ok) offer(answer.message);
+      },
+    });
+  const timer = setTimeout(() => {
+    offer('It goes on under "Output", and the agent no longer waits for it.');
+  }, LONG_MS);
   stopWaiting = () => {
     clearTimeout(timer);
-    turn.offers.value = turn.offers.peek().filter((one) => one !== offer);
+    turn.offers.value = turn.offers.peek().filter(({ label }) => label !== LET_RUN);
   };
   ended.addEventListener('abort', stopWaiting, { once: true });
 }
