@@ -80,13 +80,16 @@ const shortest = (indents: readonly string[]): string =>
 function hasLostAll(first: string, rest: readonly string[], outer: string, after: string): boolean {
   const next = (lines: readonly string[]) => lines.find((line) => !isBlank(line)) ?? '';
   const out = rest.findIndex((line) => !isBlank(line) && !line.startsWith(outer));
+  // In a text of several lines, blanks are a part of it.
+  if (((first.match(/`|"""|'''/g)?.length ?? 0) & 1) === 1) return false;
   // They belong below the first one, and would stand level with it if that alone were indented.
-  if (out < 0) return OPENS.test(first) && /^[^\s)}\]]/.test(next(rest).slice(outer.length));
+  if (out < 0) return OPENS.test(`${first}\n${next(rest).slice(outer.length)}`);
   // What comes behind a blank line may be the next part of the file, where the one around it ends.
   return out === 0 || !isBlank(rest[out - 1]!) || next(after.split('\n').slice(1)).startsWith(outer);
 }
 
-const OPENS = /[:{([]$|^- /;
+/** A line that leads to those below it, as "if a:" and the first key of a list's item do. */
+const OPENS = /[:{([]\n[^\s)}\]]|^- [^\n]*: [^\n]*\n[^\s-]/;
 
 /** `step` is that of the file: a tab or some blanks. */
 export function inStepsOf(step: string, text: string): string {
