@@ -231,6 +231,20 @@ test('Ctrl+L leads to the prompt from a program that reads lines: the next promp
   await press('Control+`');
 });
 
+test('a picture that was meant for the prompt leaves no word in the text', async () => {
+  await openFile('old.txt');
+  await app.page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(2, 2);
+    canvas.getContext('2d');
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
+  });
+  await press('Control+Home');
+  await press('Control+v');
+  await type('typed ');
+  await press('Control+s');
+  await expect.poll(() => read('old.txt')).toMatch(/^typed /);
+});
+
 test('Escape right after Ctrl+K calls that off: what follows goes into the text', async () => {
   await openFile('other.txt');
   await press('Control+End');

@@ -50,7 +50,17 @@ function container(id: string, pane: Pane): HTMLElement {
   // the second class gives the component's menus, which stand beside the editor, its colours
   element.className = 'pane monaco-component';
   element.addEventListener('focusin', () => workIn(pane));
+  element.addEventListener('paste', leavePictures, { capture: true });
   return element;
+}
+
+/** Of a picture, which was meant for the prompt, the component would write the name: of a file that is nowhere. */
+function leavePictures(event: ClipboardEvent): void {
+  const pasted = [...(event.clipboardData?.items ?? [])];
+  if (!pasted.length || !pasted.every(({ type }) => type.startsWith('image/'))) return;
+  event.preventDefault();
+  event.stopPropagation();
+  showStatus('There is no text to paste');
 }
 
 let loading: Promise<boolean> | undefined;
