@@ -70,7 +70,7 @@ it('goes on with a turn whose chat is not on show', async () => {
     if (promptText.peek()) throw new Error('The new chat has a prompt.');
     activeChat.value = first;
   });
-  const answer = 'AGENT\nFixed meanwhile.\nNo file changes · no commands run\nCopyRegenerate';
+  const answer = 'AGENT\nFixed meanwhile.\nNo file changes · no commands run\nRegenerateCopy';
   await expect.poll(texts).toEqual(['YOU\nfix the parser', answer]);
   expect(await page.getByLabel('Prompt', { exact: true }).inputValue()).toBe('half a thought');
 });
