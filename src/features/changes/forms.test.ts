@@ -144,3 +144,68 @@ it('dots that are code stay', () => {
   );
   expect(after('f(a);\n', { old_text: 'f(a);', new_text: 'f({\n  ...a,\n});' })).toBe('f({\n  ...a,\n});\n');
 });
+
+it.each<[string, string, object, string | undefined]>([
+  [
+    'a few lines',
+    'f() {\n  a();\n}\n',
+    { new_text: 'f() {\n  // ...\n  c();\n}' },
+    'f() {\n  a();\n  c();\n}\n',
+  ],
+  [
+    'a few without a comment',
+    'a = 1;\nb = 2;\nc = 3;\n',
+    { new_text: 'a = 1;\n...\nc = 4;' },
+    'a = 1;\nb = 2;\nc = 4;\n',
+  ],
+  [
+    'a line that is only like a new one',
+    'a {\n  color: red;\n  top: 0;\n}\n',
+    { new_text: 'a {\n  /* ... */\n  left: 0;\n}' },
+    'a {\n  color: red;\n  top: 0;\n  left: 0;\n}\n',
+  ],
+  [
+    'nothing',
+    'a();\nb();\n',
+    { new_text: '// ... existing code ...\na();\nb();\nc();' },
+    'a();\nb();\nc();\n',
+  ],
+  [
+    'one line, or that became another',
+    'import os\nimport re\n',
+    { new_text: 'import os\n# ...\nimport json' },
+    undefined,
+  ],
+  [
+    'a body, or are the new one',
+    'def f(a):\n    b = a + 1\n    return b\n',
+    { new_text: 'def f(a) -> int:\n    ...' },
+    undefined,
+  ],
+])('dots stand for %s', (_name, text, fields, wanted) => {
+  const change = () => after(text, { old_text: text.trimEnd(), ...fields });
+  if (wanted === undefined) expect(change).toThrow('leaves out');
+  else expect(change()).toBe(wanted);
+});
+
+it.each<[string, string, object, string]>([
+  [
+    'a number at the beginning of a line',
+    'ports:\n  8080: app\n',
+    { old_text: '8080:  app', new_text: '9090: web' },
+    'ports:\n  9090: web\n',
+  ],
+  ['the dash of a list', '- a\n- b\n- c\n', { old_text: '-  a\n-  b', new_text: '- d' }, '- d\n- c\n'],
+  [
+    'a line below a heading',
+    'Title\n=======\nOld\n',
+    { content: '<<<<<<< SEARCH\nTitle\n=======\nOld\n=======\nTitle\n=======\nNew\n>>>>>>> REPLACE' },
+    'Title\n=======\nNew\n',
+  ],
+  [
+    'a smaller depth',
+    'for x in y:\n        t += x\n        return t\n',
+    { old_text: '        return t', new_text: '    return t * 2' },
+    'for x in y:\n        t += x\n    return t * 2\n',
+  ],
+])('%s belongs to the file', (_name, text, fields, wanted) => expect(after(text, fields)).toBe(wanted));

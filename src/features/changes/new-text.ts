@@ -189,7 +189,7 @@ function joined(original: string, one: string, other: string): string {
 function withEdit(text: string, edit: FileActionEdit, original: string): string {
   const search = edit.range ? '' : restoreRedacted(edit.old_text, original);
   const exact = edit.range ? placeOfLines(edit.range, text) : placeOf(search, text);
-  const others = exact || edit.range ? [] : readOtherwise(edit, text);
+  const others = exact || edit.range ? [] : readOtherwise(edit, text, () => !!placeLike(search, text));
   if (others.length) return others.reduce((now, other) => withEdit(now, other, original), text);
   const place = exact ?? placeLike(search, text);
   if (!place) throw new Error(NOT_FOUND);

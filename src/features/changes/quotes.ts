@@ -10,11 +10,19 @@ export interface TextPair {
 const NUMBERS = [/^[^\S\n]*\d+(?:\t|→|[^\S\n]*[:|] ?)/gm, /^[^\S\n]*\d+[^\S\n]*[:|]/gm];
 const DOTS = new RegExp(`\n?${LEFT_OUT.source}\n?`, 'm');
 
-/** The edits that are meant by one whose old text does not stand there; empty where it tells of none. */
-export function readOtherwise({ old_text, new_text }: TextPair, text: string): readonly TextPair[] {
+/**
+ * The edits that are meant by one whose old text does not stand there letter for letter; empty where it tells of none. What
+ * `isLike` finds there with other blanks is no quotation: "8080: app" and "- alpha" are lines of files, too.
+ */
+export function readOtherwise(
+  { old_text, new_text }: TextPair,
+  text: string,
+  isLike: () => boolean,
+): readonly TextPair[] {
+  if (!/^\+/m.test(new_text) && isLike()) return [];
   if (old_text.match(NUMBERS[0]!)?.length === old_text.match(/^.*\S/gm)?.length) {
-    const number =
-      NUMBERS.find((one) => `\n${text}`.includes(`\n${old_text.replace(one, '')}`)) ?? NUMBERS[0]!;
+    const lines = `\n${text.replaceAll('\r\n', '\n')}`;
+    const number = NUMBERS.find((one) => lines.includes(`\n${old_text.replace(one, '')}`)) ?? NUMBERS[0]!;
     return [{ old_text: old_text.replace(number, ''), new_text: new_text.replace(number, '') }];
   }
   const [before, after] = [sideOf(old_text, '-'), sideOf(new_text, '+')];
@@ -33,7 +41,7 @@ function sideOf(text: string, sign: string): { text: string; same: string } | un
   return { text: lines.map((line) => line.slice(1)).join('\n'), same };
 }
 
-const BLOCK = /^<{5,}.*\n([\s\S]*?)^={5,}\n([\s\S]*?)^>{5,}.*(?:\n|$)/gm;
+const BLOCK = /^(<{5,}).*\n([\s\S]*?^={5,}\n[\s\S]*?)^>{5,}.*(?:\n|$)/gm;
 const FILE_NAMES = /^(?:(?:diff|index|new|old|---|\+\+\+) .*\n)*$/;
 
 /**
@@ -44,7 +52,7 @@ export function editsIn(text: string): readonly TextPair[] {
   const lines = text.replaceAll('\r\n', '\n');
   const blocks = [...lines.matchAll(BLOCK)];
   if (blocks.length && lines.replace(BLOCK, '').trim()) return [];
-  if (blocks.length) return blocks.map(([, old_text = '', new_text = '']) => ({ old_text, new_text }));
+  if (blocks.length) return blocks.map(([, sign = '', sides = '']) => sidesOfBlock(sign.length, sides));
   const [head = '', ...hunks] = lines
     .replace(/^\*\*\* Update File.*$/gm, '@@')
     .replace(/^(?:\*\*\* |\\).*\n?/gm, '')
@@ -54,6 +62,15 @@ export function editsIn(text: string): readonly TextPair[] {
     .filter((hunk) => hunk.trim())
     .map((hunk) => sidesOf(hunk.replace(/\n+$/, '').split('\n')));
   return edits.every((edit) => edit !== undefined) ? edits : [];
+}
+
+/** Headings may be underlined like the border between the sides: then both have them, or the old text, which has to be there. */
+function sidesOfBlock(width: number, text: string): TextPair {
+  const [borders = []] = [`={${width}}`, '={5,}']
+    .map((border) => [...text.matchAll(new RegExp(`^${border}\\n`, 'gm'))])
+    .filter(({ length }) => length);
+  const { index, 0: line } = borders[borders.length >> 1]!;
+  return { old_text: text.slice(0, index), new_text: text.slice(index + line.length) };
 }
 
 function sidesOf(lines: readonly string[]): TextPair | undefined {

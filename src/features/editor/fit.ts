@@ -48,7 +48,8 @@ function atDepth(text: string, start: string, old: string, after: string): strin
   const [first = '', ...rest] = text.split('\n');
   const [line = '', ...others] = old.split('\n');
   const [given, indent] = [indentOf(first), indentOf(line)];
-  if (!indent || (!start && given === indent)) return text;
+  // Who has not lost it may want the text less deep: a "return" that goes out of a loop.
+  if (!indent || (!start && given)) return text;
 
   const isBehind = !isBlank(start);
   const outer = shortest([indent, ...indentsIn(others)]);
@@ -60,8 +61,8 @@ function atDepth(text: string, start: string, old: string, after: string): strin
   const firstMoved = [head, ...rest];
   const allMoved = [start ? head : moved(first), ...rest.map(moved)];
 
-  const isWhole = start ? given === indent : given.startsWith(outer);
-  const likely = isWhole ? asSent : hasLostAll(head.trim(), rest, outer, after) ? allMoved : firstMoved;
+  const likely =
+    start && given === indent ? asSent : hasLostAll(head.trim(), rest, outer, after) ? allMoved : firstMoved;
   const known = ([top, ...below]: readonly string[]) =>
     Number(top === line) + below.filter((one) => /^\s+\S/.test(one) && others.includes(one)).length;
   return [asSent, firstMoved, allMoved]
@@ -79,6 +80,8 @@ const shortest = (indents: readonly string[]): string =>
 /** Whether the lines below the first one have lost their indentation as well. */
 function hasLostAll(first: string, rest: readonly string[], outer: string, after: string): boolean {
   const next = (lines: readonly string[]) => lines.find((line) => !isBlank(line)) ?? '';
+  // Nothing stands deeper below these: it has the indentation that the first line alone has lost.
+  if (ENDS.test(first) && next(rest).startsWith(outer)) return false;
   const out = rest.findIndex((line) => !isBlank(line) && !line.startsWith(outer));
   // In a text of several lines, blanks are a part of it.
   if (((first.match(/`|"""|'''/g)?.length ?? 0) & 1) === 1) return false;
@@ -88,6 +91,7 @@ function hasLostAll(first: string, rest: readonly string[], outer: string, after
   return out === 0 || !isBlank(rest[out - 1]!) || next(after.split('\n').slice(1)).startsWith(outer);
 }
 
+const ENDS = /;$|^(?:\/\/|#) /;
 /** A line that leads to those below it, as "if a:" and the first key of a list's item do. */
 const OPENS = /[:{([]\n[^\s)}\]]|^- [^\n]*: [^\n]*\n[^\s-]/;
 
