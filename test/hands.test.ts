@@ -29,6 +29,7 @@ share(async () => {
       'site/code.js': `one, longer than the others\n${LINES.slice(1).join('\n')}`,
       'site/same.txt': LINES.join('\n'),
       'site/notes/begun.txt': 'old\n  one\n',
+      'site/ruled.txt': 'out\n',
     },
   });
   project = join(app.home.folder, 'site');
@@ -185,6 +186,18 @@ test('Shift+Tab and Enter take nothing back where the question that they are for
   await button('Copied').waitFor();
   expect(read('kept.txt')).toBe('kept\n');
   expect(platform.requests(TURN)).toHaveLength(sent);
+});
+
+test('a change that nobody has ticked yet is ticked with a space and applied with Enter', async () => {
+  const change = { type: 'write_full_file', path: 'ruled.txt', content: 'begun anew\n' };
+  platform.script(TURN, stream(final('Begun anew.', change)));
+  await prompt().fill('do not touch ruled.txt');
+  await press('Enter');
+  await button('Review & Apply').last().click();
+  await app.page.locator('dialog [type="checkbox"]:focus').waitFor();
+  await press('Space');
+  await press('Enter');
+  await expect.poll(() => read('ruled.txt')).toBe('begun anew\n');
 });
 
 test('who has answered the agent and presses Ctrl+L writes the next prompt, also from a terminal', async () => {

@@ -245,11 +245,18 @@ function FileRow({ folderName, onShow, ...file }: FileRowProps) {
 }
 
 /** Ticked when all of the changes are chosen. */
-function Choice({ changes, chosen, onChoose, label }: ChangedFile & { readonly label: string }) {
+function Choice({
+  changes,
+  chosen,
+  onChoose,
+  label,
+  isFirst = false,
+}: ChangedFile & { readonly label: string; readonly isFirst?: boolean }) {
   const count = changes.filter(({ actionIndex }) => chosen.has(actionIndex)).length;
   return (
     <input
       type="checkbox"
+      autofocus={isFirst}
       aria-label={label}
       aria-description={changes.length === 1 ? inWords(changes[0]!.diff) : undefined}
       checked={count === changes.length}
@@ -316,8 +323,9 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
       open={isOpen}
       onToggle={(event) => onToggle(event.currentTarget.open)}
     >
-      <summary autofocus={isFirst}>
-        <Choice {...file} label={`${what} ${name}`} />
+      {/* Where nothing is ticked, a space ticks the first one: Enter alone would do nothing. */}
+      <summary autofocus={isFirst && chosen.size > 0}>
+        <Choice {...file} label={`${what} ${name}`} isFirst={isFirst && !chosen.size} />
         <PathName path={name} />
         <small>{what}</small>
         {doubts.length > 0 && <small class="review-doubt">{doubts.join(', ')}</small>}
