@@ -55,6 +55,17 @@ test('creates, renames and deletes, on disk and on screen', async () => {
   expect(readdirSync(join(shop, 'src')).sort()).toEqual(['cart.ts', 'deep']);
 });
 
+test('a long name keeps its first letter where there is room for little more than its end', async () => {
+  app.home.write('shop/a-new-file-with-a-long-name-cut-somewhere.ts', '');
+  const name = app.page.locator('.file-tree .file-name-long');
+  const [start, end] = await name.evaluate((element) => {
+    element.style.width = '80px';
+    return [...element.children].map((part) => part.getBoundingClientRect().width);
+  });
+  expect(start).toBeGreaterThan(20);
+  expect(start! + end!).toBeLessThan(81);
+});
+
 test('who deletes one file after another is at the next row, not at the file that comes to the front', async () => {
   const { keyboard } = app.page;
   await row('README.md').click();
