@@ -42,6 +42,8 @@ share(async () => {
   };
 });
 beforeEach(async () => {
+  // No column of the last test is open.
+  await page.evaluate(() => localStorage.removeItem('kuv_ide_assistant_panel_open'));
   await page.reload();
   await openShop();
 });
@@ -161,7 +163,7 @@ test('what a command says shows also where the terminal became wider after one h
   await page.keyboard.press('Control+Shift+l');
   await openPanel();
   // Each takes two rows beside the AI panel, and one without it.
-  await enter(`for n in $(seq 40); do echo "$n ${'long '.repeat(16)}"; done`);
+  await enter(`for n in $(seq 40); do echo "$n ${'long '.repeat(20)}"; done`);
   await shows(/\n40 long/);
   await surface().hover();
   await page.mouse.wheel(0, -100);
