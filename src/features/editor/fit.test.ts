@@ -38,6 +38,13 @@ it.each([
   ['nothing that the text brings along', '', '  a();\n', '  b();\n  c();', '  b();\n  c();\n'],
   ['indentation and line end of whole lines', '', '  a();\n', 'b();\n  c();', '  b();\n  c();\n'],
   ['indentation that all have lost', '', '  a();\n', 'if (b) {\n  c();\n}', '  if (b) {\n    c();\n  }\n'],
+  [
+    'indentation that only the old lines have',
+    '',
+    '    a = 1\n    return a',
+    'a = 1\nif a:\n    return a',
+    '    a = 1\n    if a:\n        return a',
+  ],
   ['that of the first one alone', '', '  a();\n', 'if (b) {\n    c();\n  }', '  if (b) {\n    c();\n  }\n'],
   ['it before a selection', '  ', 'a();', 'b();\nc();', 'b();\n  c();'],
   ['it before the cursor, once', '  ', '', '  b();\n  c();', 'b();\n  c();'],

@@ -63,8 +63,15 @@ function atDepth(text: string, start: string, old: string, after: string): strin
 
   const likely =
     start && given === indent ? asSent : hasLostAll(head.trim(), rest, outer, after) ? allMoved : firstMoved;
-  const known = ([top, ...below]: readonly string[]) =>
-    Number(top === line) + below.filter((one) => /^\s+\S/.test(one) && others.includes(one)).length;
+  /** How many lines stand there already, less one where others leave the place without a blank line. */
+  const known = ([top, ...below]: readonly string[]) => {
+    const isNew = (one: string) => others.length > 0 && !others.includes(one);
+    const leaves = below.some(
+      (one, at) => isOutside(one, outer) && isNew(one) && !isBlank(below[at - 1] ?? one),
+    );
+    const same = below.filter((one) => /^\s+\S/.test(one) && others.includes(one));
+    return Number(top === line) + same.length - Number(leaves);
+  };
   return [asSent, firstMoved, allMoved]
     .reduce((best, other) => (known(other) > known(best) ? other : best), likely)
     .join('\n')
@@ -73,6 +80,7 @@ function atDepth(text: string, start: string, old: string, after: string): strin
 
 const isBlank = (line: string): boolean => !line.trim();
 const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
+const isOutside = (line: string, outer: string): boolean => !isBlank(line) && !line.startsWith(outer);
 const indentsIn = (lines: readonly string[]) => lines.filter((line) => !isBlank(line)).map(indentOf);
 const shortest = (indents: readonly string[]): string =>
   indents.reduce((one, other) => (other.length < one.length ? other : one));
@@ -82,7 +90,7 @@ function hasLostAll(first: string, rest: readonly string[], outer: string, after
   const next = (lines: readonly string[]) => lines.find((line) => !isBlank(line)) ?? '';
   // Nothing stands deeper below these: it has the indentation that the first line alone has lost.
   if (ENDS.test(first) && next(rest).startsWith(outer)) return false;
-  const out = rest.findIndex((line) => !isBlank(line) && !line.startsWith(outer));
+  const out = rest.findIndex((line) => isOutside(line, outer));
   // In a text of several lines, blanks are a part of it.
   if (((first.match(/`|"""|'''/g)?.length ?? 0) & 1) === 1) return false;
   // They belong below the first one, and would stand level with it if that alone were indented.
