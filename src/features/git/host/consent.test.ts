@@ -533,18 +533,44 @@ test('a clone starts no hooks that a stranger has put where the person keeps the
   expect(await ide.gitStageAll()).toMatchObject(refused(copy));
 });
 
-test('a setting in a file that those of the person include counts at once', async () => {
-  const own = `${ADA}[include]\n\tpath = more\n`;
-  const host = await openHost({ files: { '.gitconfig': own, more: '[a]\n\tb = c\n', 'w/a.txt': '' } });
+test.each([
+  ['another setting', 'path = more', '[a]\n\tb = c\n'],
+  ['nothing yet', 'path = more', ''],
+  ['no file yet', 'path = ~/more', undefined],
+])(
+  'a setting in a file that those of the person include counts at once, with %s in it before',
+  async (_, path, before) => {
+    const own = `${ADA}[include]\n\t${path}\n`;
+    const files = { '.gitconfig': own, 'w/a.txt': '', ...(before !== undefined && { more: before }) };
+    const host = await openHost({ files });
+    const root = join(host.home.folder, 'w');
+    const git = gitAt(root, host.home.env);
+    git('init', '-q');
+    git('commit', '-qm', 'One', '--allow-empty');
+    writeAt(join(root, '.githooks/post-checkout'), '#!/bin/sh\ntouch ../mark\n', 0o755);
+    const { desktopIDE: ide } = await host.openWindow(async () => ({}));
+    await ide.openWorkspace({ folderPath: root });
+    expect(await ide.gitCreateBranch({ name: 'one' })).toEqual({ ok: true });
+    writeAt(join(root, '../more'), '[core]\n\thooksPath = .githooks\n');
+    expect(await ide.gitCreateBranch({ name: 'two' })).toMatchObject(refused(root));
+    expect(existsSync(join(root, '../mark'))).toBe(false);
+  },
+);
+
+test('what the person sets for a branch counts once that is checked out elsewhere', async () => {
+  const own = `${ADA}[includeIf "onbranch:new/*"]\n\tpath = more\n`;
+  const host = await openHost({
+    files: { '.gitconfig': own, more: '[core]\n\thooksPath = .githooks\n', 'w/a.txt': '' },
+  });
   const root = join(host.home.folder, 'w');
   const git = gitAt(root, host.home.env);
   git('init', '-q');
   git('commit', '-qm', 'One', '--allow-empty');
-  writeAt(join(root, '.githooks/post-checkout'), '#!/bin/sh\ntouch ../mark\n', 0o755);
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));
   await ide.openWorkspace({ folderPath: root });
   expect(await ide.gitCreateBranch({ name: 'one' })).toEqual({ ok: true });
-  writeAt(join(root, '../more'), '[core]\n\thooksPath = .githooks\n');
+  git('checkout', '-qb', 'new/a');
+  writeAt(join(root, '.githooks/post-checkout'), '#!/bin/sh\ntouch ../mark\n', 0o755);
   expect(await ide.gitCreateBranch({ name: 'two' })).toMatchObject(refused(root));
   expect(existsSync(join(root, '../mark'))).toBe(false);
 });

@@ -73,13 +73,24 @@ export function waysIn(folder: string): Promise<Ways> {
   known.set(folder, entry);
   found.then(
     ({ isSure, ways }) => {
-      const all = ways.settings.flatMap(({ origin }) => /^file:(.*)/s.exec(origin)?.[1] ?? []);
-      entry.files = all.map((path) => resolve(folder, path));
+      entry.files = ways.settings.flatMap((one) => [...fileOf(one, folder), ...placeNamed(one, folder)]);
       if (!isSure || !entry.files.every((path) => files.includes(path))) entry.state = '';
     },
     () => (entry.state = ''),
   );
   return entry.ways;
+}
+
+/** Where a setting stands; nowhere if a command or the environment says it. */
+const fileOf = ({ origin }: Setting, folder: string): string[] =>
+  origin.startsWith('file:') ? [resolve(folder, origin.slice('file:'.length))] : [];
+
+/** The settings that one includes, or the folder of the hooks; either may be empty or missing yet. */
+export function placeNamed(setting: Setting, folder: string): string[] {
+  const { key, value } = setting;
+  if (!/^(?:core\.hookspath|include(?:if\..*)?\.path)$/s.test(key)) return [];
+  const [file] = key === 'core.hookspath' ? [] : fileOf(setting, folder);
+  return [resolve(file ? dirname(file) : folder, value.replace(/^~(?=\/)/, homedir()))];
 }
 
 /** Without it nobody follows what stands there. */
@@ -96,7 +107,8 @@ function usualFiles(folder: string): string[] {
   const own = [join(homedir(), '.gitconfig'), join(homedir(), '.config/git/config')];
   if (!place) return own;
   return [
-    ...['config', 'config.worktree'].map((name) => join(place, name)),
+    // Some set things for one branch alone.
+    ...['config', 'config.worktree', 'HEAD'].map((name) => join(place, name)),
     join(sharedFolder(place), 'config'),
     ...own,
   ];
