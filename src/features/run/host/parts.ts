@@ -7,6 +7,8 @@ const MOST_FILES = 2_000;
 
 /** Whether a program takes another file of the folder in: it names that, or what it names does. */
 export function isPartOf(program: string, path: string, folder: string): boolean {
+  // Another branch may not have it.
+  if (!isFile(program)) return false;
   const runtime = runtimeOf(program, '');
   const isCompiled = /^(?:c|cpp|java)$/.test(runtime ?? '') && runtimeOf(path, '') === runtime;
   // They are compiled with what lies beside them.

@@ -24,7 +24,8 @@ export async function programOf(file: RunTarget, isAlone = false): Promise<RunTa
   if (!last || !isWithin(folder.peek(), last.targetPath)) return file;
   const { runtime, targetPath: program, hasTold } = last;
   if (isSamePath(program, path) || hasMain(documentAt(path)?.read() ?? '')) return file;
-  const isPart =
-    (runtime === own && hasTold(path)) || (await desktopIDE.runHasPart({ program, path })).isPart === true;
+  // What it has told of needs no look, but it has to be there still.
+  const part = runtime === own && hasTold(path) ? program : path;
+  const { isPart } = await desktopIDE.runHasPart({ program, path: part });
   return isPart ? { runtime, targetPath: program } : file;
 }

@@ -1,4 +1,4 @@
-import { rm, utimes, writeFile } from 'node:fs/promises';
+import { rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, expect, test } from 'vitest';
@@ -250,10 +250,21 @@ test.each([
   await run.runCurrentFileNow();
   await expect.poll(() => run.badge.value.tone).toBe('danger');
   const part = await documents.openFileByPath(join(folder, partName));
-  expect(run.config.now.value.targetPath).toContain(name);
+  await expect.poll(() => run.config.now.value.targetPath).toContain(name);
   part!.replace(fixed);
   await run.runCurrentFileNow();
   await expect.poll(() => run.badge.value.label).toBe('Exited 3');
+});
+
+test('a part runs alone once the program that has failed in it is gone', async () => {
+  const { run, documents, folder } = await open({ 'main.py': 'import part', 'part.py': 'wrong' });
+  await documents.openFileByPath(join(folder, 'main.py'));
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.badge.value.label).toBe('Exited 1');
+  await rename(join(folder, 'main.py'), join(folder, 'shop.py'));
+  (await documents.openFileByPath(join(folder, 'part.py')))!.replace('print("alone")');
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.output.text()).toContain('part.py\nalone');
 });
 
 test('says of a file of Python tests that none has run, unless it runs them itself', async () => {
