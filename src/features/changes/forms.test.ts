@@ -208,4 +208,10 @@ it.each<[string, string, object, string]>([
     { old_text: '        return t', new_text: '    return t * 2' },
     'for x in y:\n        t += x\n    return t * 2\n',
   ],
+  [
+    'the end of a block',
+    'if a:\n    b()\n    c()\n',
+    { old_text: '    c()\n', new_text: 'else:\n    c()\n' },
+    'if a:\n    b()\nelse:\n    c()\n',
+  ],
 ])('%s belongs to the file', (_name, text, fields, wanted) => expect(after(text, fields)).toBe(wanted));

@@ -49,7 +49,8 @@ function atDepth(text: string, start: string, old: string, after: string): strin
   const [line = '', ...others] = old.split('\n');
   const [given, indent] = [indentOf(first), indentOf(line)];
   // Who has not lost it may want the text less deep: a "return" that goes out of a loop.
-  if (!indent || (!start && given)) return text;
+  const endsBlock = ENDS_BLOCK.test(first) && !ENDS_BLOCK.test(line.trim());
+  if (!indent || (!start && (given || endsBlock))) return text;
 
   const isBehind = !isBlank(start);
   const outer = shortest([indent, ...indentsIn(others)]);
@@ -99,6 +100,8 @@ function hasLostAll(first: string, rest: readonly string[], outer: string, after
   return out === 0 || !isBlank(rest[out - 1]!) || next(after.split('\n').slice(1)).startsWith(outer);
 }
 
+/** These stand less deep than what they follow. */
+const ENDS_BLOCK = /^(?:[)\]}]|(?:else|elif|except|finally)\b)/;
 const ENDS = /;$|^(?:\/\/|#) /;
 /** A line that leads to those below it, as "if a:" and the first key of a list's item do. */
 const OPENS = /[:{([]\n[^\s)}\]]|^- [^\n]*: [^\n]*\n[^\s-]/;
