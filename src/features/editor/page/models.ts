@@ -101,13 +101,13 @@ export function indentAs(language: string, model: Model, all: readonly Model[]):
   model.updateOptions({ insertSpaces, tabSize, indentSize });
 }
 
-/** Whether the editor holds its text, and tells of each change. */
 /** One step of indentation, as one types it there. */
 export function stepIn(model: Model): string {
   const { insertSpaces, indentSize } = model.getOptions();
   return insertSpaces ? ' '.repeat(indentSize) : '\t';
 }
 
+/** Whether the editor holds its text, and tells of each change. */
 export const hasModel = (document: OpenDocument): boolean => models.has(document);
 
 export const documentOf = (model: Model | null): OpenDocument | undefined =>
