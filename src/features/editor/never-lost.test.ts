@@ -402,9 +402,11 @@ async function run(steps: readonly Step[]): Promise<void> {
   const answering = (page: Page, { pause, answer }: { pause: number; answer: string }) => ({
     path: newPath(page),
     async unsaved(name: string) {
+      // Another folder may open below the question.
+      const asked = page.documents.peek().filter((each) => each.name === name);
       await moments(pause);
       person.path = newPath(page);
-      for (const document of page.documents.peek().filter((each) => each.name === name)) {
+      for (const document of asked) {
         const kept = document.isUntitled ? '' : document.savedText;
         if (answer === 'discard') letGo(document.read(), kept);
       }
