@@ -1,6 +1,6 @@
 /** Finds where an edit belongs. Agents quote what they want to replace, though seldom letter for letter. */
 import { escapePattern } from '../../text.ts';
-import { inStepsOf, stepOf } from '../editor/fit.ts';
+import { indentOf, inStepsOf, stepOf } from '../editor/fit.ts';
 import { mergeTexts } from '../editor/merge.ts';
 import type { FileActionRange } from './actions.ts';
 
@@ -73,8 +73,6 @@ function patternOf(search: string): RegExp {
   const words = lines.map((line) => (line.match(/\w+|[^\w\s]/g) ?? []).map(escapePattern).join('[^\\S\\n]*'));
   return new RegExp(`(?<!\\w)${words.join('[^\\S\\n]*\\n\\s*')}(?!\\w)`, 'g');
 }
-
-const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
 
 /** Indents a text as the file does it, where the lines of `search` stand `there`; undefined where they tell no clear rule for that. */
 function indentedAs(there: string, search: string): ((text: string) => string) | undefined {

@@ -80,7 +80,7 @@ function atDepth(text: string, start: string, old: string, after: string): strin
 }
 
 const isBlank = (line: string): boolean => !line.trim();
-const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
+export const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
 const isOutside = (line: string, outer: string): boolean => !isBlank(line) && !line.startsWith(outer);
 const indentsIn = (lines: readonly string[]) => lines.filter((line) => !isBlank(line)).map(indentOf);
 const shortest = (indents: readonly string[]): string =>

@@ -1,7 +1,7 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import { bubblesBefore, chatOf } from '../../chat/page/chats.ts';
+import { bubblesBefore, chatOf, turnsIn } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
@@ -64,8 +64,8 @@ const MOST_SENT = 10;
  * along too, unless it was itself sent again.
  */
 const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
-  bubblesBefore(turn)
-    .flatMap((bubble) => (bubble.kind === 'agent' && bubble.turn.prompt ? bubble.turn : []))
+  turnsIn(bubblesBefore(turn))
+    .filter(({ prompt }) => prompt)
     .filter(({ raw, prompt }, at, all) => raw.peek() || (all[at + 1] ?? turn).prompt !== prompt)
     .slice(-MOST_SENT)
     .flatMap((earlier): ChatHistoryTurn[] => [
@@ -180,10 +180,9 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
  */
 function recentFiles(turn: Turn): string[] {
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const turns = bubblesBefore(turn).flatMap((bubble) => (bubble.kind === 'agent' ? bubble.turn : []));
   const changed: string[] = [];
   let named: string[] | undefined;
-  for (const { batches, proposal, reply } of turns.slice(-MOST_SENT).toReversed()) {
+  for (const { batches, proposal, reply } of turnsIn(bubblesBefore(turn)).slice(-MOST_SENT).toReversed()) {
     const files = [...batches.peek(), proposal.peek()].flatMap((one) => one?.files ?? []);
     changed.push(...files.map(({ path }) => path).filter(isSentAlong));
     if (named) continue;

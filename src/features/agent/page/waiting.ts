@@ -5,7 +5,7 @@
 import { type FileActionRecord, isSameRenaming } from '../../changes/actions.ts';
 import { fullPathOf, underNewName } from '../../changes/page/given.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
-import { type Bubble, bubblesBefore, chatOf } from '../../chat/page/chats.ts';
+import { bubblesBefore, chatOf, turnsIn } from '../../chat/page/chats.ts';
 import { addNotes, type Proposal, type Turn } from '../../chat/page/turn.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -51,8 +51,6 @@ export const onlySent = ({ actions, texts }: Waiting, sent: ReadonlyMap<string, 
 const isWaiting = ({ state, isLeft, files }: Proposal): boolean =>
   state === 'open' && !isLeft && files.every(({ path }) => isWithin(folder.peek(), path));
 
-const turnsIn = (bubbles: readonly Bubble[] = []): Turn[] =>
-  bubbles.flatMap((bubble) => (bubble.kind === 'agent' ? bubble.turn : []));
 const turnsBefore = (turn: Turn): Turn[] => turnsIn(bubblesBefore(turn));
 
 /** Those that the turn's own changes go on from, and that the person has not decided meanwhile. */
@@ -68,7 +66,7 @@ const openIn = (offer: Proposal | null) => (offer?.state === 'open' ? offer.acti
 
 /** What the person has decided in the review of one turn waits in no other. */
 export function noteDecided(turn: Turn, decided: readonly FileActionRecord[]): void {
-  for (const other of turnsIn(chatOf(turn)?.bubbles.peek())) {
+  for (const other of turnsIn(chatOf(turn)?.bubbles.peek() ?? [])) {
     const offer = other.proposal.peek();
     if (other === turn || offer?.state !== 'open') continue;
     const actions = offer.actions.filter((action) => !holds(decided, action));

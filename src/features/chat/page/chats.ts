@@ -147,6 +147,10 @@ export function bubblesBefore(turn: Turn): readonly Bubble[] {
 export const promptsIn = (bubbles: readonly Bubble[]): string[] =>
   bubbles.flatMap((bubble) => (bubble.kind === 'user' ? bubble.text : [])).toReversed();
 
+/** The exchanges with the agent among them, the oldest first. */
+export const turnsIn = (bubbles: readonly Bubble[]): Turn[] =>
+  bubbles.flatMap((bubble) => (bubble.kind === 'agent' ? bubble.turn : []));
+
 // ---- adding to a chat
 
 export const agentBubble = (turn: Turn): AgentBubble => ({ id: nextId(), kind: 'agent', turn });

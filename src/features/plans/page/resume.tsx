@@ -5,7 +5,7 @@ import { wordsOf } from '../../../json.ts';
 import { counted } from '../../../text.ts';
 import { type FileActionRecord, isAiFileMutationAction, readKeptActions } from '../../changes/actions.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
-import { activeChat } from '../../chat/page/chats.ts';
+import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { addNotes, type Turn } from '../../chat/page/turn.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
@@ -70,11 +70,9 @@ const countFiles = (actions: readonly FileActionRecord[]): number =>
 
 /** The turn of the plan, if its chat is on show. */
 const turnOf = (message: string): Turn | undefined =>
-  activeChat
-    .peek()
-    .bubbles.peek()
-    .flatMap((bubble) => (bubble.kind === 'agent' ? bubble.turn : []))
-    .findLast(({ prompt, proposal }) => prompt === message && proposal.peek()?.state === 'open');
+  turnsIn(activeChat.peek().bubbles.peek()).findLast(
+    ({ prompt, proposal }) => prompt === message && proposal.peek()?.state === 'open',
+  );
 
 /** Undefined when the person does not want to decide now: the plan then waits on its card. */
 const askToResume = (message: string): Promise<'resume' | 'discard' | undefined> =>
