@@ -3,12 +3,12 @@
  * log. Nothing is narrated that no row reports.
  */
 import { ENDED, isShellTool, lower, type StatusRow } from '../prompt/status-row.ts';
+import { printedBy, type StatusLogEntry } from './status-log.ts';
 
 export interface ActivityLine {
-  text: string;
-  category: 'narrate' | 'shell' | 'read' | 'edit' | 'create' | 'list' | 'web' | 'grep' | 'tool';
+  readonly text: string;
   /** Declined or stopped is neither done nor failed, and what the agent says in words of its own proves nothing. */
-  outcome: 'done' | 'failed' | 'skipped' | 'said';
+  readonly outcome: 'done' | 'failed' | 'skipped' | 'said';
 }
 
 /** The text in at most so many characters, the last of them "…" when it was cut. */
@@ -34,54 +34,43 @@ function readRow(row: StatusRow) {
 }
 
 type Reading = ReturnType<typeof readRow>;
-type Wording = Pick<ActivityLine, 'text' | 'category'>;
 
 /** How one row reads in the feed; null when it has nothing to tell. */
 export function projectAgentActivity(row: StatusRow): ActivityLine | null {
   const reading = readRow(row);
-  const line =
-    row.phase === 'stopped' ? { category: 'tool' as const, text: reading.message } : wordingOf(row, reading);
-  if (!line?.text) return null;
-  const isSaid = row.isTold && wordingOf(row, { ...reading, message: '' })?.text !== line.text;
+  const text = row.phase === 'stopped' ? reading.message : wordingOf(row, reading);
+  if (!text) return null;
+  const isSaid = row.isTold && wordingOf(row, { ...reading, message: '' }) !== text;
   const isSkipped = row.user_denied || row.phase === 'stopped';
-  const outcome = isSkipped ? 'skipped' : hasFailed(reading) ? 'failed' : isSaid ? 'said' : 'done';
-  return { ...line, outcome };
+  return { text, outcome: isSkipped ? 'skipped' : hasFailed(reading) ? 'failed' : isSaid ? 'said' : 'done' };
 }
 
-function wordingOf(row: StatusRow, reading: Reading): Wording | null {
+function wordingOf(row: StatusRow, reading: Reading): string {
   const { kind, tool, path, query, message } = reading;
   const is = (...parts: string[]) => parts.some((part) => tool.includes(part));
   const naming = (verb: string) => (path ? `${verb} ${path}` : message);
 
-  if (kind === 'narrate') return { category: 'narrate', text: message };
-  if (isShellTool(row)) return { category: 'shell', text: shellText(reading) };
-  if (['thought', 'turn_start', 'start', 'connect', 'note'].includes(kind)) return null;
+  if (kind === 'narrate') return message;
+  if (isShellTool(row)) return shellText(reading);
+  if (['thought', 'turn_start', 'start', 'connect', 'note'].includes(kind)) return '';
 
-  if (is('read_lints')) {
-    return { category: 'read', text: naming('Reading lints for') || 'Reading lints' };
-  }
-  if (is('read_file', 'read_codebase') || tool === 'read' || kind === 'read') {
-    return { category: 'read', text: naming('Reading') };
-  }
+  if (is('read_lints')) return naming('Reading lints for') || 'Reading lints';
+  if (is('read_file', 'read_codebase') || tool === 'read' || kind === 'read') return naming('Reading');
   if (is('create_file', 'create_multiple')) {
     const isUpdate = reading.fileExisted || (path && /^updat(?:e|ing|ed)\b/i.test(message));
-    return isUpdate
-      ? { category: 'edit', text: naming('Updating') }
-      : { category: 'create', text: naming('Creating') };
+    return naming(isUpdate ? 'Updating' : 'Creating');
   }
-  if (is('write_full')) return { category: 'edit', text: naming('Updating') };
+  if (is('write_full')) return naming('Updating');
   if (is('edit_file', 'propose_edit', 'apply_edit') || tool === 'edit' || kind === 'edit') {
-    return { category: 'edit', text: (hasFailed(reading) && message) || naming('Updating') };
+    return (hasFailed(reading) && message) || naming('Updating');
   }
-  if (kind === 'list' || is('list_files')) return { category: 'list', text: naming('Listing') };
-  if (kind === 'web' || is('web')) {
-    const text = query ? `Searching the web for ${query}` : message || 'Searching the web';
-    return { category: 'web', text };
-  }
+  if (kind === 'list' || is('list_files')) return naming('Listing');
+  if (kind === 'web' || is('web'))
+    return query ? `Searching the web for ${query}` : message || 'Searching the web';
   if (kind === 'grep' || is('grep', 'search_code', 'semantic')) {
-    return { category: 'grep', text: query ? `Searching for ${query}` : message };
+    return query ? `Searching for ${query}` : message;
   }
-  return kind === 'tool' || tool ? { category: 'tool', text: message } : null;
+  return kind === 'tool' || tool ? message : '';
 }
 
 const hasFailed = ({ phase, status }: Reading) => phase === 'failed' || status === 'error';
@@ -102,33 +91,34 @@ function shellText(reading: Reading): string {
   return exitCode === null ? `Started ${command}` : `Completed ${command} — exit ${exitCode}`;
 }
 
-export interface FeedOptions {
-  /** While the reply is still being written, narration that it repeats stays in the feed. */
-  activeStream?: boolean;
-  finalResponseText?: string;
-}
+type Log = readonly StatusLogEntry[];
 
-/** The lines of a turn, each text once. */
-export function projectActivityFeed(rows: readonly StatusRow[], options: FeedOptions = {}): string[] {
-  const reply = options.activeStream ? '' : meaningfulReply(options.finalResponseText);
+/**
+ * What happened in a run, a plain line for each thing, each text once. While the reply is still being written, narration that it
+ * repeats stays among them.
+ */
+export function collectLiveTalkLines(log: Log, running: boolean, reply: string): string[] {
+  const said = running ? '' : meaningfulReply(reply);
   const lines: ActivityLine[] = [];
   const seen = new Set<string>();
-  for (const row of rows) {
+  for (const row of log) {
     const line = projectAgentActivity(row);
     const text = comparable(line?.text);
     if (!line || seen.has(text)) continue;
-    if (line.category === 'narrate' && text.length >= 8 && reply.includes(text)) continue;
+    if (lower(row.kind) === 'narrate' && text.length >= 8 && said.includes(text)) continue;
     seen.add(text);
     lines.push(line);
   }
 
   // A step that failed must not read like one that is done.
   const marks = { done: '', failed: '✗ ', skipped: '– ', said: '“ ' };
-  return lines.map(({ text, outcome }) => marks[outcome] + text.replace(/^[✓✗–“\s]+/, ''));
+  return lines.map(({ text, outcome }) =>
+    (marks[outcome] + text.replace(/^[✓✗–“\s]+/, '')).replace(/\s+/g, ' '),
+  );
 }
 
 /** Two texts of which these are the same say the same. */
-export const comparable = (text = '') =>
+const comparable = (text = '') =>
   text
     .trim()
     .toLowerCase()
@@ -139,4 +129,19 @@ export const comparable = (text = '') =>
 function meaningfulReply(text = ''): string {
   const reply = comparable(text);
   return reply.length >= 2 && !reply.startsWith('{') ? reply : '';
+}
+
+/** What the run's commands have printed, each under the line that tells of it. */
+export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
+  Object.fromEntries(
+    log.flatMap((row) => {
+      const text = printedBy(row);
+      return text ? collectLiveTalkLines([row], true, '').map((line) => [line, text]) : [];
+    }),
+  );
+
+/** Whether a text is one of the lines that already stand above the reply. */
+export function isAmong(lines: readonly string[]): (text: string) => boolean {
+  const told = new Set(lines.map((line) => comparable(line.replace(/^“ /, ''))).filter(Boolean));
+  return (text) => told.size > 0 && told.has(comparable(text));
 }

@@ -12,8 +12,8 @@
 import { finder } from '../../text.ts';
 import { fencedBlocks } from '../changes/fenced.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
+import { isAmong } from './activity.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
-import { isAmong } from './progress.ts';
 
 export type Inline =
   | string

@@ -1,12 +1,6 @@
 import { describe, expect, it } from 'vitest';
-import {
-  collectLiveTalkLines,
-  formatAiStreamStatusDetail,
-  getAiStreamPhase,
-  isAmong,
-  latestLiveNarrationText,
-  printedInRun,
-} from './progress.ts';
+import { collectLiveTalkLines, isAmong, printedInRun } from './activity.ts';
+import { getAiStreamPhase, latestLiveNarrationText } from './progress.ts';
 import { appendShellOutput, beginShellRow, finishShellRow, type StatusLogEntry } from './status-log.ts';
 
 const row = (kind: string, more: Partial<StatusLogEntry> = {}): StatusLogEntry => ({
@@ -16,25 +10,21 @@ const row = (kind: string, more: Partial<StatusLogEntry> = {}): StatusLogEntry =
   ts: 0,
   ...more,
 });
-const writing = { running: true, hasReply: true };
 
 describe('the phase of a run', () => {
   it.each([
-    ['of the newest step at work', [row('read'), row('edit', { status: 'done' }), row('narrate')], 'reading'],
-    ['of a command that runs', [row('read'), row('shell')], 'working'],
-    ['by the tool where the kind says less', [row('note', { tool: 'apply_patch' })], 'editing'],
-    ['of a change of model', [row('latency_fallback')], 'switching'],
-    ['while only the reply is written', [], 'responding'],
+    ['of the newest step at work', [row('read'), row('edit', { status: 'done' }), row('narrate')], 'Reading'],
+    ['of a command that runs', [row('read'), row('shell')], 'Working'],
+    ['by the tool where the kind says less', [row('note', { tool: 'apply_patch' })], 'Editing'],
+    ['of a change of model', [row('latency_fallback')], 'Working'],
+    ['while only the reply is written', [], 'Writing'],
   ])('is that %s', (_name, log, phase) => {
-    expect(getAiStreamPhase(log, writing)).toBe(phase);
+    expect(getAiStreamPhase(log, true)).toBe(phase);
   });
 
   it('is told in words', () => {
-    expect(latestLiveNarrationText([row('shell', { command: 'make' })], writing)).toBe('Running make');
-    expect(latestLiveNarrationText([], { running: true, hasReply: false })).toBe('Thinking…');
-    expect(formatAiStreamStatusDetail([row('latency_fallback', { message: 'Hold on' })], writing)).toBe(
-      'Trying another model to finish your request…',
-    );
+    expect(latestLiveNarrationText([row('shell', { command: 'make' })], true)).toBe('Running make');
+    expect(latestLiveNarrationText([], false)).toBe('Thinking…');
   });
 });
 

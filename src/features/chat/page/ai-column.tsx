@@ -23,7 +23,7 @@ import { settings } from '../../preferences/page/settings.ts';
 import { applyPromptSuggestion, suggestions } from '../../suggestions/page/favorites.ts';
 import { canRun, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
-import { formatAiStreamPhaseLabel, formatAiStreamStatusDetail, getAiStreamPhase } from '../progress.ts';
+import { getAiStreamPhase, latestLiveNarrationText } from '../progress.ts';
 import { ChatTabs, NewChatButton } from './chat-tabs.tsx';
 import { activeChat, chatElsewhere, latestTurn } from './chats.ts';
 import { HistoryButton } from './history-list.tsx';
@@ -105,9 +105,7 @@ function RunPhase() {
 function Phase({ turn }: { turn: Turn }) {
   const [log, setLog] = useState(turn.log.peek());
   useLayoutEffect(() => followTurn(turn, () => setLog(turn.log.peek())), [turn]);
-  const state = { running: true, hasReply: !!turn.raw.peek() };
-  const phase = getAiStreamPhase(log, state);
-  const label = formatAiStreamPhaseLabel(phase);
+  const hasReply = !!turn.raw.peek();
   if (isAsking.value) {
     return (
       <output id="aiStreamStatusChip" class="phase" data-waits>
@@ -116,13 +114,8 @@ function Phase({ turn }: { turn: Turn }) {
     );
   }
   return (
-    <output
-      id="aiStreamStatusChip"
-      class="phase"
-      data-phase={phase}
-      data-tip={`${label}: ${formatAiStreamStatusDetail(log, state)}`}
-    >
-      {label}
+    <output id="aiStreamStatusChip" class="phase" data-tip={latestLiveNarrationText(log, hasReply)}>
+      {getAiStreamPhase(log, hasReply)}
       {log.length > 0 && <Silence since={log.at(-1)!.ts} />}
     </output>
   );

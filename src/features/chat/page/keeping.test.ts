@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
-import { printedInRun } from '../progress.ts';
+import { printedInRun } from '../activity.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../status-log.ts';
 import type { WrittenBatch } from './turn.ts';
 

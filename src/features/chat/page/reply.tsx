@@ -8,8 +8,9 @@ import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { readWish } from '../../prompt/wish.ts';
 import { showFailure } from '../../status/page/status.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
+import { printedInRun } from '../activity.ts';
 import { parseReply, type ReplyTree } from '../markup.ts';
-import { latestLiveNarrationText, printedInRun } from '../progress.ts';
+import { latestLiveNarrationText } from '../progress.ts';
 import { ChangesCards, canUndoTurn, undoTurn } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
 import { showsReply } from './copied.ts';
@@ -182,5 +183,5 @@ const read = (turn: Turn): Reading => ({
   lines: turn.lines.peek(),
   printed: printedInRun(turn.log.peek()),
   isOpen: turn.log.peek().at(-1)?.status === 'loading',
-  waiting: latestLiveNarrationText(turn.log.peek(), { running: true, hasReply: false }),
+  waiting: latestLiveNarrationText(turn.log.peek(), false),
 });
