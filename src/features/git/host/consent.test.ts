@@ -338,6 +338,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['lfs.customtransfer.x.path', 'x'],
     ['gc.recentobjectshook', 'x'],
     ['alias.st', '!x'],
+    ['alias.st', 'reset --hard'],
     ['difftool.x.cmd', 'x'],
     ['man.konqueror.path', './x'],
     ['browser.firefox.path', './x'],
@@ -358,6 +359,8 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     execFileSync('git', ['config', '--file', join(root, '.git/config'), '--unset-all', key]);
   }
   for (const [key, value] of [
+    ['alias.st', 'status -sb'],
+    ['alias.lg', 'log --oneline --graph'],
     ['core.editor', 'vi'],
     ['branch.main.mergeOptions', '--no-ff --log'],
     ['branch.main.remote', 'mirror'],

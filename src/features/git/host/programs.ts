@@ -94,8 +94,14 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
   // These have git work also in repositories that no commit names yet.
   [/^(?:submodule|push)\.recurse(?:submodules)?$/, INSIDE, /^(?:false|no|off|0)$/i],
+  // Short names for what people enter all day.
+  [
+    /^alias\./,
+    ENTERED,
+    /^(?:branch|checkout|commit|pull|switch|(?:diff|log|status)(?: -(?:[a-z]+|-(?:all|cached|decorate|graph|oneline|short|staged|stat)))*)$/,
+  ],
   [/^(?:(?:man|browser)\..*\.(?:cmd|path)|(?:help|web)\.browser)$/s, HELP],
-  [/^(?:alias\..*|.*\.(?:\w*cmd|difffilter|browser|httpd|smtpserver)|\w+tool\..*\.path)$/s, ENTERED],
+  [/^(?:.*\.(?:\w*cmd|difffilter|browser|httpd|smtpserver)|\w+tool\..*\.path)$/s, ENTERED],
   [/\.editor$/, ENTERED, /^(?:vim?|nvim|nano|emacs|micro|code|subl|notepad)(?: --?w(?:ait)?)?$/],
   // A mere "git push" takes along what these name: all branches, or what was stashed.
   [/^remote\..*\.(?:push|mirror)$/s, ENTERED, /^(?:false|\+?HEAD(?::[^*]*)?)$/],
