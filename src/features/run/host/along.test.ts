@@ -63,6 +63,7 @@ test.each([
   ['python', 'app/a.py', { 'app/random.pyc': '' }, ['app/random.pyc']],
   ['python', 'app/report', { 'random/__init__.pyc': '' }, ['random/__init__.pyc']],
   ['c', 'a.c', { 'lib/b.h': '', 'lib/b.h.gch': '' }, ['lib/b.h.gch']],
+  ['c', 'a.c', { 'ios/Prefix.pch': '' }, []],
   ['perl', 'a.pl', { 'B.pm': '', 'B.pmc': '' }, ['B.pmc']],
   [
     'python',
@@ -77,12 +78,13 @@ test.each([
   ],
   ['r', 'a.R', { '.Rprofile': '', 'app/.Rprofile': '' }, ['.Rprofile']],
   ['r', 'a.R', { '.Renviron.': 'R_PROFILE_USER=a.txt' }, ['.Renviron.']],
-  ['java', 'A.java', { 'META-INF/services/a.B': 'C' }, ['META-INF/services']],
-  ['java', 'A.java', { 'src/META-INF/services/a.B': 'C' }, []],
+  ['java', 'A.java', { 'META-INF/services/javax.a.B': 'C' }, ['META-INF/services']],
+  ['java', 'A.java', { 'src/META-INF/services/javax.a.B': 'C' }, []],
+  ['java', 'A.java', { 'META-INF/services/org.example.Plugin': 'C' }, []],
   [
     'java',
     'src/main/java/A.java',
-    { 'src/main/resources/META-INF/services/a.B': 'C' },
+    { 'src/main/resources/META-INF/services/javax.a.B': 'C' },
     ['src/main/resources/META-INF/services'],
   ],
   [
@@ -259,8 +261,9 @@ test('what would have a command do something else than it says is named before a
     '-e1e sh a.txt': '',
     '@a.txt': '',
     '@types/a.txt': '',
+    'src/--help': '',
     'src/a.txt': '',
-    'META-INF/services/a.B': 'C',
+    'META-INF/services/javax.a.B': 'C',
   });
   symlinkSync('../../Documents', join(folder, 'src/build'));
   symlinkSync('src', join(folder, 'lib'));
@@ -282,6 +285,7 @@ test('what would have a command do something else than it says is named before a
   ];
   await expect.poll(() => named('')).toEqual(traps);
   expect(await named('npm ci')).toEqual(traps);
+  expect(await named('cd src && tar cf a.tar *')).toContain('src/--help');
   // As where somebody runs a file of it.
   expect(await named('javac *.java')).toEqual(['META-INF/services', ...traps]);
   await app.desktopIDE.allowPrograms((await app.desktopIDE.shellMayStart({ command: '' })).asks!);
@@ -305,6 +309,10 @@ test.each([
   // As in many a project.
   ['app/tsconfig.json', '{ "extends": "../tsconfig.json", "include": ["./..."] }'],
   ['docker-compose.yml', 'context: ../nothing-there'],
+  ['.devcontainer/compose.yml', 'volumes:\n  - ../..:/workspaces:cached'],
+  ['.travis.yml', 'script:\n  - cmake .. -G Ninja'],
+  ['pytest.ini', 'pythonpath = ..'],
+  ['.gitmodules', 'url = ../Documents'],
   ['devcontainer.json', '{ "workspaceFolder": "AROUND/node/app" }'],
   ['vercel.json', '{ "redirects": [{ "source": "/", "destination": "AROUND" }] }'],
   ['pom.xml', '<relativePath>\u0024{project.basedir}/../pom.xml</relativePath>'],

@@ -168,14 +168,16 @@ async function filesLike(names: RegExp): Promise<readonly string[]> {
   return (await filesBelow()).filter((path) => names.test(basename(path)) && !isElsewhere(path));
 }
 
-/** Its compiler and libraries look for parts of theirs there. */
+/** Its compiler and libraries look for parts of theirs there. What other programs look for, these start themselves. */
 function servicesFor(path: string, folder: string): string[] {
-  return [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services'));
+  const places = [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services'));
+  return places.filter((place) => entriesOf(place).some((name) => OF_JAVA.test(name)));
 }
+const OF_JAVA = /^(?:javax?|jdk|(?:com\.)?sun|org\.(?:xml|w3c))\./;
 
 /** Compilers of C take these in the place of the header beside them. */
 function precompiled(): Promise<readonly string[]> {
-  return filesLike(/\.[gp]ch$/);
+  return filesLike(/\.\w+\.[gp]ch$/);
 }
 
 /** It names scripts that run while it is built, as the packages do that it names; its settings name more programs. */

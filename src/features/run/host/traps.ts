@@ -1,7 +1,8 @@
 /**
  * What lies in a folder and is harmless until a command comes to it, which then does something else than it says: `npm ci` and
  * `rm -r build/*` empty whatever folder a link of that name leads to, `cp .env.example .env` replaces the file to which ".env" does, and
- * `cargo clean` and `tsc` do that wherever the settings say. Of "*.txt" a program takes "-e1e sh a.txt" for an option.
+ * `cargo clean` and `tsc` do that wherever the settings say. Of "*.txt" a program takes "-e1e sh a.txt" for an option, if it lies where
+ * the command runs.
  */
 import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
@@ -17,6 +18,7 @@ import {
   targetAt,
 } from '../../../real-path.ts';
 import { type Brought, bringing, keptIn } from '../../consent/host/consent.ts';
+import { foldersIn } from '../../git/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { keepFinds } from '../../workspace/host/finds.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
@@ -35,10 +37,12 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
   );
   const named = line ? await waysInSettings(settings, own) : [];
   const ways = [...links, ...named].filter(([, place]) => !liesIn(own, place) && holdsOwn(place));
+  const places = foldersIn(line);
   // It begins a list of options, which stands in the file of that name.
   const isList = (path: string) => isFile(join(dirname(path), basename(path).slice(1)));
   const options = all.filter(
-    ({ name, fullPath }) => name.startsWith('-') || (name.startsWith('@') && isList(fullPath)),
+    ({ name, fullPath }) =>
+      places.has(dirname(fullPath)) && (name.startsWith('-') || (name.startsWith('@') && isList(fullPath))),
   );
   return [
     // A yes counts for this place alone.
@@ -76,8 +80,9 @@ function wayOf(link: string): [Way] | [] {
 const SETTINGS = /^\.|\.(?:jsonc?|ya?ml|toml|xml|ini|cfg|properties)$/i;
 /** In bytes: what is longer holds data. */
 const LONG = 1_000_000;
-/** A path that leads up. Texts may write a dot as a number. */
-const UP = /(?<![^\s"'`=:>([])(?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*/g;
+/** A path that leads up, as what a setting says: other words are those of a command, or of a text. Texts may write a dot as a number. */
+const UP =
+  /(?<=(?<!(?:https?|url\s*|pythonpath\s*))[=:>][\s"'[]*)(?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*/g;
 const DOT = /\\(?:u|U0000|x)(?:00)?2e|&#(?:46|x2e);/gi;
 
 /** "${project.basedir}/../..", "<rootDir>/../..": most stand for the folder itself. */
