@@ -76,31 +76,21 @@ async function copy(): Promise<string> {
   return opened.page.evaluate(() => navigator.clipboard.readText());
 }
 
-it('copies what is selected as it came', async () => {
-  const { page } = opened;
-  await page.setViewportSize({ width: 420, height: 1400 });
+it('copies what is selected as it reads', async () => {
+  await opened.page.setViewportSize({ width: 420, height: 1400 });
   await show(REPLY);
-  const part = (from: string, to: string) => REPLY.slice(REPLY.indexOf(from), REPLY.indexOf(to) + to.length);
-  expect(await copied('## ', 'The end.')).toBe(REPLY.replace('[log: looked at b]', ''));
-  expect(await copied('hings', 'Tenth')).toBe(part('hings', 'Tenth'));
-  expect(await copied('First', 'npm  test')).toBe(part('First', 'npm  test\n   ```'));
-  expect(await copied('npm', 'Name')).toBe(part('```sh', 'Name'));
-  expect(await copied('Name', '20')).toBe(part('| Name', '| 20 |'));
-  expect(await copied('names', 'Quoted')).toBe(part('names', 'Quoted'));
-  expect(await copied('chang', 'es')).toBe('changes');
-  expect(await copied('npm', 'test')).toBe('npm  test');
-  expect(await copied('The end', 'Nothing')).toMatch(
-    /^\*\*The end\.\*\*\n\n[\s\S]*and then\?\s+AGENT\s+Nothing$/,
+  expect(await copied('Two', 'Tenth')).toMatch(
+    /^Two things, both in a\.ts and {1,2}b {1,2}c:\s+1\. First, a [\s\S]+\n- nested, and also [\s\S]+\n10\. Tenth$/,
   );
-  await page.getByText('Tenth').click({ clickCount: 3 });
-  expect(await copy()).toBe('10. Tenth');
+  expect(await copied('Name', '20')).toMatch(/^Name\tSize\na\|b \[c\]\(d\)\t1\none of the .+\t20\s*$/);
+  expect(await copied('npm', 'test')).toBe('npm  test');
 });
 
 it('copies nothing that does not show: it could end up in a shell', async () => {
   const sly = '\ntouch started\n';
   await show(`Run \`npm ci[log: ${sly}] --silent\` first,[[todo]]${sly}[[/todo]] then wait.`);
   expect(await copied('npm ci', '--silent')).toBe('npm ci --silent');
-  expect(await copied('Run ', 'wait.')).toBe('Run `npm ci --silent` first, then wait.');
+  expect(await copied('Run ', 'wait.')).toBe('Run npm ci --silent first, then wait.');
   await opened.page.getByRole('button', { name: 'Copy', exact: true }).first().click();
   expect(await opened.page.evaluate(() => navigator.clipboard.readText())).not.toContain('touch');
   await show(`Run [[file:a${sly}/npm]] ci first.`);
@@ -133,11 +123,11 @@ it('aligns the columns of a table, which scrolls by itself', async () => {
   const { page } = opened;
   const wide = 'a text that takes more than a line of its column';
   await show(
-    `| Name | Size | ${'Notes | '.repeat(6)}\n|---|--:|\n| b | 1 | ${wide} |\n| longer | 1000 | d |`,
+    `| Name | Size | ${'Notes | '.repeat(6)}\n|---|--:|\n| b | 7 | ${wide} |\n| longer | 1000 | d |`,
   );
   const [name, b, longer] = [await boxOf('Name'), await boxOf('b'), await boxOf('longer')];
   expect([b.x, longer.x]).toEqual([name.x, name.x]);
-  const [size, one, thousand] = [await boxOf('Size'), await boxOf('1 '), await boxOf('1000')];
+  const [size, one, thousand] = [await boxOf('Size'), await boxOf('7'), await boxOf('1000')];
   expect(one.x).toBeGreaterThan(size.x);
   expect(thousand.right).toBeCloseTo(size.right, 0);
   expect((await boxOf('Notes')).x).toBeCloseTo((await boxOf(wide)).x, 0);

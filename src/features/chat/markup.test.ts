@@ -2,16 +2,12 @@ import { describe, expect, it } from 'vitest';
 import { processorTime } from '../../../test/quick.ts';
 import { inOneLine, parseReply } from './markup.ts';
 
-/** The blocks as they read, without where they stand. */
+/** The blocks as they read, without what they lack. */
 const blocksOf = (text: string, told?: string[]) =>
-  parseReply(text, told).blocks.map(({ at: _at, isClose: _isClose, ...block }) =>
-    JSON.parse(
-      JSON.stringify(block, (key, value) => (UNSEEN.has(key) && !value ? undefined : value)),
-      (key, value) => (PLACES.has(key) ? undefined : value),
-    ),
+  parseReply(text, told).blocks.map(({ isClose: _, ...block }) =>
+    JSON.parse(JSON.stringify(block, (key, value) => (MAY_LACK.has(key) && !value ? undefined : value))),
   );
-const UNSEEN = new Set(['quote', 'sign', 'depth', 'indent']);
-const PLACES = new Set(['at', 'from', 'length']);
+const MAY_LACK = new Set(['isQuote', 'sign', 'depth', 'indent']);
 
 const line = (kind: string, more: object, ...children: unknown[]) => ({ kind, ...more, children });
 const paragraph = (...children: unknown[]) => line('paragraph', {}, ...children);
@@ -19,7 +15,6 @@ const point = (sign: string, depth: number, ...children: unknown[]) =>
   line('point', { sign, ...(depth && { depth }) }, ...children);
 const code = (...children: unknown[]) => ({ kind: 'code', children });
 const sign = (text: string) => ({ kind: 'sign', text });
-const bar = (text: string) => ({ kind: 'line', text });
 
 describe('the markup of a reply', () => {
   it.each<[name: string, text: string, blocks: unknown[]]>([
@@ -37,9 +32,9 @@ describe('the markup of a reply', () => {
       'headings, whatever follows the sign',
       '# A **b**\n###Plan\n##标题\n#1 is no heading',
       [
-        line('heading', { sign: '# ' }, 'A ', { kind: 'bold', children: ['b'] }),
-        line('heading', { sign: '###' }, 'Plan'),
-        line('heading', { sign: '##' }, '标题'),
+        line('heading', {}, 'A ', { kind: 'bold', children: ['b'] }),
+        line('heading', {}, 'Plan'),
+        line('heading', {}, '标题'),
         paragraph('#1 is no heading'),
       ],
     ],
@@ -82,11 +77,11 @@ describe('the markup of a reply', () => {
       'a quote line by line',
       '> a\n> - b\n>\nc\n\n---',
       [
-        line('paragraph', { quote: '> ' }, 'a'),
-        line('point', { quote: '> ', sign: '- ' }, 'b'),
-        line('paragraph', { quote: '>' }),
+        line('paragraph', { isQuote: true }, 'a'),
+        line('point', { isQuote: true, sign: '- ' }, 'b'),
+        line('paragraph', { isQuote: true }),
         paragraph('c'),
-        line('rule', { sign: '---' }),
+        line('rule', {}),
       ],
     ],
     [
@@ -96,20 +91,8 @@ describe('the markup of a reply', () => {
         {
           kind: 'table',
           aligns: ['start', 'end'],
-          rows: [
-            {
-              isRule: false,
-              cells: [
-                [bar('| '), 'a '],
-                [bar('| '), code('b|c'), bar(' |')],
-              ],
-            },
-            { isRule: true, cells: [[bar('|---')], [bar('|--:|')]] },
-            {
-              isRule: false,
-              cells: [[bar('| '), 'd ', bar('\\'), '| ', code('e ', bar('\\'), '| f')]],
-            },
-          ],
+          hasHead: true,
+          rows: [[['a'], [code('b|c')]], [['d | ', code('e | f')]]],
         },
       ],
     ],
@@ -213,22 +196,11 @@ describe('the markup of a reply', () => {
     ]);
   });
 
-  it('knows where each block stands in what shows of the text', () => {
-    const reply =
-      '<thought>hm</thought>\n[status: x]\n# A\n\n[log: `y`]b `c`\n  1. d\n```\ne\n```\n> f\n| g\n| h';
-    const { blocks, text } = parseReply(reply);
-    const starts = blocks.flatMap((block) =>
-      block.kind === 'table' ? block.rows.map(({ at }) => at) : block.at,
-    );
-    expect(starts.map((at) => text.slice(at, at + 3))).toEqual([
-      '# A',
-      'b `',
-      '1. ',
-      '```',
-      '> f',
-      '| g',
-      '| h',
-    ]);
+  it('gives the text of all that shows, as it came', () => {
+    const shown = '# A\n\nb `c`\n  1. d\n```\ne\n```\n> f\n| g\n| h';
+    expect(
+      parseReply(`<thought>hm</thought>\n[status: x]\n${shown.replace('b', '[log: `y`]b')}`).text.trim(),
+    ).toBe(shown);
   });
 
   it.each([

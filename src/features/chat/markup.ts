@@ -1,13 +1,9 @@
 /**
- * The markup of replies, read into a tree. It is a dialect of its own: code, bold, italics, and tokens that name files.
- * Headings, lists, quotes, tables and links stay the characters that they are: the tree only says which lines are what, so
- * that they can be set well.
+ * The markup of replies, read into a tree: code, bold, italics, headings, lists, quotes and tables, and tokens that name files.
+ * A link stays the characters that it is, and leads nowhere.
  *
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
- *
- * Each piece knows how much of the text it is, so that what is copied from the page is the text as it came. What does not
- * show is no part of it: nobody would know what they paste into a shell.
  */
 import { finder } from '../../text.ts';
 import { fencedBlocks } from '../changes/fenced.ts';
@@ -17,21 +13,16 @@ import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
 
 export type Inline =
   | string
-  /** What stands between marks that do not show. */
   | { readonly kind: 'code' | 'bold' | 'italic'; readonly children: readonly Inline[] }
-  /** Characters that only say what others are. */
+  /** The brackets of a link, and where it leads. */
   | { readonly kind: 'sign'; readonly text: string }
-  /** Bars and dashes, which are drawn as what they stand for. */
-  | { readonly kind: 'line'; readonly text: string }
   /** A file that can be opened. */
-  | { readonly kind: 'file'; readonly path: string; readonly length: number };
+  | { readonly kind: 'file'; readonly path: string };
 
 /** What a reply is made of, from top to bottom. */
 export type Block = Placed & (Line | Table | CodeBlock | FileChange);
 
 interface Placed {
-  /** Where it begins in the reply. */
-  readonly at: number;
   /** How many points of a list it stands in. */
   readonly depth: number;
   /** No blank line stands before it. */
@@ -41,29 +32,23 @@ interface Placed {
 export interface Line {
   /** A paragraph may have several lines, and so may a point of a list. */
   readonly kind: 'paragraph' | 'heading' | 'point' | 'rule';
-  /** The ">" that it begins with; empty for no quote. */
-  readonly quote: string;
-  /** What makes it a heading, a point or a rule: "## ", "12. ", "---". */
+  readonly isQuote: boolean;
+  /** What a point begins with: "12. "; empty for all others. */
   readonly sign: string;
   readonly children: readonly Inline[];
 }
 
 export interface Table {
   readonly kind: 'table';
-  readonly rows: readonly Row[];
+  /** By cell. */
+  readonly rows: readonly (readonly (readonly Inline[])[])[];
+  /** The first row says what the columns hold. */
+  readonly hasHead: boolean;
   /** By column. */
   readonly aligns: readonly Align[];
 }
 
 export type Align = 'start' | 'center' | 'end';
-
-export interface Row {
-  readonly at: number;
-  /** It only parts the head from the rest. */
-  readonly isRule: boolean;
-  /** Each begins with its bar, and the last one ends with another. */
-  readonly cells: readonly (readonly Inline[])[];
-}
 
 export interface CodeBlock {
   readonly kind: 'code-block';
@@ -71,10 +56,6 @@ export interface CodeBlock {
   readonly code: string;
   /** How far all of it is indented only because its backticks are. */
   readonly indent: number;
-  /** Where the code begins, counted from the first backtick. */
-  readonly from: number;
-  /** How much of the reply it is, with its backticks. */
-  readonly length: number;
 }
 
 /** A file that the reply changes. */
@@ -84,7 +65,6 @@ export interface FileChange {
   readonly path: string;
   readonly added: number;
   readonly removed: number;
-  readonly length: number;
 }
 
 export interface ReplyTree extends Pick<Narrative, 'statuses' | 'fixes'> {
@@ -152,13 +132,9 @@ function createMarks() {
       .map((part, at) => (at % 2 ? original(taken[Number(part)]!.source) : part))
       .join('');
 
-  /** How much of the reply a text is. */
-  const lengthOf = (text: string): number => original(text).length;
-
   return {
     take,
     original,
-    lengthOf,
     takeBlock: (node: CodeBlock | FileChange, source: string): string => take(node, source, '.'),
     nodeAt: (number: string): Taken => taken[Number(number)]!.node,
     /** Sees to it that every mark in the text is one of ours. */
@@ -219,8 +195,6 @@ function takeCodeBlocks(text: string, marks: Marks): string {
         indent && code.split('\n').every((line) => !line.trim() || line.startsWith(indent))
           ? indent.length
           : 0,
-      from: marks.original(text.slice(start, begin)).length,
-      length: marks.lengthOf(source),
     };
     parts.push(text.slice(done, start), marks.takeBlock(node, source));
     done = end;
@@ -257,7 +231,6 @@ function takeTokens(text: string, marks: Marks): string {
         path: original(path),
         added: Number(added),
         removed: Number(removed),
-        length: marks.lengthOf(source),
       },
       source,
     ),
@@ -275,10 +248,9 @@ function takeTokens(text: string, marks: Marks): string {
     if (files[end + 1] !== ']') return null;
     const source = files.slice(from - 7, end + 2);
     const path = original(files.slice(from, end)).trim();
-    // Only the name of a file shows, and all of this is copied.
+    // Only the name of a file shows.
     if (path.includes('\n')) return null;
-    const node = { kind: 'file', path, length: marks.lengthOf(source) } as const;
-    return { mark: path ? marks.take(node, source) : '', end: end + 2 };
+    return { mark: path ? marks.take({ kind: 'file', path }, source) : '', end: end + 2 };
   });
 }
 
@@ -323,9 +295,8 @@ const SIGNS: readonly (readonly [Line['kind'], RegExp])[] = [
 ];
 
 /** Lines that belong together. */
-interface Lines extends Pick<Line, 'quote' | 'sign'> {
+interface Lines extends Pick<Line, 'isQuote' | 'sign'> {
   readonly kind: Line['kind'] | 'table';
-  readonly at: number;
   /** How far the first of them is indented. */
   readonly indent: number;
   text: string;
@@ -335,14 +306,13 @@ interface Lines extends Pick<Line, 'quote' | 'sign'> {
 function toBlocks(text: string, marks: Marks): Block[] {
   const blocks: Block[] = [];
   const depthAt = createOutline();
-  let at = 0;
   let open: Lines | null = null;
   let isClose = false;
   let isLineStart = true;
   const close = () => {
     if (!open) return;
-    const { kind, quote, indent } = open;
-    const place = { at: open.at, depth: depthAt(indent, kind === 'point', quote !== ''), isClose };
+    const { kind, isQuote, indent } = open;
+    const place = { depth: depthAt(indent, kind === 'point', isQuote), isClose };
     blocks.push({ ...place, ...(kind === 'table' ? tableOf(open, marks) : lineOf(open, kind, marks)) });
     open = null;
     isClose = true;
@@ -354,10 +324,10 @@ function toBlocks(text: string, marks: Marks): Block[] {
     if (block) {
       close();
       const node = marks.nodeAt(block[1]!) as CodeBlock | FileChange;
-      blocks.push({ ...node, at, depth: depthAt(indent), isClose });
+      blocks.push({ ...node, depth: depthAt(indent), isClose });
       isClose = true;
     } else if (!isBlank) {
-      const next = readLine(piece, at, isLineStart);
+      const next = readLine(piece, isLineStart);
       if (open && goesOn(open, next)) open.text += piece;
       else {
         close();
@@ -369,7 +339,6 @@ function toBlocks(text: string, marks: Marks): Block[] {
     }
     indent = isBlank ? widthOf(piece) : 0;
     isLineStart = piece.endsWith('\n');
-    at += marks.lengthOf(piece);
   }
   close();
   return blocks;
@@ -390,75 +359,69 @@ function createOutline() {
 }
 
 /** What the line begins; behind a block in the same line it is text, whatever it looks like. */
-function readLine(line: string, at: number, isLineStart: boolean): Lines {
+function readLine(line: string, isLineStart: boolean): Lines {
   const blanks = INDENT.exec(line)![0];
   // Its indent may be all that a drawing in plain text has.
-  const plain: Lines = { kind: 'paragraph', at, indent: widthOf(blanks), quote: '', sign: '', text: line };
+  const plain: Lines = { kind: 'paragraph', indent: widthOf(blanks), isQuote: false, sign: '', text: line };
   if (!isLineStart) return plain;
   const said = line.slice(blanks.length);
   const quote = QUOTE.exec(said)?.[0] ?? '';
   const text = said.slice(quote.length);
-  const start = { at: at + blanks.length, indent: plain.indent + quote.length, quote };
+  const start = { indent: plain.indent + quote.length, isQuote: quote !== '' };
   if (!quote && text.startsWith('|')) return { ...start, kind: 'table', sign: '', text };
   for (const [kind, pattern] of SIGNS) {
     const sign = pattern.exec(text)?.[0];
-    if (sign) return { ...start, kind, sign, text: text.slice(sign.length) };
+    if (sign) return { ...start, kind, sign: kind === 'point' ? sign : '', text: text.slice(sign.length) };
   }
   return quote ? { ...start, kind: 'paragraph', sign: '', text } : plain;
 }
 
 /** Whether a line only goes on with what stands above it. */
 function goesOn(open: Lines, next: Lines): boolean {
-  if (open.quote || next.quote) return false;
+  if (open.isQuote || next.isQuote) return false;
   if (open.kind === 'point') return next.kind === 'paragraph' && next.indent >= open.indent + 2;
   return open.kind === next.kind && (next.kind === 'paragraph' || next.kind === 'table');
 }
 
-const lineOf = ({ quote, sign, text }: Lines, kind: Line['kind'], marks: Marks): Line => ({
+const lineOf = ({ isQuote, sign, text }: Lines, kind: Line['kind'], marks: Marks): Line => ({
   kind,
-  quote,
+  isQuote,
   sign,
   children: readInline(text.trimEnd(), marks),
 });
 
-function tableOf({ text, at }: Lines, marks: Marks): Table {
-  let next = at;
-  let aligns: readonly Align[] = [];
-  const rows = text.split(/(?<=\n)(?=.)/).map((line): Row => {
-    const blanks = /^\s*/.exec(line)![0];
-    const row = line.slice(blanks.length).trimEnd();
-    const cells = row.split(/(?<!\\)(?=\|.)/);
-    const isRule = /^[\s|:-]*-[\s|:-]*$/.test(row);
-    if (isRule && !aligns.length) aligns = cells.map(alignOf);
-    const from = next + marks.lengthOf(blanks);
-    next += marks.lengthOf(line);
-    const read = (cell: string): Inline[] => (isRule ? [drawn(cell)] : withoutEscapes(readCell(cell, marks)));
-    return { at: from, isRule, cells: cells.map(read) };
-  });
-  return { kind: 'table', rows, aligns };
+function tableOf({ text }: Lines, marks: Marks): Table {
+  const lines = text.trimEnd().split('\n').map(cellsIn);
+  const hasHead = isRule(lines[1]);
+  return {
+    kind: 'table',
+    rows: lines
+      .filter((cells) => !isRule(cells))
+      .map((cells) => cells.map((cell) => withoutEscapes(readInline(cell, marks)))),
+    hasHead,
+    aligns: hasHead ? lines[1]!.map(alignOf) : [],
+  };
 }
 
-const drawn = (text: string): Inline => ({ kind: 'line', text });
+/** Dashes that only part the head from the rest. */
+const isRule = (cells: readonly string[] = []): boolean =>
+  cells.some((cell) => cell.includes('-')) && cells.every((cell) => /^[\s:-]*$/.test(cell));
 
-function readCell(cell: string, marks: Marks): Inline[] {
-  const bar = /^\|?[^\S\n]*/.exec(cell)![0];
-  const said = cell.slice(bar.length);
-  if (!/(?<!\\)\|$/.test(said)) return [drawn(bar), ...readInline(said, marks)];
-  // A blank before the last bar would let that bar begin a line of its own.
-  const words = said.slice(0, -1).trimEnd();
-  return [drawn(bar), ...readInline(words, marks), drawn(said.slice(words.length))];
-}
+const cellsIn = (line: string): string[] =>
+  line
+    .trim()
+    .replace(/^\||(?<!\\)\|$/g, '')
+    .split(/(?<!\\)\|/)
+    .map((cell) => cell.trim());
 
 /** The "\" before a bar only says that no cell ends there, in code too. */
 const withoutEscapes = (nodes: readonly Inline[]): Inline[] =>
-  nodes.flatMap((node): Inline[] => {
-    if (typeof node !== 'string')
-      return ['children' in node ? { ...node, children: withoutEscapes(node.children) } : node];
-    return node.split(/(\\)(?=\|)/).flatMap((part, at) => (at % 2 ? drawn(part) : part || []));
+  nodes.map((node) => {
+    if (typeof node === 'string') return node.replaceAll('\\|', '|');
+    return 'children' in node ? { ...node, children: withoutEscapes(node.children) } : node;
   });
 
 function alignOf(rule: string): Align {
-  const dashes = rule.replace(/[\s|]+/g, '');
-  if (!dashes.endsWith(':')) return 'start';
-  return dashes.startsWith(':') ? 'center' : 'end';
+  if (!rule.endsWith(':')) return 'start';
+  return rule.startsWith(':') ? 'center' : 'end';
 }

@@ -31,15 +31,9 @@ function inline(node: Inline, at: number): ComponentChildren {
       return <em key={at}>{children(node.children)}</em>;
     case 'sign':
       return <i key={at}>{node.text}</i>;
-    case 'line':
-      return (
-        <i key={at} class="reply-line">
-          {node.text}
-        </i>
-      );
     case 'file':
       return (
-        <span key={at} dir="ltr" data-length={node.length}>
+        <span key={at} dir="ltr">
           <FileLink path={node.path} />
         </span>
       );
@@ -52,44 +46,25 @@ const pathWise = (code: string): ComponentChildren =>
     ? code
     : code.split(/(?<=[\\/])/).flatMap((part, at) => (at ? [<wbr key={at} />, part] : part));
 
-type Drawn = Pick<ReplyTree, 'blocks' | 'text'>;
-
 /** All of it. */
-export function ReplyText({ turn, blocks, text }: Drawn & { turn: Turn }) {
-  return <Shown.Provider value={turn}>{useViews({ blocks, text })}</Shown.Provider>;
+export function ReplyText({ turn, blocks }: Pick<ReplyTree, 'blocks'> & { turn: Turn }) {
+  return <Shown.Provider value={turn}>{useViews(blocks)}</Shown.Provider>;
 }
 
 /** A view of each block. One that reads as before keeps its view: only the end of a growing reply is drawn anew. */
-function useViews(now: Drawn): readonly VNode[] {
-  const last = useRef<Drawn & { readonly views: readonly VNode[] }>(undefined);
-  const before = last.current;
-  const isKept = (at: number) => {
-    const [block, old] = [now.blocks[at]!, before?.blocks[at]];
-    return (
-      block.kind === old?.kind &&
-      block.at === old.at &&
-      block.depth === old.depth &&
-      block.isClose === old.isClose &&
-      sourceOf(now, at) === sourceOf(before!, at)
-    );
-  };
-  const views = now.blocks.map((block, at) =>
-    isKept(at) ? before!.views[at]! : <BlockView key={at} block={block} />,
-  );
-  last.current = { ...now, views };
-  return views;
+function useViews(blocks: readonly Block[]): readonly VNode[] {
+  const drawn = useRef<readonly { readonly source: string; readonly view: VNode }[]>([]);
+  drawn.current = blocks.map((block, at) => {
+    const source = JSON.stringify(block);
+    const before = drawn.current[at];
+    return before?.source === source ? before : { source, view: <BlockView key={at} block={block} /> };
+  });
+  return drawn.current.map(({ view }) => view);
 }
 
-const sourceOf = ({ text, blocks }: Drawn, at: number): string =>
-  text.slice(blocks[at]!.at, blocks[at + 1]?.at);
-
 function BlockView({ block }: { block: Block }) {
-  const { at, depth } = block;
-  const place = {
-    'data-at': at,
-    'data-close': block.isClose || undefined,
-    style: depth ? `--depth: ${depth}` : undefined,
-  };
+  const { depth } = block;
+  const place = { 'data-close': block.isClose || undefined, style: depth ? `--depth: ${depth}` : undefined };
   switch (block.kind) {
     case 'table':
       return <TableView table={block} place={place} />;
@@ -97,40 +72,41 @@ function BlockView({ block }: { block: Block }) {
       return <CodeView block={block} place={place} />;
     case 'change':
       return <FileChangeView change={block} place={place} />;
+    case 'rule':
+      return <hr {...place} />;
     default:
       return <LineView line={block} place={place} />;
   }
 }
 
-/** Where a block stands, on the page and in the reply's text. */
 interface Placed {
-  readonly place: { readonly 'data-at': number };
+  readonly place: object;
 }
 
 function LineView({ line, place }: Placed & { line: Line }) {
-  const { kind, quote, sign } = line;
-  const Tag = kind === 'heading' ? 'h4' : 'p';
+  const { kind, isQuote, sign } = line;
+  // A blank line follows what is copied of a paragraph, and of nothing else.
+  const Tag = kind === 'heading' ? 'h4' : kind === 'point' || isQuote ? 'div' : 'p';
   return (
     <Tag
       {...place}
       dir="auto"
-      data-kind={kind === 'paragraph' ? undefined : kind}
-      data-quote={quote ? '' : undefined}
+      data-kind={kind === 'point' ? kind : undefined}
+      data-quote={isQuote ? '' : undefined}
     >
-      {quote && <i class="reply-line">{quote}</i>}
       {sign && <i class="reply-sign">{sign}</i>}
       {children(line.children)}
     </Tag>
   );
 }
 
-function TableView({ table: { rows, aligns }, place }: Placed & { table: Table }) {
+function TableView({ table: { rows, hasHead, aligns }, place }: Placed & { table: Table }) {
   return (
     <div {...place} class="reply-table" dir="auto">
-      <table>
+      <table data-head={hasHead || undefined}>
         <tbody>
-          {rows.map(({ at, isRule, cells }) => (
-            <tr key={at} data-at={at} data-rule={isRule || undefined}>
+          {rows.map((cells, at) => (
+            <tr key={at}>
               {cells.map((cell, column) => (
                 <td key={column} data-align={aligns[column]}>
                   {children(cell)}
@@ -144,16 +120,15 @@ function TableView({ table: { rows, aligns }, place }: Placed & { table: Table }
   );
 }
 
-function CodeView({ block, place }: Placed & { block: CodeBlock }) {
-  const { language, code, indent, from, length } = block;
+function CodeView({ block: { language, code, indent }, place }: Placed & { block: CodeBlock }) {
   return (
-    <figure {...place} class="code-block" data-length={length}>
+    <figure {...place} class="code-block">
       <figcaption>
         {language || 'text'}
         <CopyButton text={() => code.replace(new RegExp(`^\\s{${indent}}`, 'gm'), '')} />
       </figcaption>
       <pre>
-        <code data-at={place['data-at'] + from} style={indent ? `--indent: ${indent}` : undefined}>
+        <code style={indent ? `--indent: ${indent}` : undefined}>
           <Plain text={code} />
         </code>
       </pre>
@@ -171,7 +146,7 @@ function FileChangeView({ change, place }: Placed & { change: FileChange }) {
   if (turn && (turn.batches.value.length || turn.proposal.value)) return null;
   const Icon = CHANGE_ICONS[action];
   return (
-    <div {...place} class="file-change" data-action={action} data-length={change.length}>
+    <div {...place} class="file-change" data-action={action}>
       <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
       <FileLink path={path} />
       <span class="line-counts">

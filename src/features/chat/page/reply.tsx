@@ -13,7 +13,6 @@ import { parseReply, type ReplyTree } from '../markup.ts';
 import { latestLiveNarrationText } from '../progress.ts';
 import { ChangesCards, canUndoTurn, undoTurn } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
-import { showsReply } from './copied.ts';
 import { CopyButton } from './copy-button.tsx';
 import { isAsking } from './question.tsx';
 import { FIXED, Narrative, RunLines } from './reply-steps.tsx';
@@ -29,7 +28,7 @@ export function Reply({ turn }: { turn: Turn }) {
   const tree = useComputed(() =>
     parseReply(reading.value.reply, turn.isLive.value ? reading.value.lines : []),
   );
-  const { blocks, text, statuses, fixes } = tree.value;
+  const { blocks, statuses, fixes } = tree.value;
   const { lines, printed } = reading.value;
   const isLive = turn.isLive.value;
   const hasText = blocks.length + statuses.length + fixes.length > 0;
@@ -52,8 +51,8 @@ export function Reply({ turn }: { turn: Turn }) {
       {hasText && (
         <div class="reply-text">
           <Narrative statuses={statuses} fixes={fixes} isLive={isLive} />
-          <div class="reply-blocks" data-long={blocks.length > LONG || undefined} ref={showsReply(text)}>
-            <ReplyText turn={turn} blocks={blocks} text={text} />
+          <div class="reply-blocks" data-long={blocks.length > LONG || undefined}>
+            <ReplyText turn={turn} blocks={blocks} />
           </div>
         </div>
       )}

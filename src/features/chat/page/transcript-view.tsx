@@ -8,7 +8,6 @@ import { counted } from '../../../text.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, type Chat, followsEnd, type UserBubble } from './chats.ts';
-import { copyAsItCame } from './copied.ts';
 import { isLoadingChats } from './keeping.ts';
 import { Reply } from './reply.tsx';
 
@@ -20,13 +19,7 @@ export function Transcript() {
   const left = useLeftOut(activeChat.value);
   return (
     <div class="transcript" ref={scroller}>
-      <div
-        id="aiChatThread"
-        role="log"
-        aria-label="Chat"
-        ref={content}
-        onCopy={(event) => copyAsItCame(event, content.current!)}
-      >
+      <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
         {bubbles.slice(left).map(viewOf)}
       </div>
       {!bubbles.length && !isLoadingChats.value && <Introduction />}
