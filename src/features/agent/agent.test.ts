@@ -551,7 +551,7 @@ describe('a turn', () => {
     await prompt().fill('');
   });
 
-  test('a server that it starts runs on beside it, in the place of a task', async () => {
+  test('servers that it starts run on beside it, each in a place of its own', async () => {
     const server = `require('node:http').createServer((_, response) => response.end(String(process.pid)))
       .listen(PORT, function () { console.log('\\x1b[36mhttp://localhost:\\x1b[1m' + this.address().port + '\\x1b[0m') });\n`;
     const write = (port: number) =>
@@ -564,10 +564,13 @@ describe('a turn', () => {
     await button('OK').click();
     await says('It runs.');
     await says('No direct edits · node server.js left running');
-    const { result } = platform.requests(AFTER_COMMAND)[0]!.body as { result: Record<string, string> };
-    expect(result).toMatchObject({ ok: true, exit_code: null, stderr: expect.stringContaining('runs on') });
-    const address = stripVTControlCharacters(result.stdout!).trim();
-    const answer = () => fetch(address).then((response) => response.text());
+    const resultOf = (at: number) =>
+      (platform.requests(AFTER_COMMAND)[at]!.body as { result: { stdout: string } }).result;
+    const runsOn = { ok: true, exit_code: null, stderr: expect.stringContaining('runs on') };
+    expect(resultOf(0)).toMatchObject(runsOn);
+    const addressOf = (at: number) => stripVTControlCharacters(resultOf(at).stdout).trim();
+    const address = addressOf(0);
+    const answer = (from = address) => fetch(from).then((response) => response.text());
     const first = await answer();
     await ask('fix check.js');
     await says('The next answer.');
@@ -579,10 +582,23 @@ describe('a turn', () => {
     await button('OK').click();
     await says('It runs again.');
     expect(await answer()).not.toBe(first);
+    app.home.write(`project${projects}/other.js`, server.replace('PORT', '0'));
+    platform.script(TURN, stream(...asksToRun('node other.js')));
+    platform.script(AFTER_COMMAND, stream(final('Both run.')));
+    await ask('start the other one, too');
+    await button('OK').click();
+    await says('Both run.');
     const { showPanel } = await import('../workbench/page/panel.ts');
     showPanel('output');
-    await button('Stop').click();
-    await expect.poll(() => answer().catch(() => 'gone')).toBe('gone');
+    for (const [name, from] of [
+      ['node server.js', address],
+      ['node other.js', addressOf(2)],
+    ] as const) {
+      expect(await answer(from)).toMatch(/^\d+$/);
+      await button(name).click();
+      await button('Stop').click();
+      await expect.poll(() => answer(from).catch(() => 'gone')).toBe('gone');
+    }
   });
 
   test('a command without an end holds up no chat once the person lets it run on', async () => {
@@ -591,19 +607,14 @@ describe('a turn', () => {
     platform.script(AFTER_COMMAND, stream(final('It watches.')));
     await ask('watch the files');
     await button('OK').click();
-    const { form, runTask, task } = await import('../run/page/tasks.ts');
-    form.edit({ name: '', command: 'sleep 60' });
-    await runTask();
-    await button('Let It Run On').click();
-    await says(/Another task runs/);
-    await task.program.stop();
     await button('Let It Run On').click();
     await says('It watches.');
     await says('No direct edits · node watch.js left running');
     expect(await button('Let It Run On').count()).toBe(0);
-    expect(task.program.title()).toBe('node watch.js');
-    await task.program.stop();
-    await expect.poll(() => task.program.isActive.value).toBe(false);
+    const { showPanel } = await import('../workbench/page/panel.ts');
+    showPanel('output');
+    await button('Stop').click();
+    await says('Server stopped');
   });
 
   test('tests that start a server run to their end', async () => {

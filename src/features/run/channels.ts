@@ -1,4 +1,4 @@
-/** Running a program file of the open folder, and its tasks. The host has one place for a run and one for a task. */
+/** Running a program file of the open folder and its tasks, one at a time each, and the servers that the agent leaves running. */
 import { push, request, send } from '../../bridge/channel.ts';
 import type { MayAsk } from '../consent/channels.ts';
 
@@ -25,11 +25,20 @@ export interface RunEnd {
   readonly stopped?: true;
 }
 
-export interface RunningServer {
-  readonly command: string;
-  /** Its output so far. */
-  readonly said: string;
+/** Each server that the agent has left running has a place of its own, known by its number. */
+export interface ServerPlace {
+  readonly place: number;
 }
+
+/** What a window hears of such a place, in its order. */
+export type ServerNews = ServerPlace &
+  (
+    | { readonly command: string }
+    /** Output as the program wrote it. The host waits until the page is done with each piece. */
+    | { readonly text: string }
+    | { readonly end: RunEnd }
+    | { readonly outdated: string }
+  );
 
 export interface PackageResult {
   readonly message: string;
@@ -88,6 +97,11 @@ export const runChannels = {
   onTaskData: push<string>('ide:task-data', 'as is'),
   onTaskExit: push<RunEnd>('ide:task-exit', 'as is'),
   onTaskOutdated: push<string>('ide:task-outdated', 'as is'),
-  /** A server that the agent has started runs on in the task's place. */
-  onTaskTaken: push<RunningServer>('ide:task-taken', 'as is'),
+
+  onServerNews: push<ServerNews>('ide:server-news', 'as is'),
+  /** Runs its line anew. */
+  serverStart: request<ServerPlace>('ide:server-start', 'as is'),
+  serverStop: request<ServerPlace>('ide:server-stop', 'as is'),
+  serverInput: send<ServerPlace & { text: string }>('ide:server-input', 'or empty'),
+  serverResize: send<ServerPlace & ScreenSize>('ide:server-resize', 'or empty'),
 };

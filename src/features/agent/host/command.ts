@@ -36,8 +36,8 @@ const MOST_OUTPUT = 200_000;
 const STILL_MS = 3_000;
 
 /**
- * Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output; nothing where
- * there is no room.
+ * Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output; nothing where it is
+ * to end like everything else.
  */
 export type TakeServer = (program: Program, said: string) => ((output: string) => unknown) | undefined;
 
@@ -51,8 +51,8 @@ interface CommandOptions {
   onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
   /** Without it a server ends like everything else. */
   readonly takeServer?: TakeServer;
-  /** Hears how to let it run on like a server, which says whether there was room. */
-  onBegun?(leave: () => boolean): void;
+  /** Hears how to let it run on like a server. */
+  onBegun?(leave: () => void): void;
 }
 
 /** Never fails: the result says what went wrong. */
@@ -64,14 +64,13 @@ export async function runCommand(
   let isServer = false;
   let still: NodeJS.Timeout | undefined;
   let takeRest: ReturnType<TakeServer>;
-  let leave = () => false;
+  let leave = () => {};
   const isLeft = new Promise<undefined>((resolve) => {
     leave = () => {
       takeRest ??= takeServer?.(program, output.stdout + output.stderr);
-      if (!takeRest) return false;
+      if (!takeRest) return;
       program.letRun();
       resolve(undefined);
-      return true;
     };
   });
   const program = startProgram(process.platform === 'linux' ? ['sh', '-c', PIPED, 'sh', command] : command, {

@@ -138,11 +138,10 @@ async function answerMcp(
 }
 
 /** For each window, how to let the command run on that its agent waits for. */
-const leaving = new WeakMap<PageWindow, () => boolean>();
+const leaving = new WeakMap<PageWindow, () => void>();
 
 export function letCommandRun(window: PageWindow): object {
-  if (leaving.get(window)?.() === false)
-    throw new Refusal('Another task runs under "Output" — stop that one first');
+  leaving.get(window)?.();
   return {};
 }
 
@@ -223,7 +222,7 @@ async function answerShell(
       onBegun(leave) {
         leaving.set(line.window, () => {
           isAsked = true;
-          return leave();
+          leave();
         });
       },
     });

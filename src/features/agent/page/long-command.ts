@@ -12,19 +12,13 @@ const LET_RUN = 'Let It Run On';
 
 export function waitForCommand({ turn, ended }: Run): void {
   stopWaiting();
-  const offer = (hint: string): void =>
+  const timer = setTimeout(() => {
     addOffer(turn, {
       label: LET_RUN,
-      hint,
+      hint: 'It goes on under "Output", and the agent no longer waits for it.',
       isAside: true,
-      async run() {
-        const answer = await desktopIDE.letAgentCommandRun();
-        // What is in its way has to be seen here: else one presses, and waits on.
-        if (!answer.ok) offer(answer.message);
-      },
+      run: () => desktopIDE.letAgentCommandRun(),
     });
-  const timer = setTimeout(() => {
-    offer('It goes on under "Output", and the agent no longer waits for it.');
   }, LONG_MS);
   stopWaiting = () => {
     clearTimeout(timer);

@@ -20,6 +20,7 @@ import { activated, findAlong } from './along.ts';
 import { canRun, howToInstall, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { isPartOf } from './parts.ts';
+import { keepServers } from './servers.ts';
 import { type Launch, openSlot } from './slot.ts';
 
 interface RunHost {
@@ -30,23 +31,22 @@ interface RunHost {
 
 /** Gives back what the agent's commands need of it: their environment, and a place for servers. */
 export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers {
-  const { handle } = bridge;
-  const { start: startRun } = openSlot({
-    bridge,
-    onStop: runChannels.runStop,
-    onInput: runChannels.runInput,
-    onResize: runChannels.runResize,
-    onIsReading: runChannels.runIsReading,
-    tellData: runChannels.onRunData,
-    tellExit: runChannels.onRunExit,
-    tellOutdated: runChannels.onRunOutdated,
+  const { handle, listen, push, deliver } = bridge;
+  const run = openSlot({
+    tellData: (window, text) => deliver(window, runChannels.onRunData, text),
+    tellExit: (window, end) => push(window, runChannels.onRunExit, end),
+    tellOutdated: (window, path) => push(window, runChannels.onRunOutdated, path),
     taken: 'A run process is already active',
     empty: 'No active run process',
   });
+  handle(runChannels.runStop, (_, by) => run.stop(by));
+  handle(runChannels.runIsReading, run.isReading);
+  listen(runChannels.runInput, ({ text }, from) => run.write(from, text));
+  listen(runChannels.runResize, (size, from) => run.resize(from, size));
 
   handle(runChannels.runStart, (request, window) => {
     const folder = openFolder();
-    return startRun(window, async (signal) => {
+    return run.start(window, async (signal) => {
       const id = String(request?.runtime ?? '').toLowerCase();
       const path = targetOf(request);
       const args = argumentsOf(String(request?.args ?? ''));
@@ -67,36 +67,31 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     });
   });
 
-  const tasks = openSlot({
-    bridge,
-    onStop: runChannels.taskStop,
-    onInput: runChannels.taskInput,
-    onResize: runChannels.taskResize,
-    tellData: runChannels.onTaskData,
-    tellExit: runChannels.onTaskExit,
-    tellOutdated: runChannels.onTaskOutdated,
+  const task = openSlot({
+    tellData: (window, text) => deliver(window, runChannels.onTaskData, text),
+    tellExit: (window, end) => push(window, runChannels.onTaskExit, end),
+    tellOutdated: (window, path) => push(window, runChannels.onTaskOutdated, path),
     taken: 'Task already running',
     empty: 'No active task process',
   });
+  handle(runChannels.taskStop, (_, by) => task.stop(by));
+  listen(runChannels.taskInput, ({ text }, from) => task.write(from, text));
+  listen(runChannels.taskResize, (size, from) => task.resize(from, size));
   /** There Python runs as where a file of its own is started. */
   const environment = async () => {
     await forgetReplaced(openFolder());
     return { ...withOwnCompiled(), ...(await activated()) };
   };
-  /** The line of the agent's server that was last in that place, also where the person has started it anew. */
-  let server = '';
-  handle(runChannels.taskStart, (request, window) => {
+  const launchOf = async (line: string): Promise<Launch> => {
     const folder = openFolder();
-    return tasks.start(window, async () => {
+    return { command: inShell(line, folder), folder, file: fileIn(line), env: await environment() };
+  };
+  handle(runChannels.taskStart, (request, window) => {
+    openFolder();
+    return task.start(window, async () => {
       const line = String(request?.command ?? '').trim();
       if (!line) throw new Refusal('Task command is required');
-      if (line !== server) server = '';
-      return {
-        command: inShell(line, folder),
-        folder,
-        file: fileIn(line),
-        env: await environment(),
-      };
+      return launchOf(line);
     });
   });
 
@@ -164,19 +159,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return { targetPath };
   });
 
-  return {
-    environment,
-    take(window, command, program, said) {
-      const say = tasks.take(window, program, fileIn(command));
-      if (!say) return undefined;
-      server = command;
-      bridge.push(window, runChannels.onTaskTaken, { command, said });
-      return say;
-    },
-    async end(command) {
-      if (server === command) await tasks.end();
-    },
-  };
+  return { environment, ...keepServers({ bridge, launchOf, fileIn }) };
 }
 
 /** The file that a line like "node server.js" runs. */

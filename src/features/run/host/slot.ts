@@ -2,8 +2,7 @@
  * A place for one program at a time, whichever window starts it. The program has a terminal of its own and ends with
  * that window, with the host, or when any window stops it.
  */
-import type { PushChannel, RequestChannel, SendChannel } from '../../../bridge/channel.ts';
-import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
+import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
 import type { Program } from '../../processes/host/life.ts';
@@ -12,15 +11,11 @@ import type { RunEnd, ScreenSize } from '../channels.ts';
 import { hearOfChange } from './changed-since.ts';
 
 interface SlotOptions {
-  readonly bridge: Bridge;
-  readonly onStop: RequestChannel<void, object>;
-  readonly onInput: SendChannel<{ text: string }>;
-  readonly onResize: SendChannel<ScreenSize>;
-  readonly tellData: PushChannel<string>;
-  readonly tellExit: PushChannel<RunEnd>;
+  /** Resolves once the window shows it. */
+  tellData(window: PageWindow, text: string): Promise<unknown>;
+  tellExit(window: PageWindow, end: RunEnd): void;
   /** The path of a file that was changed since the program began: what runs is the old text. */
-  readonly tellOutdated: PushChannel<string>;
-  readonly onIsReading?: RequestChannel<void, { isReading: boolean }>;
+  tellOutdated(window: PageWindow, path: string): void;
   /** What is said when it is taken already, and when nothing is there to stop. */
   readonly taken: string;
   readonly empty: string;
@@ -52,19 +47,9 @@ const CANNOT_START = 127;
 /** As of a program that was asked to end. */
 const STOPPED = 128 + 15;
 
-/**
- * Gives back what starts a program there. `prepare` may take long, as a compiler does: its signal fires when that is stopped.
- * `take` is for a program without a terminal that runs already.
- */
-export function openSlot({
-  bridge,
-  taken,
-  empty,
-  tellData,
-  tellExit,
-  tellOutdated,
-  ...channels
-}: SlotOptions) {
+export type Slot = ReturnType<typeof openSlot>;
+
+export function openSlot({ taken, empty, tellData, tellExit, tellOutdated }: SlotOptions) {
   let held: Held | undefined;
   let last: Program | undefined;
   const inTurn = oneByOne();
@@ -94,7 +79,7 @@ export function openSlot({
 
   async function run(own: Held, { command, folder, env = {}, problem, clean }: Launch): Promise<void> {
     const { window, life } = own;
-    const say = (text: string) => bridge.deliver(window, tellData, text);
+    const say = (text: string) => tellData(window, text);
     let code: number | null = null;
     let reason = problem;
     // One that was stopped for this one may still hold its port.
@@ -116,7 +101,7 @@ export function openSlot({
     if (held !== own) return;
     leave(own);
     if (reason) void say(`[run error] ${reason}\r\n`);
-    bridge.push(window, tellExit, { code: code ?? CANNOT_START });
+    tellExit(window, { code: code ?? CANNOT_START });
   }
 
   function adjust({ window, program }: Held): void {
@@ -140,38 +125,20 @@ export function openSlot({
 
   let forget = () => {};
   function follow({ window, since }: Held, file: string | undefined): void {
-    if (file) forget = hearOfChange(file, since, (path) => bridge.push(window, tellOutdated, path));
+    if (file) forget = hearOfChange(file, since, (path) => tellOutdated(window, path));
   }
 
-  function stop({ window, life, isPrepared }: Held, by?: PageWindow): void {
+  function stop(by?: PageWindow): object {
+    if (!held) throw new Refusal(empty);
+    const { window, life, isPrepared } = held;
     life.abort();
     // One that was being compiled hears it as its answer.
-    if (isPrepared && window !== by) bridge.push(window, tellExit, { code: STOPPED, stopped: true });
-  }
-
-  bridge.handle(channels.onStop, (_, by) => {
-    if (!held) throw new Refusal(empty);
-    stop(held, by);
+    if (isPrepared && window !== by) tellExit(window, { code: STOPPED, stopped: true });
     return {};
-  });
-  bridge.listen(channels.onInput, ({ text }, from) => {
-    if (held?.window === from) held.program?.write(String(text ?? ''));
-  });
-  // It counts for whatever that window starts.
-  bridge.listen(channels.onResize, ({ cols, rows }, from) => {
-    sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
-    if (held?.window === from) adjust(held);
-  });
-
-  if (channels.onIsReading) {
-    bridge.handle(channels.onIsReading, async () => ({
-      isReading: (await held?.program?.isReading?.()) ?? false,
-    }));
   }
 
-  /** Gives back what takes its output; nothing where the place is taken. */
+  /** For a program without a terminal that runs already, where the place is free. Gives back what takes its output. */
   function take(window: PageWindow, program: Program, file?: string) {
-    if (held) return undefined;
     const own = Object.assign(hold(window), { isPrepared: true, program } as const);
     last = program;
     follow(own, file);
@@ -179,19 +146,30 @@ export function openSlot({
     void program.ended.then(({ code }) => {
       if (held !== own) return;
       leave(own);
-      bridge.push(window, tellExit, { code: code ?? STOPPED });
+      tellExit(window, { code: code ?? STOPPED });
     });
-    return (text: string) => bridge.deliver(window, tellData, text.replace(/\r?\n/g, '\r\n'));
+    return (text: string) => tellData(window, text.replace(/\r?\n/g, '\r\n'));
   }
 
   return {
-    take,
-    async end(): Promise<void> {
-      if (held) stop(held);
-      await last?.ended;
-    },
-    // One start follows another: who comes while a compiler works is told afterwards.
+    /**
+     * `prepare` may take long, as a compiler does: its signal fires when that is stopped. One start follows another: who comes
+     * meanwhile is told afterwards.
+     */
     start: (window: PageWindow, prepare: (signal: AbortSignal) => Promise<Launch>): Promise<object> =>
       inTurn(() => begin(window, prepare)),
+    take,
+    isFree: () => !held,
+    stop,
+    ended: async () => void (await last?.ended),
+    write(from: PageWindow, text: unknown): void {
+      if (held?.window === from) held.program?.write(String(text ?? ''));
+    },
+    // It counts for whatever that window starts.
+    resize(from: PageWindow, { cols, rows }: ScreenSize): void {
+      sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
+      if (held?.window === from) adjust(held);
+    },
+    isReading: async () => ({ isReading: (await held?.program?.isReading?.()) ?? false }),
   };
 }

@@ -44,7 +44,7 @@ export function installRun(): void {
   const mayShellStart = (command = '') => mayStart(() => desktopIDE.shellMayStart({ command }));
   askBeforeShells(mayShellStart);
   askBeforeCommands(mayShellStart);
-  desktopIDE.onTaskTaken(async (server) => (await import('./tasks.ts')).showServer(server));
+  desktopIDE.onServerNews(async (news) => (await import('./servers.ts')).hearOfServer(news));
   addEditorAction({ id: 'run', label: 'Run file', order: 5, view: RunButton });
   addSidebarSection({
     id: 'run',

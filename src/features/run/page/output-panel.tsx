@@ -32,6 +32,7 @@ export function OutputActions() {
               key={session.name}
               type="button"
               class="output-name"
+              data-tip={session.name}
               aria-pressed={session === shown}
               onClick={() => showOutput(session)}
             >
