@@ -111,7 +111,7 @@ test('what is decided about changes is what happens to the files', async () => {
     page.setMode(mode);
     const run = new page.Run({ prompt, mode, errand: page.beginErrand(prompt, earlier) });
     run.begin();
-    run.actions = actions.map((action) =>
+    run.changes = actions.map((action) =>
       action.type === 'apply_edit' ? { ...action, edits: [{ old_text: 'old', new_text: 'new' }] } : action,
     );
     const { changes } = await page.findChanges(run, reply);

@@ -58,7 +58,7 @@ export const landChanges = async (run: Run, actions: readonly FileActionRecord[]
 
 /** Keeps what a run had ready that ended before its last word. The person decides: nothing is written any more. */
 export async function offerWhatIsLeft(run: Run): Promise<void> {
-  if (run.openActions.length) await offerChanges(run, run.openActions);
+  if (run.openChanges.length) await offerChanges(run, run.openChanges);
 }
 
 async function offerChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {

@@ -34,10 +34,9 @@ export function finish(work: Promise<unknown>): void {
 export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void> {
   const words = wordsOf(event, run.turn.raw.peek());
   run.stopListening();
-  run.actions = changesOf(event);
-  run.actions = await run.rooted(run.actions);
+  await run.take(changesOf(event));
   const finding = await findChanges(run, words).catch(
-    (): Finding => ({ changes: run.openActions, isUnfit: false, end: 'there' }),
+    (): Finding => ({ changes: run.openChanges, isUnfit: false, end: 'there' }),
   );
   const mayAskAgain = finding.end !== 'there' && wantsWork(run) && !(await hasNotesSince(run));
   run.announce('');
@@ -71,13 +70,13 @@ async function complete(
   turn.isLive.value = false;
 
   // In a browser the texts of the files follow, and say enough.
-  if (!run.reply && (hasDesktop || !run.actions.length)) run.say(NO_WORDS);
+  if (!run.reply && (hasDesktop || !run.changes.length)) run.say(NO_WORDS);
   const speaksOfWork = wantsWork(run) && showsWork(words);
   const needsTexts = !run.followUp && hasDesktop && (await offerKeptTexts(run, words));
-  if (!canChangeFiles && !isAboutOutput(run.subject) && (run.actions.length > 0 || speaksOfWork)) {
+  if (!canChangeFiles && !isAboutOutput(run.subject) && (run.changes.length > 0 || speaksOfWork)) {
     offerAgentMode(turn, prompt);
     const said = run.reply;
-    run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.actions));
+    run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.changes));
   } else if (isUnfit && !needsTexts) offerToAsk(run, 'Ask again');
   else if (end !== 'there' && speaksOfWork && !needsTexts) offerToAsk(run, 'Ask for the changes');
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));

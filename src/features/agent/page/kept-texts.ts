@@ -31,10 +31,10 @@ async function isKept(path: string): Promise<boolean> {
 
 /** Whether there are any. */
 export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> {
-  const { turn, errand, actions } = run;
+  const { turn, errand, changes } = run;
   const root = folder.peek();
   const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const said = [reply, ...actions.map(({ path }) => path)].join('\n');
+  const said = [reply, ...changes.map(({ path }) => path)].join('\n');
   // The rules went along, and what it has changed it knew well enough.
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));

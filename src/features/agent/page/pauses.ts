@@ -42,7 +42,7 @@ const LONG_COMMAND = 80;
 
 async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'shell'>): Promise<void> {
   const request = { terminal_id: id, command, turn: run.turn.id };
-  await run.takePending(pendingActions);
+  await run.take(pendingActions);
   const shown = command.trim() || '(command not shown)';
   // Else a line of the steps has no room for what follows.
   const brief = shown.length > LONG_COMMAND ? `${shown.slice(0, LONG_COMMAND)}…` : shown;
@@ -79,7 +79,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     });
     return resume({ user_denied: true });
   };
-  const before = await changesBefore(run, run.pending);
+  const before = await changesBefore(run, run.changes);
   if (!run.isActive) return;
 
   // The battery may die before somebody has answered: then they find what the agent has ready with its chat.

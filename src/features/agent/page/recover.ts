@@ -42,7 +42,7 @@ interface Way {
 }
 
 const WAYS: readonly Way[] = [
-  { find: async ({ run }) => run.openActions },
+  { find: async ({ run }) => run.openChanges },
   {
     find: ({ run, reply, lack: { files } }) =>
       isSilent(run) || files.length ? inReply(run, reply) : undefined,
@@ -144,8 +144,7 @@ const isDoneByTool = ({ toolsAsked }: Run): boolean => [...toolsAsked].some((too
 
 // ---- what is known already
 
-const isSilent = (run: Run): boolean =>
-  !run.actions.length && !run.pending.length && !run.changedPaths.length;
+const isSilent = (run: Run): boolean => !run.changes.length && !run.changedPaths.length;
 
 const inReply = async (run: Run, reply: string): Promise<FileActionRecord[]> =>
   filesInReply(reply, await askedOf(run, []));
@@ -171,7 +170,7 @@ function joined(
 ): FileActionRecord[] {
   const paths = new Set(done.map(({ path }) => path));
   const nameOf = ({ path }: FileActionRecord) => basename(path);
-  const proposed = [...files.map((path) => basename(path)), ...run.openActions.map(nameOf)];
+  const proposed = [...files.map((path) => basename(path)), ...run.openChanges.map(nameOf)];
   const news = more
     .filter((action) => !paths.has(action.path))
     .map((action) => (proposed.includes(nameOf(action)) ? action : onlySaid(action)));

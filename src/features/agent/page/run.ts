@@ -106,8 +106,8 @@ export class Run {
   given = new GivenTexts();
   /** What it goes on from. */
   waiting: Waiting = { actions: [], texts: new Map() };
-  /** Changes that it had ready before its commands. */
-  pending: readonly FileActionRecord[] = [];
+  /** The changes that it has sent, without those that were written before a later one came. */
+  changes: readonly FileActionRecord[] = [];
   /** What its log has said of what was not sent. */
   readonly keptBack = new Set<string>();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
@@ -220,15 +220,6 @@ export class Run {
     this.turn.log.value = log;
   }
 
-  /** The changes that it proposes. */
-  get actions(): readonly FileActionRecord[] {
-    return this.turn.actions.peek();
-  }
-
-  set actions(actions: readonly FileActionRecord[]) {
-    this.turn.actions.value = actions;
-  }
-
   /** What it has changed, by absolute path. */
   get changedPaths(): string[] {
     return changedPathsOf(this.turn);
@@ -245,19 +236,20 @@ export class Run {
     return [...waitingFor(this.turn, this.waiting, own), ...own];
   }
 
-  /** What it would still like to change: what it has sent at its end, and what was held back before a command. */
-  get openActions(): FileActionRecord[] {
-    const heldBack = this.pending.filter((action) => !holds(this.actions, action));
-    return [...heldBack, ...this.actions]
-      .filter(isAiFileMutationAction)
-      .filter((action) => !this.hasWritten(action));
+  /** What it would still like to change. */
+  get openChanges(): FileActionRecord[] {
+    return this.changes.filter((action) => isAiFileMutationAction(action) && !this.hasWritten(action));
   }
 
-  /** Takes what it has ready before a command. What an earlier one ran without is still open, whether it is told again or not. */
-  async takePending(sent: readonly FileActionRecord[]): Promise<void> {
-    const open = this.openActions.filter((action) => !holds(sent, action));
-    this.pending = [...open, ...sent];
-    this.pending = [...open, ...(await this.rooted(sent))];
+  /** Takes what it sends, before a command or at its end. What a command ran without is still open, whether it is told again or not. */
+  async take(sent: readonly FileActionRecord[]): Promise<void> {
+    const open = this.openChanges;
+    const add = (own: readonly FileActionRecord[]) => {
+      this.changes = [...open.filter((action) => !holds(own, action)), ...own];
+    };
+    // It may end before it is known what they were made from.
+    add(sent);
+    add(await this.rooted(sent));
   }
 
   /** Takes into the log what the agent tells of a step. How a command ended it cannot know better: that is mere words. */

@@ -342,7 +342,7 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });
   run.begin();
   page.addTurn(run.prompt, run.turn);
-  run.actions = [{ type: 'write_full_file', path: 'a.txt', content: 'new\n' }];
+  run.changes = [{ type: 'write_full_file', path: 'a.txt', content: 'new\n' }];
   run.end('failed');
   await expect.poll(() => run.turn.proposal.peek()?.state).toBe('open');
   await keep();

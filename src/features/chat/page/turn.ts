@@ -28,8 +28,6 @@ export interface Turn extends Asked {
   readonly announced: Signal<string>;
   /** What the agent and the page did for it, oldest first. */
   readonly log: Signal<readonly StatusLogEntry[]>;
-  /** The file changes that the agent proposes. */
-  readonly actions: Signal<readonly FileActionRecord[]>;
   /** What was written in its name, oldest first. */
   readonly batches: Signal<readonly WrittenBatch[]>;
   /** What waits for the person's review, or did. */
@@ -199,7 +197,6 @@ const emptyRecord = () => ({
   raw: signal(''),
   announced: signal(''),
   log: signal<readonly StatusLogEntry[]>([]),
-  actions: signal<readonly FileActionRecord[]>([]),
   batches: signal<readonly WrittenBatch[]>([]),
   proposal: signal<Proposal | null>(null),
   offers: signal<readonly Offer[]>([]),
