@@ -121,12 +121,26 @@ describe('a turn', () => {
     await expect
       .poll(() => existsSync(join(project, 'page.js')) && read('page.js'))
       .toBe('show(all, 2, "blue");\n');
-    expect(read('check.js')).not.toContain('Tests');
-    await button('Review & Apply').last().click();
-    await button('Apply').click();
+    // All that waited stands in the last review.
     await expect.poll(() => read('check.js')).toContain('Tests: two of 3');
     await expect.poll(() => button('Review & Apply').count()).toBe(0);
     await says('No file changes · no commands run · decided with another reply');
+  });
+
+  test('a file that the agent takes back before anybody has taken it is in no review', async () => {
+    const remove = { type: 'delete_file', path: 'page.js' };
+    const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
+    const page = { type: 'create_file', path: 'page.js', content: 'show(all);\n' };
+    platform.script(TURN, stream(final('Shall I?', change, page)), stream(final('Without it.', remove)));
+    await ask('Could you show the tests on a page?');
+    await says('2 files to review · no commands run');
+    await ask('yes, but not on a page');
+    await says('Without it.');
+    await says('1 file to review · no commands run');
+    await button('Review & Apply').last().click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('3 of 3');
+    expect(existsSync(join(project, 'page.js'))).toBe(false);
   });
 
   test('writes its changes before a command looks at them, and only once', async () => {

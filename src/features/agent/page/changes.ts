@@ -50,7 +50,7 @@ import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { beginErrand, Run } from './run.ts';
-import { noteDecided } from './waiting.ts';
+import { noteDecided, waitingBeside } from './waiting.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -95,8 +95,13 @@ function hasLeftBranch({ branch, log }: Run): boolean {
   return !!branch && now !== branch && !commandsIn(log).some(({ command }) => /\bgit\b/.test(command));
 }
 
-async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: Asked): Promise<void> {
-  const decisions = decideChanges(actions, asked);
+async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {
+  const withdrawn = all.filter((action) => isWithdrawn(action, all, asked));
+  noteDecided(run.turn, withdrawn);
+  const decisions = decideChanges(
+    all.filter((action) => !withdrawn.includes(action)),
+    asked,
+  );
   const those = (outcome: Decision['outcome']) =>
     decisions.filter((decision) => decision.outcome === outcome);
   addNotes(run.turn, ...refusalsIn(decisions));
@@ -110,7 +115,24 @@ async function carryOut(run: Run, actions: readonly FileActionRecord[], asked: A
     const open = run.folder === folder.peek() ? await stillOpenIn(result) : [];
     offered.push(...open.map(({ action, why }): Decision => ({ action, outcome: 'offered', why })));
   }
-  if (offered.length) await offerReview(run, offered);
+  if (!offered.length) return;
+  const beside = waitingBeside(run.turn, [...written, ...offered.map(({ action }) => action)]);
+  await offerReview(run, [
+    ...beside.map((action): Decision => ({ action, outcome: 'offered', why: '' })),
+    ...offered,
+  ]);
+}
+
+/** A file that waits for the person, and that the agent takes back before it is there. */
+function isWithdrawn(
+  { path }: FileActionRecord,
+  all: readonly FileActionRecord[],
+  { project }: Asked,
+): boolean {
+  const place = project.placeOf(path);
+  if (place === null || project.exists(place)) return false;
+  const steps = all.filter((other) => project.placeOf(other.path) === place);
+  return steps.length > 1 && steps.at(-1)!.type === 'delete_file';
 }
 
 type Outcome = Pick<AiApplyResult, 'applied' | 'notDone'>;

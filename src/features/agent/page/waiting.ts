@@ -17,20 +17,7 @@ export interface Waiting {
 }
 
 export async function waitingBefore(turn: Turn): Promise<Waiting> {
-  const byPath = new Map<string, readonly FileActionRecord[]>();
-  for (const earlier of turnsBefore(turn)) {
-    const proposal = earlier.proposal.peek();
-    // Who asks once more wants another answer, not more of the last one.
-    if (!proposal || !isWaiting(proposal) || turn.prompt.startsWith(earlier.prompt)) continue;
-    const actions = proposal.actions.map(underNewName);
-    // The latest holds what was there before it.
-    for (const path of new Set(actions.map(fullPathOf)))
-      byPath.set(
-        path,
-        actions.filter((action) => fullPathOf(action) === path),
-      );
-  }
-  const actions = [...byPath.values()].flat();
+  const actions = latestBefore(turn);
   const texts = new Map<string, string>();
   const unfit = new Set<string>();
   for (const { action, filePath, after, problem, doubt } of await buildAiActionsPreview(actions)) {
@@ -40,6 +27,29 @@ export async function waitingBefore(turn: Turn): Promise<Waiting> {
   }
   for (const path of unfit) texts.delete(path);
   return onlySent({ actions, texts }, texts);
+}
+
+/** What waits beside a turn's own changes: part of these may not work without it. */
+export function waitingBeside(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
+  const paths = new Set(own.map(fullPathOf));
+  return latestBefore(turn).filter((action) => !paths.has(fullPathOf(action)));
+}
+
+function latestBefore(turn: Turn): FileActionRecord[] {
+  const byPath = new Map<string, readonly FileActionRecord[]>();
+  for (const { prompt, proposal } of turnsBefore(turn)) {
+    const offer = proposal.peek();
+    // Who asks once more wants another answer, not more of the last one.
+    if (!offer || !isWaiting(offer) || turn.prompt.startsWith(prompt)) continue;
+    const actions = offer.actions.map(underNewName);
+    // The latest holds what was there before it.
+    for (const path of new Set(actions.map(fullPathOf)))
+      byPath.set(
+        path,
+        actions.filter((action) => fullPathOf(action) === path),
+      );
+  }
+  return [...byPath.values()].flat();
 }
 
 /** Without those of files that the agent does not see. */
