@@ -378,14 +378,14 @@ describe('a turn', () => {
     await button('Apply').click();
     await app.page.getByRole('treeitem', { name: 'made.js' }).waitFor();
     const earlier = platform.requests('sorvik/ai-chat').length;
-    await button('Ask again').click();
+    await button('Ask for the changes').click();
     await expect.poll(() => platform.requests('sorvik/ai-chat').length).toBeGreaterThan(earlier);
     expect(platform.requests('sorvik/ai-chat').at(-1)!.body).toMatchObject({
       context: { workspace_tree: ['check.js', 'made.js'] },
       history: [{ text: 'fix check.js' }, { text: expect.stringMatching(/^Which part\?/) }],
     });
     await says('There is nothing to apply: the agent has given no changes of files.');
-    await button('Ask again').waitFor();
+    await button('Ask for the changes').waitFor();
   });
 
   test('writes by itself only on the branch on which somebody has asked', async () => {
@@ -849,7 +849,7 @@ describe('a turn', () => {
     const add = (name: string) => ({ type: 'create_file', path: name, content: `${name}\n` });
     platform.script(TURN, stream(final('One.', add('one.js'))), stream(final('Two.', add('two.js'))));
     await ask('create a file for the cart');
-    await button('Undo and Regenerate').click();
+    await button('Regenerate').click();
     await says('Two.');
     await expect.poll(() => existsSync(join(project, 'two.js'))).toBe(true);
     expect(existsSync(join(project, 'one.js'))).toBe(false);
@@ -865,8 +865,10 @@ describe('a turn', () => {
     await expect.poll(() => read('twice.js')).toBe('a();\nb();\nc();\n');
     await button('Regenerate').click();
     await says('Added again.');
-    await says('twice.js reads so already');
-    expect(await button('Review & Apply').count()).toBe(0);
+    expect(read('twice.js')).toBe('a();\nc();\n');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('twice.js')).toBe('a();\nb();\nc();\n');
   });
 
   test('offers to sign in anew where the platform no longer knows who asks', async () => {

@@ -401,7 +401,7 @@ test('an edit that does not fit says so, and the agent can be asked again', asyn
     'app.py': 'x = 1\n',
   });
   await app.page.getByText(/^No file changes · no commands run · app\.py not changed/).waitFor();
-  await button('Ask again').click();
+  await button('Ask for the changes').click();
   await button('Apply').click();
   await expect.poll(() => readFileSync(join(folder, 'app.py'), 'utf8')).toBe('x = 2\n');
 });

@@ -419,10 +419,10 @@ async function reviewWhatWasSaid(run: Run): Promise<boolean> {
 }
 
 /** The reply may be all that was wanted, or only talk of changes: the person knows. */
-export function offerToAsk(run: Run, label: string): void {
+export function offerToAsk(run: Run): void {
   const { offers } = run.turn;
   const offer = {
-    label,
+    label: 'Ask for the changes',
     isAside: true,
     async run() {
       if (await reviewWhatWasSaid(run).catch(showFailure))

@@ -77,8 +77,7 @@ async function complete(
     offerAgentMode(turn, prompt);
     const said = run.reply;
     run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.changes));
-  } else if (isUnfit && !needsTexts) offerToAsk(run, 'Ask again');
-  else if (end !== 'there' && speaksOfWork && !needsTexts) offerToAsk(run, 'Ask for the changes');
+  } else if (!needsTexts && (isUnfit || (end !== 'there' && speaksOfWork))) offerToAsk(run);
   if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));

@@ -2,6 +2,7 @@
  * Prompts that nobody has to write: ready-made requests about the file on show, and the last prompt once more. What is
  * being written in the composer stays there.
  */
+import { undoTurn } from '../../chat/page/changes-card.tsx';
 import { activeChat } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
@@ -31,7 +32,7 @@ interface Again {
   readonly mentions?: string;
 }
 
-/** The last prompt, if nothing else is said. */
+/** The last prompt, if nothing else is said. What it has changed is taken back first. */
 async function regenerate(again?: Again): Promise<void> {
   const bubbles = activeChat.peek().bubbles.peek();
   const end = bubbles.findIndex((bubble) => bubble.kind === 'agent' && bubble.turn === again?.turn);
@@ -45,9 +46,11 @@ async function regenerate(again?: Again): Promise<void> {
   // What is shown of a prompt may be shorter than what was sent.
   const before = turn?.prompt || asked.text;
   const prompt = again?.mentions ? `${before}\n${again.mentions}` : before;
+  // Else the second attempt would add to the first.
+  if (turn) await undoTurn(turn);
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
-  return send(prompt, { images, subject: turn?.subject, shown, earlier: turn });
+  return send(prompt, { images, subject: turn?.subject, shown });
 }
 
 export const addQuickPrompts = (): void =>

@@ -7,7 +7,6 @@ import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
 import { isAsking } from '../../chat/page/question.tsx';
-import type { Turn } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import {
@@ -47,8 +46,6 @@ export interface SendOptions {
   readonly chat?: Chat;
   /** What a button asks about; it may bring a mode of its own. */
   readonly subject?: Subject | undefined;
-  /** An earlier attempt at it. */
-  readonly earlier?: Turn | undefined;
 }
 
 const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what they show.';
@@ -96,8 +93,6 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     subject,
     errand: beginErrand(whole, promptsIn(chat.bubbles.peek()), options),
   });
-  const written = options.earlier?.batches.peek().filter(({ isUndone }) => !isUndone) ?? [];
-  run.given.repeat(written.flatMap(({ actions }) => actions));
   run.begin();
   addTurn(run.title, run.turn, { images, chat });
   emptyComposer();

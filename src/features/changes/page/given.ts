@@ -94,8 +94,6 @@ export class GivenTexts {
   #texts: ReadonlyMap<string, string> = new Map();
   /** Files that it has changed itself since the prompt, as they were before that. */
   readonly #written = new Map<string, string>();
-  /** Files that an earlier attempt at the same prompt has changed, as they were before that. */
-  readonly #before = new Map<string, string>();
   /** What it has seen is known. */
   #isTold = false;
 
@@ -108,14 +106,6 @@ export class GivenTexts {
   show(texts: ReadonlyMap<string, string>): void {
     this.#texts = new Map([...this.#texts, ...texts]);
     this.#isTold = true;
-  }
-
-  /** What an earlier attempt at the same prompt has written and this one brings again is there already. */
-  repeat(written: readonly FileActionRecord[]): void {
-    for (const action of written) {
-      const key = keyOf(fullPathOf(action));
-      if (!this.#before.has(key)) this.#before.set(key, action.meta?.base ?? '');
-    }
   }
 
   /** What it has written itself it knows. */
@@ -161,7 +151,7 @@ export class GivenTexts {
         : await this.#begin(sent, path, printed);
       if (!bases.has(path)) bases.set(path, text);
       const first = this.#written.get(keyOf(path)) ?? bases.get(path) ?? '';
-      const edits = editsLeft(action, this.#before.get(keyOf(path)) ?? first, text ?? '');
+      const edits = editsLeft(action, first, text ?? '');
       // What it has done itself needs no word.
       if (edits?.length === 0 && text !== first) return;
       const left = edits ? { ...action, edits } : action;

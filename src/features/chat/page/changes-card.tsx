@@ -69,17 +69,13 @@ export const canUndoTurn = ({ batches }: Turn): boolean =>
 
 /**
  * Takes back all that was written for the turn, or for one of its files, the newest first; what could not be restored can be
- * tried again. False where some of it stays.
+ * tried again.
  */
-export async function undoTurn(turn: Turn, path?: string): Promise<boolean> {
-  let isWhole = true;
+export async function undoTurn(turn: Turn, path?: string): Promise<void> {
   for (const { id, isUndone, files } of turn.batches.peek().toReversed()) {
     if (isUndone || !canUndo(id) || (path && !files.some((file) => file.path === path))) continue;
-    const { refused, kept } = await undoApply(id, path);
-    if (refused.length) return false;
-    isWhole &&= !kept.length;
+    if ((await undoApply(id, path)).refused.length) return;
   }
-  return isWhole;
 }
 
 const reviewOf = (turn: Turn) => void turn.review.peek()?.().catch(showFailure);

@@ -6,12 +6,11 @@ import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { readWish } from '../../prompt/wish.ts';
-import { showFailure } from '../../status/page/status.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { printedInRun } from '../activity.ts';
 import { parseReply, type ReplyTree } from '../markup.ts';
 import { latestLiveNarrationText } from '../progress.ts';
-import { ChangesCards, canUndoTurn, undoTurn } from './changes-card.tsx';
+import { ChangesCards, canUndoTurn } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
 import { CopyButton } from './copy-button.tsx';
 import { isAsking } from './question.tsx';
@@ -108,31 +107,16 @@ function Offers({ turn }: { turn: Turn }) {
 /** Below the newest reply, whether it failed or does not please. */
 function Regenerate({ turn }: { turn: Turn }) {
   if (!turn.prompt || latestTurn.value !== turn || running.value) return null;
-  const isUndoable = canUndoTurn(turn);
-  // Else the second attempt would add to the first. Where some of that stays, the status line says why.
-  const undoFirst = async () => (await undoTurn(turn)) && runCommand('regenerate');
   return (
-    <>
-      <button
-        id="aiRegenerateBtn"
-        type="button"
-        class="reply-button regenerate-button"
-        data-tip={isUndoable ? 'Send the prompt again; what it has changed stays' : 'Send the prompt again'}
-        onClick={() => runCommand('regenerate')}
-      >
-        Regenerate
-      </button>
-      {isUndoable && (
-        <button
-          type="button"
-          class="reply-button regenerate-button"
-          data-tip="Take its changes back, then send the prompt again"
-          onClick={() => void undoFirst().catch(showFailure)}
-        >
-          Undo and Regenerate
-        </button>
-      )}
-    </>
+    <button
+      id="aiRegenerateBtn"
+      type="button"
+      class="reply-button regenerate-button"
+      data-tip={canUndoTurn(turn) ? 'Undo its changes and send the prompt again' : 'Send the prompt again'}
+      onClick={() => runCommand('regenerate')}
+    >
+      Regenerate
+    </button>
   );
 }
 
