@@ -227,6 +227,41 @@ test('who has answered the agent and presses Ctrl+L writes the next prompt, also
   await press('Control+`');
 });
 
+test('Ctrl+L leads to the prompt from a terminal where somebody has marked or copied something, or after a review', async () => {
+  await openFile('other.txt');
+  platform.script(
+    TURN,
+    stream(final('Offered.', { type: 'write_full_file', path: 'other.txt', content: 'x\n' })),
+  );
+  await prompt().fill('Would other.txt be better shorter?');
+  await press('Enter');
+  await says('Offered.');
+  await press('Control+`');
+  const screen = app.page.locator('.bottom-panel .xterm-screen');
+  const leadsToPrompt = async (expected: RegExp) => {
+    await press('Control+l');
+    await app.page.locator('#aiPromptInput:focus').waitFor();
+    await expect.poll(() => prompt().inputValue()).toMatch(expected);
+    await prompt().fill('');
+    await screen.click();
+  };
+  await screen.click();
+  await type('echo mark-me\n');
+  const line = app.page.locator('.bottom-panel .xterm-rows > div', { hasText: /^mark-me/ });
+  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
+  await leadsToPrompt(/^mark-me\n$/);
+  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
+  await press('Control+c');
+  await app.page.getByText('Copied terminal selection').waitFor();
+  await leadsToPrompt(/^$/);
+  await button('Review & Apply').last().click();
+  await app.page.locator('dialog .review-file, dialog h2').first().click();
+  await press('Escape');
+  await leadsToPrompt(/^$/);
+  await button('Dismiss').last().click();
+  await press('Control+`');
+});
+
 test('Ctrl+L leads to the prompt from a program that reads lines: the next prompts would go to that', async () => {
   await press('Control+`');
   await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });

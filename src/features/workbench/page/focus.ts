@@ -58,8 +58,9 @@ function press({ target }: PointerEvent): void {
   isPressing = true;
   const pressed = target as Element;
   touched = pressed;
+  if (pressed.closest(ABOVE)) return;
   pressedIn = pressed.closest(PARTS);
-  if (!pressed.closest(ABOVE)) isLed = !trail.at(-1)?.part?.contains(pressed);
+  isLed = !trail.at(-1)?.part?.contains(pressed);
 }
 
 function remember({ target }: Event): void {
