@@ -224,6 +224,11 @@ test('who has answered the agent and presses Ctrl+L writes the next prompt, also
   await terminal.waitFor({ state: 'attached' });
   expect(await prompt().inputValue()).toBe('');
   await press('Backspace');
+  // Who has not meant that presses it once more.
+  await press('Control+l');
+  await press('Control+l');
+  await app.page.locator('#aiPromptInput:focus').waitFor();
+  await press('Control+`');
   await press('Control+`');
 });
 
