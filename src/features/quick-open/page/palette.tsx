@@ -3,7 +3,6 @@ import { createList } from '../../../ui/list.ts';
 import { Matched } from '../../../ui/matched.tsx';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { chordText, findCommand, isEnabled, labelOf, runCommand } from '../../workbench/page/commands.ts';
-import { folder } from '../../workspace/page/folder.ts';
 import { recentFolders } from '../../workspace/page/opening.ts';
 import { filterPalette, type PaletteRow, titleOf } from '../palette.ts';
 import { Picker, pick, typed } from './picker.tsx';
@@ -22,11 +21,14 @@ const ofText = (): PaletteRow[] =>
     label && !IS_OF_EDITOR.test(label) ? { group: 'Text', label, command: 'edit-text', argument: id } : [],
   );
 
-/** The other folders of "Open Recent", by their paths: many customers have a "website". */
+/** By their paths: many customers have a "website". */
 const ofFolders = (): PaletteRow[] =>
-  (recentFolders.value ?? [])
-    .filter((path) => path !== folder.value)
-    .map((path) => ({ group: 'Open Recent', label: path, command: 'open-recent-first', argument: path }));
+  (recentFolders.value ?? []).map((path) => ({
+    group: 'Open Recent',
+    label: path,
+    command: 'open-recent-first',
+    argument: path,
+  }));
 
 const wanted = () => typed.value.replace(/^>/, '');
 export const commands = createList({

@@ -19,4 +19,6 @@ test('where another window has opened a folder, one reads why the files are clos
   await openIn(other, 'two');
   await expect.poll(() => left.statusText.value).toContain('"Open Recent" leads back to one.');
   expect(other.statusText.value).not.toContain('Open Recent');
+  // Nobody means the folder that is open.
+  await expect.poll(() => other.recentFolders.value).toEqual([expect.stringMatching(/one$/)]);
 });

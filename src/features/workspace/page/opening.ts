@@ -1,5 +1,5 @@
 /** The ways in which a person opens a folder. The host opens it; every window hears of it and adopts it. */
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
@@ -9,13 +9,14 @@ import { basename, dirname, isWithin } from '../paths.ts';
 import { adoptFolderOf } from './adopt.ts';
 import { adoptFolder, folder, folderSettled } from './folder.ts';
 
-/** Folders opened last, newest first; undefined until the host has told them. */
-export const recentFolders = signal<readonly string[] | undefined>(undefined);
+const opened = signal<readonly string[] | undefined>(undefined);
+/** Folders opened last but for the one that is open, newest first; undefined until the host has told them. */
+export const recentFolders = computed(() => opened.value?.filter((path) => path !== folder.value));
 
 export async function loadRecentWorkspaces(): Promise<readonly string[]> {
   const { items } = await desktopIDE.getRecentWorkspaces();
-  recentFolders.value = items ?? [];
-  return recentFolders.value;
+  opened.value = items ?? [];
+  return recentFolders.value!;
 }
 
 export async function openProject(): Promise<boolean> {
