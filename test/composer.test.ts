@@ -176,7 +176,9 @@ async function pasteAndDrop(sides: readonly number[], type = 'image/png') {
         for (let i = 0; i < pixels.data.length; i++) pixels.data[i] = i % 4 === 3 ? 255 : Math.random() * 256;
         context.putImageData(pixels, 0, 0);
         const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done));
-        transfer.items.add(new File([blob!], `${at}.png`, { type }));
+        // Files of screens and cameras are larger than what is sent of them.
+        const rest = new Uint8Array(3_000_000);
+        transfer.items.add(new File([blob!, rest], `${at}.png`, { type }));
       }
       return transfer;
     },

@@ -1,7 +1,7 @@
 /** Which images may be attached to a prompt, and the form in which they travel. */
 
 const MAX_DIMENSION = 1024; // pixels on the longest side
-/** For a chosen file, for an attached image, and for all attached images together. */
+/** For an attached image, and for all of them together. */
 export const MAX_BYTES = 2 * 1024 * 1024;
 export const MAX_ATTACHED = 4;
 export const FALLBACK_OUTPUT_MIME = 'image/png';

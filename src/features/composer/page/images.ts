@@ -58,10 +58,13 @@ export function attachImages(files: readonly File[]): Promise<void> {
 /** Gives the reason when the file is refused. */
 async function addAiAttachedImageFromFile(file: File, images: Images): Promise<string | undefined> {
   if (!isAllowedInputMime(file.type)) return 'Only PNG, JPEG, GIF, and WebP images are supported';
-  if (file.size > MAX_BYTES) return 'Image is too large (max 2 MB)';
   if (images.peek().length >= MAX_ATTACHED) return `You can attach up to ${MAX_ATTACHED} images`;
-  const image = await sanitizeFile(file).catch(() => undefined);
-  if (!image) return 'Image failed security check — use a valid PNG, JPEG, GIF, or WebP under 2 MB';
+  const image = await sanitizeFile(file).catch((fault: Error) => fault);
+  if (!(image instanceof File)) {
+    return image.message === 'size'
+      ? 'Image is too large (max 2 MB)'
+      : 'Image failed security check — use a valid PNG, JPEG, GIF, or WebP under 2 MB';
+  }
   const dataUrl = await readAsDataUrl(image).catch(() => undefined);
   if (!dataUrl) return 'Could not read image file';
   const parts = dataUrlToParts(dataUrl, image.name);

@@ -11,7 +11,6 @@ const fail = (fault: ImageFault): never => {
 /** The image as a PNG file; fails with an `ImageFault` as its message. */
 export async function sanitizeFile(file: File): Promise<File> {
   if (!isAllowedInputMime(file.type || FALLBACK_OUTPUT_MIME)) fail('mime');
-  if (file.size > MAX_BYTES) fail('size');
   const address = URL.createObjectURL(file);
   try {
     const image = new Image();
