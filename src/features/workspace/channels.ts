@@ -103,11 +103,10 @@ export const fileChannels = {
     'ide:rename-entry',
     'as is',
   ),
-  /** Where its name is taken, the copy gets another one. */
-  copyEntry: request<{ targetPath: string; parentPath: string }, { fullPath: string }>(
-    'ide:copy-entry',
-    'as is',
-  ),
+  /** The host remembers it, also while another folder is open. */
+  copyEntry: request<{ targetPath: string }>('ide:copy-entry', 'as is'),
+  /** Where the name of what was copied last is taken, it gets another one. */
+  pasteEntry: request<{ parentPath: string }, { fullPath: string }>('ide:paste-entry', 'as is'),
   deleteEntry: request<{ targetPath: string }>('ide:delete-entry', 'as is'),
   /** Where a file or folder lies to which a link has led out of the open folder; else empty. */
   findOriginal: request<string, { original: string }>('ide:find-original', 'as is'),

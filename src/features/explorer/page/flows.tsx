@@ -98,16 +98,17 @@ export const isCut = (path: string): boolean =>
 
 export function hold(entry: FolderEntry, isCut: boolean): void {
   held.value = { entry, isCut };
+  if (!isCut) void desktopIDE.copyEntry({ targetPath: entry.fullPath });
   // In a text it stands for its path.
   void copyText(relativePath(folder.peek(), entry.fullPath));
   showStatus(`${isCut ? 'Cut' : 'Copied'}: ${entry.name}`);
 }
 
-/** Whoever copies a text since, or opens another folder, means no file any more. */
+/** Whoever copies a text since means no file any more. What was cut stays where it is once another folder opens. */
 export function forgetHeld(): void {
   const forget = () => (held.value = undefined);
   for (const type of ['copy', 'cut']) document.addEventListener(type, forget);
-  folder.subscribe(forget);
+  folder.subscribe(() => void (held.peek()?.isCut && forget()));
 }
 
 /** Into a folder, or beside a file. */
@@ -128,7 +129,7 @@ export async function paste(at: FolderEntry): Promise<void> {
     .map(saveDocument);
   await Promise.all(saves);
   showStatus(`Copying ${name}…`, 0);
-  const answer = await desktopIDE.copyEntry({ targetPath: from, parentPath });
+  const answer = await desktopIDE.pasteEntry({ parentPath });
   if (!answer.ok) return showFailure(answer.message, 'Copy failed');
   await listAround(answer.fullPath);
   await reveal(answer.fullPath);

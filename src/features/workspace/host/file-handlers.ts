@@ -127,10 +127,16 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     return { fullPath };
   });
 
-  handle(fileChannels.copyEntry, async ({ targetPath, parentPath }) => {
+  /** Where it really lies. */
+  let copied = '';
+  handle(fileChannels.copyEntry, ({ targetPath }) => {
     requireWorkspacePath(targetPath);
-    const from = resolve(targetPath);
-    if (!entryAt(from)) throw new Refusal('Target does not exist');
+    copied = entryPath(targetPath);
+    return {};
+  });
+  handle(fileChannels.pasteEntry, async ({ parentPath }) => {
+    const from = copied;
+    if (!from || !entryAt(from)) throw new Refusal('What was copied is no longer there');
     const fullPath = freePathFor(from, parentPath);
     requireWorkspacePath(fullPath);
     const asItIs = { recursive: true, verbatimSymlinks: true, force: false, errorOnExist: true };

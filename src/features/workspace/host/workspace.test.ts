@@ -337,17 +337,20 @@ describe('entries', () => {
     expect(await rename('d.txt')).toMatchObject({ message: 'Target does not exist' });
   });
 
-  it('copies and moves entries within the folder alone, and over no other', async () => {
+  it('copies and moves entries into the open folder alone, and over no other', async () => {
     write('a.txt', 'a');
     write('sub/deep/b.txt', 'b');
-    const copy = (name: string, parentPath: string) =>
-      desktopIDE.copyEntry({ targetPath: at(name), parentPath });
+    const copy = async (name: string, parentPath: string) => {
+      await desktopIDE.copyEntry({ targetPath: at(name) });
+      return desktopIDE.pasteEntry({ parentPath });
+    };
     expect(await copy('a.txt', at('sub'))).toEqual({ ok: true, fullPath: at('sub/a.txt') });
     expect(await copy('a.txt', at('sub'))).toEqual({ ok: true, fullPath: at('sub/a copy.txt') });
     write('v1.2/deep/b.txt', 'b');
     expect(await copy('v1.2', folder)).toEqual({ ok: true, fullPath: at('v1.2 copy') });
     expect(readFileSync(at('v1.2 copy/deep/b.txt'), 'utf8')).toBe('b');
     expect((await copy('a.txt', home)).ok).toBe(false);
+    expect((await desktopIDE.copyEntry({ targetPath: join(home, 'outside.txt') })).ok).toBe(false);
     const move = (parentPath: string) =>
       desktopIDE.renameEntry({ targetPath: at('a.txt'), newName: 'a.txt', parentPath });
     expect(await move(at('sub'))).toMatchObject({ message: 'Destination already exists' });
@@ -357,6 +360,13 @@ describe('entries', () => {
     write(' blanks ', 'a');
     const request = { targetPath: at(' blanks '), newName: ' blanks ', parentPath: at('sub') };
     expect(await desktopIDE.renameEntry(request)).toEqual({ ok: true, fullPath: at('sub/ blanks ') });
+    // Who takes a file along into the next project copies it first.
+    await desktopIDE.copyEntry({ targetPath: at('v1.2') });
+    const next = join(home, 'next');
+    mkdirSync(next);
+    await desktopIDE.openWorkspace({ folderPath: next });
+    expect(await desktopIDE.pasteEntry({ parentPath: next })).toMatchObject({ fullPath: join(next, 'v1.2') });
+    expect(readFileSync(join(next, 'v1.2/deep/b.txt'), 'utf8')).toBe('b');
   });
 
   it('deletes a folder with everything in it, and a link without what it points to', async () => {
