@@ -9,7 +9,7 @@ import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
 import { hasFolder } from '../../workspace/page/folder.ts';
 import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
-import { closeChat, hasWaiting, isAwake, isBlank, showChat } from './keeping.ts';
+import { closeChat, hasWaiting, isAwake, isBlank, reopenLast, showChat } from './keeping.ts';
 
 export function addChatCommands(): void {
   const begin = () => {
@@ -28,6 +28,11 @@ export function addChatCommands(): void {
       },
     },
     { id: 'close-chat', label: 'Close chat', run: () => mayClose(activeChat.peek()) },
+    {
+      id: 'reopen-chat',
+      label: 'Reopen closed chat',
+      run: async () => ((await reopenLast()) ? focusPrompt() : runCommand('reopen-editor')),
+    },
     { id: 'new-ai-chat', label: 'New AI chat', enabled: hasFolder, run: begin },
   );
 }

@@ -313,6 +313,9 @@ test('the history leads back to a closed chat as a whole, as long as the folder 
   await keep();
   page.activeChat.value = first!;
   expect(page.reopenChat('and th', '')).toBe(true);
+  await page.closeChat(first!);
+  expect(titles()).toEqual(['elsewhere']);
+  expect(await page.reopenLast()).toBe(true);
   await keep();
   expect(titles()).toEqual(['elsewhere', 'one']);
   await startAgain('shop');

@@ -159,7 +159,8 @@ function takeChanges(): ChatTabsChange | undefined {
   for (const chat of gone) {
     // The history has what was sent.
     if (unsent(chat).trim()) pushAiHistory(unsent(chat).trim(), '');
-    if (hasWords(chat)) tabless = [chat, ...tabless.filter((other) => other !== chat)].slice(0, MOST_TABLESS);
+    if (hasWords(chat) || unsent(chat).trim())
+      tabless = [chat, ...tabless.filter((other) => other !== chat)].slice(0, MOST_TABLESS);
     kept.delete(chat);
   }
   const active = kept.get(activeChat.peek())?.id ?? '';
@@ -364,6 +365,16 @@ export function reopenChat(prompt: string, answer: string): boolean {
     });
     return isAnswered || (!answer && draft.peek().trim() === prompt);
   });
+  return putBack(chat);
+}
+
+/** The chat that was closed last; false when there is none. */
+export async function reopenLast(): Promise<boolean> {
+  await inTurn(send);
+  return putBack(tabless[0]);
+}
+
+function putBack(chat: Chat | undefined): boolean {
   if (!chat) return false;
   tabless = tabless.filter((other) => other !== chat);
   // A prompt that waited may have brought it back already.

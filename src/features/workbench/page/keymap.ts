@@ -195,6 +195,7 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'close-editor', isOfFile: true, chord: 'Ctrl+W' },
   // Other terminals open another one with it: the command that follows would land in a file.
   { command: 'new-terminal', chord: 'Ctrl+Shift+T', where: inside(TERMINAL) },
+  { command: 'reopen-chat', chord: 'Ctrl+Shift+T', where: inside('.assistant') },
   { command: 'reopen-editor', isOfFile: true, chord: 'Ctrl+Shift+T' },
   // Other terminals close one of theirs with it.
   { command: 'close-terminal', chord: 'Ctrl+Shift+W', where: inside(TERMINAL) },
