@@ -171,7 +171,7 @@ export function createSession(sessionId: string, profile: string): Session {
   function onInput(data: string, isBinary: boolean): void {
     // The shell has just cleared its screen: who presses it once more has not meant that.
     const isAgain = data === CLEAR.sent && lastSent === data;
-    if (isAgain && !programs.mayRun()) return void runCommand('focus-ai');
+    if (isAgain && !programs.now.peek().length) return void runCommand('focus-ai');
     // A sequence may be the terminal's own answer to what a program asks of it.
     isTypedInto ||= !data.startsWith('\x1b');
     if (isRunning.peek()) send(data, isBinary);
