@@ -103,6 +103,24 @@ describe('a batch', () => {
     expect(page.canUndo(result.batch)).toBe(false);
   });
 
+  it('writes each file once, and deletes last: no server meets a file half changed, or an import of what has gone', async () => {
+    write('main.js', 'old(one)');
+    write('old.js', 'o');
+    write('lib/a.js', 'a');
+    const tab = await open('main.js');
+    const written = vi.spyOn(tab, 'takeFromDisk');
+    const steps = [
+      remove('old.js'),
+      edit('main.js', 'old', 'new'),
+      create('new.js', 'n'),
+      edit('main.js', 'one', '1'),
+    ];
+    const { changedPaths } = await apply(...steps, remove('lib'), create('lib', 'now a file'));
+    expect(new Set(written.mock.calls.map(([{ text }]) => text))).toEqual(new Set(['new(1)']));
+    expect(changedPaths).toEqual(['main.js', 'new.js', 'lib', 'old.js'].map(at));
+    expect(read('lib')).toBe('now a file');
+  });
+
   it('starts from what is typed in a tab, and undo goes back to that', async () => {
     write('a.txt', 'saved');
     const tab = await open('a.txt');

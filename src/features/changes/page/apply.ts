@@ -24,7 +24,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
+import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
   type ChangedFile,
@@ -116,38 +116,34 @@ async function applyBatch(
   const notDone: NotDone[] = [];
   let stopped: Error | undefined;
 
-  for (const action of actions.filter(isAiFileMutationAction)) {
-    const path = resolveActionFilePath(action.path, root);
+  for (const { path, steps } of byFile(actions, root)) {
+    const [first] = steps as [FileActionRecord];
     if (!path) {
-      stopped = new Error(`Invalid AI file path for ${action.type} action`);
+      stopped = new Error(`Invalid AI file path for ${first.type} action`);
       break;
     }
+    const half = notDone.find((other) => steps.some((action) => isSameRenaming(action, other.action)));
+    /** Those that come to nothing. */
+    let left: readonly NotDone[] = [];
+    const textAfter = (before: Content): string => {
+      const after = textAfterAll(steps, before, agreed);
+      left = after.left;
+      if (after.text === undefined || left.length === steps.length) throw new Error(left[0]?.why);
+      return after.text;
+    };
     try {
       if (folder.peek() !== root) throw new Error(FOLDER_GONE);
-      const half = notDone.find((other) => isSameRenaming(action, other.action));
       if (half) throw new Error(half.why);
-      if (isEmptyFile(action) && (await readNow(path)).content !== undefined) {
-        notDone.push({ action, how: 'needless', why: `${action.path} exists already and stays as it is.` });
-        continue;
-      }
-      const textAfter = (before: Content) => {
-        const { text, doubt } = mergedTextOf(before, action);
-        if (doubt && !agreed?.has(action)) throw new Error(doubt);
-        return text;
-      };
-      const { renaming } = action.meta ?? {};
+      const { renaming } = first.meta ?? {};
       const like = renaming && resolveActionFilePath(renaming.from, root);
-      const change =
-        action.type === 'delete_file'
-          ? await deleteEntry(path, textAfter, batch)
-          : await changeFile(path, textAfter, batch, like);
-      if (change.after !== undefined && change.before === change.after)
-        notDone.push({ action, how: 'needless', why: READS_SO });
-      else remember(changes, change);
+      const change = isDeletion(first)
+        ? await deleteEntry(path, textAfter, batch)
+        : await changeFile(path, textAfter, batch, like);
+      remember(changes, change);
     } catch (failure) {
-      const why = formatAiApplyError(failure);
-      notDone.push({ action, how: isOfSince(why) ? 'doubted' : 'failed', why });
+      if (left.length < steps.length) left = steps.map((action) => unable(action, failure));
     }
+    notDone.push(...left);
   }
 
   if (changes.length) {
@@ -166,6 +162,55 @@ async function applyBatch(
     changedFiles: changes.map(toldOf),
     notDone,
   };
+}
+
+/** What a file holds once all steps are taken that can be; `left` are the others. */
+function textAfterAll(
+  steps: readonly FileActionRecord[],
+  before: Content,
+  agreed?: ReadonlySet<FileActionRecord>,
+): { text: Content; left: NotDone[] } {
+  let text = before;
+  const left = steps.flatMap((action): NotDone | [] => {
+    if (isEmptyFile(action) && text !== undefined)
+      return { action, how: 'needless', why: `${action.path} exists already and stays as it is.` };
+    try {
+      const next = mergedTextOf(text, action);
+      if (next.doubt && !agreed?.has(action)) throw new Error(next.doubt);
+      if (next.text === text && !isDeletion(action)) return { action, how: 'needless', why: READS_SO };
+      text = next.text;
+      return [];
+    } catch (failure) {
+      return unable(action, failure);
+    }
+  });
+  return { text, left };
+}
+
+const isDeletion = ({ type }: FileActionRecord): boolean => type === 'delete_file';
+
+function unable(action: FileActionRecord, failure: unknown): NotDone {
+  const why = formatAiApplyError(failure);
+  return { action, how: isOfSince(why) ? 'doubted' : 'failed', why };
+}
+
+/**
+ * The steps of each file together: a server that watches the folder meets none half changed. What is deleted goes last, when no
+ * other file needs it any more.
+ */
+function byFile(actions: readonly FileActionRecord[], root: string) {
+  const files: { path: string; steps: FileActionRecord[] }[] = [];
+  for (const action of actions.filter(isAiFileMutationAction)) {
+    const path = resolveActionFilePath(action.path, root);
+    const last = files.findLast((file) => file.path === path);
+    if (last && ![last.steps[0]!, action].some(isDeletion)) last.steps.push(action);
+    else files.push({ path, steps: [action] });
+  }
+  const isLast = files.map(
+    ({ path, steps }, at) =>
+      isDeletion(steps[0]!) && !files.slice(at + 1).some((later) => isWithin(path, later.path)),
+  );
+  return [...files.filter((_, at) => !isLast[at]), ...files.filter((_, at) => isLast[at])];
 }
 
 /** From which text to which, for as long as the page lives. */
