@@ -178,7 +178,7 @@ test('Shift+Tab and Enter take nothing back where the question that they are for
   platform.script(TURN, stream(final('Done.', { type: 'create_file', path: 'kept.txt', content: 'kept\n' })));
   await prompt().fill('create kept.txt');
   await press('Enter');
-  await button('Regenerate').waitFor();
+  await button('Undo and Regenerate').waitFor();
   const sent = platform.requests(TURN).length;
   await prompt().focus();
   await press('Shift+Tab');

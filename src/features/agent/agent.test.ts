@@ -849,7 +849,7 @@ describe('a turn', () => {
     const add = (name: string) => ({ type: 'create_file', path: name, content: `${name}\n` });
     platform.script(TURN, stream(final('One.', add('one.js'))), stream(final('Two.', add('two.js'))));
     await ask('create a file for the cart');
-    await button('Regenerate').click();
+    await button('Undo and Regenerate').click();
     await says('Two.');
     await expect.poll(() => existsSync(join(project, 'two.js'))).toBe(true);
     expect(existsSync(join(project, 'one.js'))).toBe(false);
@@ -863,7 +863,7 @@ describe('a turn', () => {
     await button('Review & Apply').click();
     await button('Apply').click();
     await expect.poll(() => read('twice.js')).toBe('a();\nb();\nc();\n');
-    await button('Regenerate').click();
+    await button('Undo and Regenerate').click();
     await says('Added again.');
     expect(read('twice.js')).toBe('a();\nc();\n');
     await button('Review & Apply').click();

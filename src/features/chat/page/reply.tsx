@@ -112,10 +112,10 @@ function Regenerate({ turn }: { turn: Turn }) {
       id="aiRegenerateBtn"
       type="button"
       class="reply-button regenerate-button"
-      data-tip={canUndoTurn(turn) ? 'Undo its changes and send the prompt again' : 'Send the prompt again'}
+      data-tip="Send the prompt again"
       onClick={() => runCommand('regenerate')}
     >
-      Regenerate
+      {canUndoTurn(turn) ? 'Undo and Regenerate' : 'Regenerate'}
     </button>
   );
 }
