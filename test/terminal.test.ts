@@ -175,6 +175,15 @@ test('what a command says shows also where the terminal became wider after one h
   await shows(/99\s+100\s/);
 });
 
+test('what a program has said without a line end shows also in a narrower terminal', async () => {
+  await openPanel();
+  await enter("printf 'n%s ' $(seq 90)");
+  await shows(/n90 /);
+  await page.keyboard.press('Control+Shift+l');
+  // The shell writes its prompt over the last row.
+  await shows(/n60\s+n61\s+n62\s/);
+});
+
 test('what is typed at once goes into the terminal, not into the open file', async () => {
   await page.getByRole('treeitem', { name: 'a.txt' }).dblclick();
   await page.locator('#editorArea .view-lines').click();

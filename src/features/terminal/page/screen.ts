@@ -116,7 +116,11 @@ export function createScreen({
     terminal.options.theme = colours();
     terminal.options.screenReaderMode = hasScreenReader.value;
   });
-  terminal.onData((data) => onInput(data, false));
+  let hasBegunLine = false;
+  terminal.onData((data) => {
+    hasBegunLine = !/[\r\x03\x04]$/.test(data);
+    onInput(data, false);
+  });
   terminal.onBinary((data) => onInput(data, true));
   terminal.onWriteParsed(() => markUse(terminal));
   terminal.onResize(({ cols, rows }) => {
@@ -171,6 +175,8 @@ export function createScreen({
           true,
         );
       } else if (terminal.element.parentElement !== element) element.append(terminal.element);
+      // What somebody writes there the shell wraps anew. What a program has left without an end would be cut off.
+      terminal.options.reflowCursorLine = !hasBegunLine;
       fit.fit();
     },
     scroll: (pages) => terminal.scrollPages(pages),
