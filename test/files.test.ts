@@ -1,5 +1,5 @@
 /** A person opens a folder and works in it: the explorer, its menu and keys, and what a switch leaves. */
-import { existsSync, readdirSync, readFileSync, renameSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
@@ -64,6 +64,25 @@ test('a long name keeps its first letter where there is room for little more tha
   });
   expect(start).toBeGreaterThan(20);
   expect(start! + end!).toBeLessThan(81);
+});
+
+test('a picture shows in the place of the text, as its file is now', async () => {
+  const bitmap = (width: number) =>
+    app.page.evaluate(async (width) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height: 20 });
+      return canvas.toDataURL('image/png').replace(/.*,/, '');
+    }, width);
+  const draw = async (width: number) =>
+    writeFileSync(join(shop, 'Über uns #1.png'), Buffer.from(await bitmap(width), 'base64'));
+  await draw(30);
+  await row('README.md').click();
+  await says('Opened README.md');
+  await row('Über uns #1.png').click();
+  await says('Über uns #1.png · 30 × 20');
+  await draw(40);
+  await says('Über uns #1.png · 40 × 20');
+  await app.page.keyboard.press('Control+w');
+  await app.page.getByRole('tab', { name: 'README.md', selected: true }).waitFor();
 });
 
 test('who deletes one file after another is at the next row, not at the file that comes to the front', async () => {

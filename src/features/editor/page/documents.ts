@@ -10,7 +10,7 @@ import { basename, isSamePath, isWithin, movedPath } from '../../workspace/paths
 import type { DraftSnapshot, EditorDraftEntry } from '../drafts.ts';
 import { fileText } from '../file-text.ts';
 import { type FileOnDisk, OpenDocument } from './document.ts';
-import { awaited, edited, moved, opened, shown, uncovered } from './events.ts';
+import { awaited, edited, moved, opened, pictured, shown, uncovered } from './events.ts';
 
 export type { OpenDocument } from './document.ts';
 
@@ -115,8 +115,11 @@ export const takeDraftsWith = (given: Drafts): void => {
 /** In ms. A long file keeps people waiting, who would click again. */
 export const SLOW = 300;
 
+const PICTURE = /\.(?:png|jpe?g|gif|webp|avif|ico)$/i;
+
 /** Shows a file, in the primary pane unless told otherwise, in the tab it has or in a new one, with what was typed into it last. */
 export async function openFileByPath(path: string, pane?: Pane): Promise<OpenDocument | undefined> {
+  if (PICTURE.test(path) && isWithin(folder.peek(), path)) return void pictured.tell(path);
   const turn = ++turns;
   const there = documentAt(path);
   const saying = there ? undefined : setTimeout(() => showStatus(`Opening ${basename(path)}...`, 0), SLOW);

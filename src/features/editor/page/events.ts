@@ -3,6 +3,7 @@ import { openNews } from '../../../news.ts';
 import type { OpenDocument } from './document.ts';
 
 export const awaited = openNews<[path: string]>();
+export const pictured = openNews<[path: string]>();
 export const edited = openNews<[OpenDocument]>();
 export const saved = openNews<[OpenDocument]>();
 export const savedAs = openNews<[OpenDocument]>();
@@ -14,6 +15,8 @@ export const discarded = openNews<[OpenDocument]>();
 export const moved = openNews<[{ readonly from: string; readonly to: string }]>();
 /** A file is on its way from the disk, and then a document. */
 export const onAwaited = awaited.on;
+/** Somebody wants to see a picture, of which there is no document. */
+export const onPictured = pictured.on;
 /** The user, or something in the user's name, changed a document's text. */
 export const onEdited = edited.on;
 /** A document has reached the disk. */

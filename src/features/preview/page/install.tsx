@@ -1,13 +1,15 @@
 /** Puts the live preview beside the editors, and its button above them. */
+import { computed } from '@preact/signals';
 import { Eye } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
-import { onMoved, onRewritten, onSaved } from '../../editor/page/events.ts';
+import { onMoved, onPictured, onRewritten, onSaved, onUncovered } from '../../editor/page/events.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
-import { addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
+import { addDocumentView, addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
 import { folder, hasFolder } from '../../workspace/page/folder.ts';
 import { addTaker } from '../../workspace/page/taken-up.ts';
+import { hidePicture, picture, showPicture } from './pictures.ts';
 import {
   focusAddress,
   followMoved,
@@ -75,6 +77,18 @@ export function installPreview(): void {
     isOpen,
     width,
   });
+  addDocumentView({
+    id: 'picture',
+    label: 'Picture',
+    order: 6,
+    view: lazy(async () => (await import('./picture.tsx')).PictureView),
+    isOpen: computed(() => picture.value !== ''),
+    file: picture,
+    showText: hidePicture,
+  });
+  onPictured(showPicture);
+  onUncovered(hidePicture);
+  folder.subscribe(hidePicture);
   followWidth();
   desktopIDE.onServedFilesChanged(hearFiles);
   onSaved(refreshSoon);
