@@ -706,6 +706,26 @@ describe('a turn', () => {
     await says('Changed 1 file · 1 file undone · no commands run');
   });
 
+  test('knows its files under the names that somebody has given their folder since', async () => {
+    const create = (name: string) => ({
+      type: 'create_file',
+      path: `src/${name}.js`,
+      content: `${name}();\n`,
+    });
+    platform.script(TURN, stream(final('Both are there.', create('one'), create('two'))));
+    await ask('create src/one.js and src/two.js');
+    await says('Changed 2 files · no commands run');
+    await app.page.getByRole('treeitem', { name: 'src', exact: true }).click();
+    await app.page.getByRole('tree').press('F2');
+    await app.page.getByLabel('Enter a new name.').fill('lib');
+    await button('Rename').click();
+    await app.page.getByRole('treeitem', { name: 'lib', exact: true }).waitFor();
+    app.home.write(`project${projects}/lib/two.js`, 'mine();\n');
+    await button('Undo').click();
+    await says(/^Changed 1 file · 1 file undone · .*two\.js not taken back/);
+    expect([existsSync(join(project, 'lib/one.js')), read('lib/two.js')]).toEqual([false, 'mine();\n']);
+  });
+
   test('still offers the part of a file that was left out', async () => {
     app.home.write(`project${projects}/other.js`, 'one\ntwo\n');
     const edits = [

@@ -33,7 +33,7 @@ function keep({ path, isUntitled }: OpenDocument, text: string): void {
 onEdited((document) => keep(document, document.savedText));
 
 interface Move {
-  /** Goes up by one with each. */
+  /** When it was, in ms since the epoch; no two have the same. */
   readonly number: number;
   readonly from: string;
   readonly to: string;
@@ -47,10 +47,12 @@ const renamed = openStoredList('kuv_ide_renamed', (one): one is Move => isJsonOb
 const MOST_RENAMED = 200;
 const countRenamed = (): number => renamed.now.peek()[0]?.number ?? 0;
 onMoved(({ from, to }) => {
-  renamed.change((moves) => [{ number: countRenamed() + 1, from, to }, ...moves].slice(0, MOST_RENAMED));
+  const number = Math.max(Date.now(), countRenamed() + 1);
+  renamed.change((moves) => [{ number, from, to }, ...moves].slice(0, MOST_RENAMED));
 });
 
-const placeNow = (path: string, renamedBefore: number): string =>
+/** Where a file lies by now that was at this path after an earlier renaming, or at a time. */
+export const placeNow = (path: string, renamedBefore: number): string =>
   renamed.now
     .peek()
     .filter(({ number }) => number > renamedBefore)

@@ -1,24 +1,31 @@
 import { changesOfTurn, onUndone } from '../../changes/page/apply.ts';
+import { placeNow } from '../../changes/page/given.ts';
+import { onMoved } from '../../editor/page/events.ts';
+import { movedPath } from '../../workspace/paths.ts';
 import { addChatCommands } from './chat-tabs.tsx';
-import { chats } from './chats.ts';
+import { chats, turnsIn } from './chats.ts';
 import { followAltKey } from './file-link.tsx';
 import { followHistory } from './history.ts';
 import { installKeeping } from './keeping.ts';
 import { NOT_FINISHED, onTurnRead } from './kept-transcript.ts';
-import { noteMissing, noteUndone } from './turn.ts';
+import { followNames, noteMissing, noteUndone, type Turn } from './turn.ts';
 
 export function installChat(): void {
   followAltKey();
   addChatCommands();
   followHistory();
   onTurnRead((turn) => {
+    followNames(turn, placeNow);
     const isOpen = turn.failure.peek() === NOT_FINISHED || turn.proposal.peek()?.state === 'open';
     if (isOpen && turn.id) void changesOfTurn(turn.id).then((earlier) => noteMissing(turn, earlier));
   });
   installKeeping();
+  onMoved(({ from, to }) => {
+    for (const turn of turns()) followNames(turn, (path) => movedPath(path, from, to));
+  });
   onUndone((batch, result, only) => {
-    for (const bubble of chats.peek().flatMap(({ bubbles }) => bubbles.peek())) {
-      if (bubble.kind === 'agent') noteUndone(bubble.turn, batch, result, only);
-    }
+    for (const turn of turns()) noteUndone(turn, batch, result, only);
   });
 }
+
+const turns = (): Turn[] => chats.peek().flatMap(({ bubbles }) => turnsIn(bubbles.peek()));

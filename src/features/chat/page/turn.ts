@@ -15,7 +15,7 @@ import type { ChangesOfTurn } from '../../changes/page/apply.ts';
 import type { Foreign } from '../../composer/foreign.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
-import { isWithin } from '../../workspace/paths.ts';
+import { basename, isWithin } from '../../workspace/paths.ts';
 import { collectLiveTalkLines } from '../activity.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { shapeReply } from '../reply.ts';
@@ -270,6 +270,20 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
       ...(gone.length ? [{ ...batch, files: gone, isUndone: true }] : []),
     ];
   });
+}
+
+/** What was written goes on under the names that the person has given its files, or the folders around them. */
+export function followNames({ batches }: Turn, placeOf: (path: string, at: number) => string): void {
+  const followed = ({ files, stays, at, ...batch }: WrittenBatch): WrittenBatch => ({
+    ...batch,
+    at,
+    files: files.map((file) => {
+      const path = placeOf(file.path, at);
+      return path === file.path ? file : { ...file, path, name: basename(path) };
+    }),
+    ...(stays && { stays: stays.map((path) => placeOf(path, at)) }),
+  });
+  if (batches.peek().length) batches.value = batches.peek().map(followed);
 }
 
 /** What was written and taken back, where nothing of it stands and nothing else waits: the person may want it after all. */
