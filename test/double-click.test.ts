@@ -69,6 +69,14 @@ test('what a double click does is done once', async () => {
   await expect.poll(() => terminals.count()).toBe(2);
   await button('Kill terminal').dblclick();
   await expect.poll(() => terminals.count()).toBe(1);
+
+  await button('Settings').click();
+  const choice = page.getByRole('switch', { name: /^Sync layouts/ });
+  await choice.dblclick();
+  expect(await choice.isChecked()).toBe(false);
+  await page.getByText('Sync layouts across windows').dblclick();
+  expect(await choice.isChecked()).toBe(true);
+  await page.keyboard.press('Escape');
 });
 
 test('what has come under the pointer since the first click does not get the second', async () => {

@@ -2,7 +2,8 @@
  * Some people double-click everything. The second click is meant for what the first one hit: it neither does that again nor
  * takes it back, and what has come under the pointer since does not get it.
  */
-const CONTROL = 'a, button, summary, [data-row], [role="tab"]';
+const CONTROL =
+  'a, button, summary, [type="checkbox"], label:has([type="checkbox"]), [data-row], [role="tab"]';
 /**
  * These get the second click as well. In rows and tabs it has a meaning of its own, a menu has been closed by its press, and the
  * others are there to be pressed again and again.
