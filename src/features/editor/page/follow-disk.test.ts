@@ -54,3 +54,23 @@ test('after a read that has taken long, what is written next shows soon', async 
   await pass(3000);
   expect(documentAt('/var/log/messages')?.read()).toBe(log.text);
 });
+
+test('a long log behind another tab is read once it shows', async () => {
+  const { documentAt, openFileByPath } = await import('./documents.ts');
+  log.text += `${'x'.repeat(2 ** 22)}\n`;
+  log.change();
+  await pass(3000);
+  const document = documentAt('/var/log/messages')!;
+  const before = document.read();
+  expect(before).toBe(log.text);
+  const other = openFileByPath('/var/log/other');
+  await pass(log.readingTime);
+  await other;
+  log.text += 'more\n';
+  log.change();
+  await pass(3000);
+  expect(document.read()).toBe(before);
+  void openFileByPath('/var/log/messages');
+  await pass(3000);
+  expect(document.read()).toBe(log.text);
+});

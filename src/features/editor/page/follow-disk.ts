@@ -26,8 +26,10 @@ export function installFollowDisk(): void {
   effect(() => look(shownDocuments.value));
   addEventListener('focus', () => look(shownDocuments.peek()), { capture: true });
   desktopIDE.onFilesChanged(({ folders }) => {
-    // Also those behind: the agent works on their texts.
-    look(documents.peek().filter(({ path }) => folders.includes(dirname(path))));
+    // Also those behind: the agent works on their texts. A long one, mostly a log, is read once it shows.
+    const isWanted = (document: OpenDocument) =>
+      !isLong(document) || shownDocuments.peek().includes(document);
+    look(documents.peek().filter((one) => folders.includes(dirname(one.path)) && isWanted(one)));
     const before = workspaceFiles.peek();
     void inTurn(() => followMoved(folders, before)).catch(() => {});
   });
@@ -78,14 +80,15 @@ const changedMeanwhile = new Map<OpenDocument, boolean>();
 const REST = 9;
 /** In ms: the machine may have been busy, or asleep, and nobody waits so long to see another branch. */
 const LONGEST_REST = 2000;
+const isLong = ({ savedText }: OpenDocument): boolean => savedText.length > 2 ** 22;
 
 async function follow(document: OpenDocument): Promise<void> {
   if (changedMeanwhile.has(document)) return void changedMeanwhile.set(document, true);
   changedMeanwhile.set(document, false);
   const begin = performance.now();
   await takeOver(document).catch(() => {});
-  const rest = Math.min(REST * (performance.now() - begin), LONGEST_REST);
-  await new Promise((resolve) => setTimeout(resolve, rest));
+  const rest = REST * (performance.now() - begin);
+  await new Promise((resolve) => setTimeout(resolve, isLong(document) ? rest : Math.min(rest, LONGEST_REST)));
   const isDue = changedMeanwhile.get(document);
   changedMeanwhile.delete(document);
   if (isDue) void follow(document);
