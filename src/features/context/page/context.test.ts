@@ -135,6 +135,20 @@ test('only code goes along by itself, all else where it is in front or named', a
   expect(run.audit.keptBack.get('schema.sql')).toBe('unasked');
 });
 
+test('what defines the tables of a database goes along, and none of their rows', async () => {
+  const table = 'CREATE TABLE item (\n  id int REFERENCES shop ON UPDATE SET NULL\n);\n';
+  const files = {
+    'db/1.sql': table,
+    'db/2.sql': '-- goes into the list\nalter table item add name text;\n',
+    'db/3.sql': `${table}COPY item (id, name) FROM stdin;\n1\tHilde\n`,
+    'db/4.sql': `${table}insert into item values (1, 'Hilde');\n`,
+    'db/5.sql': "SELECT * FROM item WHERE name = 'Hilde';\n",
+  };
+  await openFolder({ 'main.go': 'package main', ...files });
+  const { files: sent } = await build('Go on', { wanted: Object.keys(files) });
+  expect(sent.map(({ path }) => path)).toEqual(['db/1.sql', 'db/2.sql']);
+});
+
 test("what a program's README says goes along, what one of a person's own files says does not", async () => {
   await openFolder({
     'README.md': '# Shop',
