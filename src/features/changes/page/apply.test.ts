@@ -121,6 +121,13 @@ describe('a batch', () => {
     expect(read('lib')).toBe('now a file');
   });
 
+  it('deletes a file first that only gets another ending: who imports it without one would be led to the old one', async () => {
+    for (const name of ['main.js', 'util.js', 'spare.js']) write(name, 'import "./util.js"');
+    const steps = [remove('spare.js'), edit('main.js', '.js', ''), remove('util.js'), create('util.ts', 'u')];
+    const { changedPaths } = await apply(...steps);
+    expect(changedPaths).toEqual(['util.ts', 'util.js', 'main.js', 'spare.js'].map(at));
+  });
+
   it('starts from what is typed in a tab, and undo goes back to that', async () => {
     write('a.txt', 'saved');
     const tab = await open('a.txt');

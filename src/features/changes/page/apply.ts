@@ -196,21 +196,26 @@ function unable(action: FileActionRecord, failure: unknown): NotDone {
 
 /**
  * The steps of each file together: a server that watches the folder meets none half changed. What is deleted goes last, when no
- * other file needs it any more.
+ * other file needs it any more. But where a file only gets another ending, as from "a.js" to "a.ts", that comes first: servers find
+ * what an import of "./a" means when they read it, and would go on with the one that then goes.
  */
 function byFile(actions: readonly FileActionRecord[], root: string) {
-  const files: { path: string; steps: FileActionRecord[] }[] = [];
+  const files: { path: string; steps: FileActionRecord[]; order: number }[] = [];
   for (const action of actions.filter(isAiFileMutationAction)) {
     const path = resolveActionFilePath(action.path, root);
     const last = files.findLast((file) => file.path === path);
     if (last && ![last.steps[0]!, action].some(isDeletion)) last.steps.push(action);
-    else files.push({ path, steps: [action] });
+    else files.push({ path, steps: [action], order: 2 });
   }
-  const isLast = files.map(
-    ({ path, steps }, at) =>
-      isDeletion(steps[0]!) && !files.slice(at + 1).some((later) => isWithin(path, later.path)),
-  );
-  return [...files.filter((_, at) => !isLast[at]), ...files.filter((_, at) => isLast[at])];
+  const stemOf = (path: string) => path.replace(/(?<=[^\\/])\.\w+$/, '');
+  for (const [at, file] of files.entries()) {
+    const isGone = isDeletion(file.steps[0]!);
+    const isOther = ({ path, steps }: typeof file) =>
+      path !== file.path && stemOf(path) === stemOf(file.path) && isDeletion(steps[0]!) !== isGone;
+    if (files.some(isOther)) file.order = isGone ? 1 : 0;
+    else if (isGone && !files.slice(at + 1).some((later) => isWithin(file.path, later.path))) file.order = 3;
+  }
+  return files.sort((one, other) => one.order - other.order);
 }
 
 /** From which text to which, for as long as the page lives. */
