@@ -13,8 +13,6 @@ export interface Program {
 export interface Question {
   readonly id: string;
   readonly folder: string;
-  /** Why anything of it would start now, in whole sentences; empty where they have asked for it by name. */
-  readonly why: string;
   readonly programs: readonly Program[];
 }
 

@@ -9,6 +9,7 @@ const FILES = {
   'w/package.json': '{ "name": "launch-countdown-demo" }',
   'w/server.js': '',
   'w/lib/edge-deploy.js': '',
+  'w/one/src/a.rs': '',
   'w/one/Cargo.toml': '[package]\nname = "a"',
   'w/.git/hooks/post-commit': '#!/bin/sh\n',
 };
@@ -41,12 +42,18 @@ test.each([
   expect((await steps[kind]()).asks).toBeUndefined();
 });
 
-test('a yes counts for whatever starts the program that was named, and for no other one', async () => {
+test('a question names all that the folder brings; a yes counts for whatever starts it, and for no other program', async () => {
   const { ide, steps } = await openFolder();
   const named = async () => (await steps.demo()).asks?.programs.map(({ what }) => what);
-  expect(await named()).toEqual(['npm install', 'node server.js']);
+  expect(await named()).toEqual([
+    'npm install',
+    'node server.js',
+    'one/Cargo.toml',
+    '.git/hooks/post-commit',
+  ]);
   await ide.allowPrograms((await steps.edge()).asks!);
   expect(await named()).toEqual(['npm install']);
+  for (const step of [steps.git, steps.run]) expect(await step()).toEqual({ ok: true });
 });
 
 test('who opens a shell is asked once, whatever the folder and the repositories in it bring', async () => {
@@ -57,10 +64,7 @@ test('who opens a shell is asked once, whatever the folder and the repositories 
   await ide.openWorkspace({ folderPath: folder });
   symlinkSync('../../..', join(folder, 'up'));
   const { asks } = await ide.shellMayStart({ command: '' });
-  expect(asks).toMatchObject({
-    folder,
-    why: 'Many shells run Git as soon as they open, to show the branch. Git follows what a repository names, not only what you have set.',
-  });
+  expect(asks).toMatchObject({ folder });
   const named = asks!.programs.map(({ what }) => what);
   expect(named).toEqual([...new Set(named)]);
   for (const what of [/^up → /, /^core.fsmonitor = /, /^one: core.fsmonitor = /])

@@ -96,7 +96,7 @@ test('a folder that only looks like a pack starts nothing before the person says
   await expect.poll(() => Object.values(localStorage)).toContain(folder);
   for (const step of ['Start gateway', 'Package']) {
     await press(step);
-    await says(/did not create the edge pack/);
+    await says(/^bash scripts.deploy-edge.sh/);
     await press('Not now');
     await says(/Not done: this folder brings programs/);
   }

@@ -8,11 +8,11 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import type { JsonFiles, UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { hashOf } from '../../workspace/host/text.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { consentChannels, type Program, type Question } from '../channels.ts';
 
 export interface Brought {
   readonly folder: string;
-  readonly why?: string;
   /** `as`: what a yes counts for, where that is more than this one alone. It is `kept` for the folder, or where else that is said. */
   readonly programs: readonly (Program & { readonly as?: string; readonly kept?: Kept })[];
 }
@@ -20,6 +20,7 @@ export interface Brought {
 type Look = () => Promise<Brought>;
 
 let trustIn: UserData['trustIn'];
+let everything: () => Promise<readonly Brought[]> = async () => [];
 /** How to look again at what was asked about, by the questions' ids. */
 const looks = new Map<string, Look>();
 
@@ -35,11 +36,16 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
   });
 }
 
+/** Takes what finds all that the open folder brings: whoever is asked about a part of it is asked about the rest, too, and never again. */
+export const nameAlso = (look: typeof everything): void => void (everything = look);
+
 /** Fails, with all that the person has to know for their answer, where they have not allowed what a look finds. */
 export async function requireYes(look: Look): Promise<void> {
-  const asks = questionAbout(await look());
-  if (!asks.programs.length) return;
-  looks.set(asks.id, look);
+  if (isAllowed(await look())) return;
+  // What cannot be looked at is asked about where it would start.
+  const lookAtAll = async () => together([await look(), ...(await everything().catch(() => []))]);
+  const asks = questionAbout(await lookAtAll());
+  looks.set(asks.id, lookAtAll);
   throw new Refusal(
     'Not done: this folder brings programs or settings that you have not allowed. The next step asks again.',
     { asks },
@@ -67,12 +73,11 @@ export function bringing(purpose: string, files: readonly string[]): Brought {
   return { folder, programs };
 }
 
-/** Of several folders: whoever opens a shell is asked once about all of them. */
-export function inOneQuestion(all: readonly Brought[]): Brought {
-  const folder = activeWorkspace();
-  const due = all.filter((one) => !isAllowed(one));
-  if (due.length < 2) return due[0] ?? { folder, programs: [] };
-  const programs = due.flatMap((one) => {
+/** Of the folder that the first is about, and those in it and around it. */
+function together([first, ...others]: readonly [Brought, ...Brought[]]): Brought {
+  const { folder } = first;
+  const near = others.filter((one) => isWithin(folder, one.folder) || isWithin(one.folder, folder));
+  const programs = [first, ...near].flatMap((one) => {
     const where = one.folder === folder ? '' : `${relative(folder, one.folder)}: `;
     return one.programs.map(({ purpose, what, as = what, kept = keptIn(one.folder) }) => ({
       purpose,
@@ -81,20 +86,19 @@ export function inOneQuestion(all: readonly Brought[]): Brought {
       kept,
     }));
   });
-  const sentences = new Set(due.flatMap(({ why = '' }) => why.split(/(?<=\.) /)));
-  return { folder, why: [...sentences].join(' ').trim(), programs };
+  return { folder, programs };
 }
 
 export const isAllowed = (brought: Brought): boolean => !questionAbout(brought).programs.length;
 
-function questionAbout({ folder, why = '', programs: all }: Brought): Question {
+function questionAbout({ folder, programs: all }: Brought): Question {
   const named = new Set<string>();
   const programs = all
     .filter(({ what, as = what, kept = keptIn(folder) }) => !kept.has(as))
     // What a repository inside another one brings comes with both.
     .filter(({ what }) => !named.has(what) && named.add(what))
     .map(({ purpose, what }) => ({ purpose, what }));
-  return { id: hashOf(JSON.stringify([folder, programs])), folder, why, programs };
+  return { id: hashOf(JSON.stringify([folder, programs])), folder, programs };
 }
 
 /**

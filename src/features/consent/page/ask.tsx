@@ -27,20 +27,15 @@ export async function mayStart(look: () => Promise<Answer<MayAsk>>): Promise<boo
   });
 }
 
-export async function askToAllow({ id, folder, why, programs }: Question): Promise<boolean> {
+export async function askToAllow({ id, folder, programs }: Question): Promise<boolean> {
   const isAllowed = await confirm({
     title: 'Allow what this folder brings along?',
     message: (
       <div class="consent">
-        {why && <p>{why}</p>}
-        <p>
-          These programs would start, and these settings apply, because “
-          <Plain text={basename(folder)} />” brings them:
-        </p>
         <Brought programs={programs} />
         <p>
-          They can do all that you can. Allow them if they are yours, or if you trust where the folder is
-          from. This is not asked again, also when the folder changes them.
+          This can do all that you can, also once it has changed. Allow it if you trust where “
+          <Plain text={basename(folder)} />” is from. You are asked once.
         </p>
       </div>
     ),

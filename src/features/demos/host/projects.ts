@@ -4,7 +4,6 @@ import { basename, join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { packedFiles } from '../../../packed.ts';
 import { type Brought, startsIn } from '../../consent/host/consent.ts';
-import { DISPLAY_NAME } from '../../messages/messages.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { hashOf } from '../../workspace/host/text.ts';
@@ -63,7 +62,6 @@ export function openProjects(userData: UserData) {
     /** Nothing where it was written here. */
     broughtBy: (folder: string): Brought => ({
       folder,
-      why: `It has the name of a demo, but ${DISPLAY_NAME} did not create it here.`,
       programs: isOwn(folder) ? [] : startsIn(folder, 'To show the live preview', STARTS),
     }),
     /** Does nothing in a folder that was not written here. */

@@ -29,10 +29,10 @@ import {
 const keptFor = (place: Place) => keptIn(mainFolderOf(place), place.shared);
 
 /**
- * What git brings along where a command line leads it. An empty one stands for a shell that shows the state of git as soon as it
- * opens.
+ * How to look for what git brings along where a command line leads it. An empty one stands for a shell that shows the state of git as
+ * soon as it opens.
  */
-export async function broughtToShell(command: string): Promise<Brought[]> {
+export async function looksOfShell(command: string): Promise<(() => Promise<Brought>)[]> {
   // The shell finds them, and a search has git start wherever it comes to.
   if (/(?:^|\s)(?:-C|--(?:git-dir|work-tree|chdir))[\s=]*\S*[*?[]|\s-execdir\s/.test(command)) {
     throw new Refusal('The command does not say in which folder.');
@@ -42,11 +42,11 @@ export async function broughtToShell(command: string): Promise<Brought[]> {
   const others = (await repositoriesBelow()).filter((folder) => !named.has(folder));
   // Some prompts fetch by themselves, to show what is new.
   const prompt = /gitprompt\.sh|git-auto-fetch/.test(startFiles()) ? 'step' : 'prompt';
-  const look = (by: By) => async (folder: string) => {
+  const look = (by: By) => (folder: string) => async () => {
     const place = await placeOf(folder);
     return place ? broughtIn(place, by) : { folder, programs: [] };
   };
-  return Promise.all([...[...named].map(look(command ? 'command' : prompt)), ...others.map(look(prompt))]);
+  return [...[...named].map(look(command ? 'command' : prompt)), ...others.map(look(prompt))];
 }
 
 /** Whoever goes on to one of them in a shell has its prompt look there. */
@@ -97,8 +97,6 @@ function asShellReads(word: string): string {
 /** A step of the workbench's own, a command as somebody enters it, or the prompt of a shell. */
 type By = 'step' | 'command' | 'prompt';
 
-const FOLLOWS = 'Git follows what a repository names, not only what you have set.';
-
 async function broughtIn(place: Place, by: By): Promise<Brought> {
   const { folder } = place;
   const kept = keptFor(place);
@@ -106,9 +104,7 @@ async function broughtIn(place: Place, by: By): Promise<Brought> {
   const all = isNothing ? [] : await programsOf(place);
   const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
   if (!due.length || kept.has(idOf(due))) return { folder, programs: [] };
-  const why =
-    by === 'prompt' ? `Many shells run Git as soon as they open, to show the branch. ${FOLLOWS}` : FOLLOWS;
-  return { folder, why, programs: await asOne(all, kept, place) };
+  return { folder, programs: await asOne(all, kept, place) };
 }
 
 /** Fails where the person has not allowed what a step would start. True when they have allowed whatever may come. */

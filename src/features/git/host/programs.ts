@@ -59,7 +59,12 @@ const NO_MONITOR = /^(?:true|false|yes|no|on|off|[01]?)$/i;
 /** Keys as git lists them, what they are for, and values that do no harm. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
   [/^core\.fsmonitor$/, MONITOR, NO_MONITOR],
-  [/^filter\..*\.(?:clean|smudge|process)$/s, FILES],
+  // The person's own Git LFS, as that sets itself up.
+  [
+    /^filter\..*\.(?:clean|smudge|process)$/s,
+    FILES,
+    /^git-lfs (?:(?:clean|smudge)(?: --skip)? -- %f|filter-process(?: --skip)?)$/,
+  ],
   [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, FILES],
   [/^merge\..*\.driver$/s, 'To merge and compare files'],
   [/^(?:diff\.external|diff\..*\.(?:command|textconv))$/s, SHOWING],

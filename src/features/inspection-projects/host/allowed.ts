@@ -2,7 +2,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Brought, keptIn, startsIn } from '../../consent/host/consent.ts';
-import { DISPLAY_NAME } from '../../messages/messages.ts';
 
 /** By the file that says what it does. */
 const STARTS = {
@@ -15,7 +14,6 @@ export const allowPack = (folder: string): void => keptIn(folder).add(Object.val
 
 export const broughtByPack = (folder: string): Brought => ({
   folder,
-  why: `${DISPLAY_NAME} did not create the edge pack in ${folder}.`,
   programs: startsIn(folder, 'To run its gateway and to pack it for a plant', STARTS),
 });
 

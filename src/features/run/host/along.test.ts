@@ -212,21 +212,20 @@ test('a project is asked about once, however many packages it has', async () => 
   expect(await namedFor('rust', join(folder, 'two/src/a.rs'))).toEqual([]);
 });
 
-test('a yes to one program counts for no other of its name', async () => {
-  const folder = await app.openProject('exercises', {
-    ...Object.fromEntries(
-      ['anna', 'ben'].flatMap((name) =>
-        Object.entries({ 'a.py': '', ...ENVIRONMENT }).map(([path, text]) => [`${name}/${path}`, text]),
-      ),
-    ),
-  });
+test('a yes counts for all programs that were named, and for no other of their name', async () => {
+  const filesOf = (name: string) =>
+    Object.entries({ 'a.py': '', ...ENVIRONMENT }).map(([path, text]) => [`${name}/${path}`, text]);
+  const folder = await app.openProject('exercises', Object.fromEntries(['anna', 'ben'].flatMap(filesOf)));
+  const find = (name: string) => namedFor('python', join(folder, name, 'a.py'));
   const { asks } = await app.desktopIDE.runMayStart({
     runtime: 'python',
     targetPath: join(folder, 'anna/a.py'),
   });
+  expect(asks!.programs.map(({ what }) => what)).toEqual(['anna/.venv/bin/python', 'ben/.venv/bin/python']);
   await app.desktopIDE.allowPrograms(asks!);
-  expect(await namedFor('python', join(folder, 'anna/a.py'))).toEqual([]);
-  expect(await namedFor('python', join(folder, 'ben/a.py'))).toEqual(['ben/.venv/bin/python']);
+  expect([...(await find('anna')), ...(await find('ben'))]).toEqual([]);
+  for (const [path, text] of filesOf('cem')) app.home.write(`exercises/${path}`, text!);
+  expect(await find('cem')).toEqual(['cem/.venv/bin/python']);
 });
 
 test('the next homework that is unpacked at the same place is asked about anew', async () => {

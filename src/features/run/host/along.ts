@@ -82,11 +82,28 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   const isShell = runtime === 'shell';
   const purpose = isShell
     ? 'Other programs than your own, which these files start or name'
-    : `Along with ${basename(path)}, which does not say so itself`;
+    : 'Along with files that you run';
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
   return isShell
     ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands(line))] }
     : brought;
+}
+
+/** In shells, for commands, and in each part of the folder with the outermost file of each language. */
+export async function findAllAlong(): Promise<Brought> {
+  const folder = activeWorkspace();
+  const first = new Map<string, readonly [runtime: string, path: string]>();
+  const depth = (path: string) => path.split(sep).length;
+  for (const path of (await filesBelow()).toSorted((a, b) => depth(b) - depth(a))) {
+    const [part] = relative(folder, dirname(path)).split(sep);
+    const runtime = runtimeOf(path, '');
+    if (runtime) first.set(`${runtime} ${part}`, [runtime, path]);
+  }
+  const found = await Promise.all([
+    ...['', 'git'].map((line) => findAlong('shell', join(folder, 'any'), line)),
+    ...Array.from(first.values(), ([runtime, path]) => findAlong(runtime, path)),
+  ]);
+  return { folder, programs: found.flatMap(({ programs }) => programs) };
 }
 
 /**

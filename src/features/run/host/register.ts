@@ -5,8 +5,8 @@ import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
-import { bringing, inOneQuestion, requireYes } from '../../consent/host/consent.ts';
-import { broughtToShell, pathsIn } from '../../git/host/consent.ts';
+import { bringing, nameAlso, requireYes } from '../../consent/host/consent.ts';
+import { looksOfShell, pathsIn } from '../../git/host/consent.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
@@ -16,7 +16,7 @@ import { isWithin } from '../../workspace/paths.ts';
 import { argumentsOf } from '../arguments.ts';
 import { runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
-import { activated, findAlong } from './along.ts';
+import { activated, findAllAlong, findAlong } from './along.ts';
 import { canRun, howToInstall, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { isPartOf } from './parts.ts';
@@ -95,6 +95,10 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     });
   });
 
+  nameAlso(async () => {
+    const repositories = await looksOfShell('git');
+    return Promise.all([findAllAlong(), ...repositories.map((look) => look())]);
+  });
   handle(runChannels.runMayStart, async (request) => {
     const [runtime, path] = [String(request?.runtime ?? '').toLowerCase(), targetOf(request)];
     await requireYes(() => findAlong(runtime, path));
@@ -104,12 +108,8 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     // Go asks git for the version that it builds.
     const isOfGit = !command || /\b(?:git|go)\b/i.test(command);
     const file = fileIn(command) ?? join(activeWorkspace(), 'any');
-    await requireYes(async () =>
-      inOneQuestion([
-        await findAlong('shell', file, command),
-        ...(isOfGit ? await broughtToShell(command) : []),
-      ]),
-    );
+    await requireYes(() => findAlong('shell', file, command));
+    for (const look of isOfGit ? await looksOfShell(command) : []) await requireYes(look);
     return {};
   });
 
