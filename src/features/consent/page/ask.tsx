@@ -32,11 +32,11 @@ export async function askToAllow({ id, folder, programs }: Question): Promise<bo
     title: 'Allow what this folder brings along?',
     message: (
       <div class="consent">
-        <Brought programs={programs} />
         <p>
-          This can do all that you can, also once it has changed. Allow it if you trust where “
-          <Plain text={basename(folder)} />” is from. You are asked once.
+          “<Plain text={basename(folder)} />” brings these along. They can do all that you can.
         </p>
+        <Brought programs={programs} />
+        <p>Allow them if you trust where the folder is from. This is asked once, also if they change.</p>
       </div>
     ),
     confirmLabel: 'Allow',

@@ -199,7 +199,7 @@ test('what waits half done goes on without its own commands before a yes, and ne
   const command = `echo ran >>"${mark}"`;
   expect(() => git('rebase', '-q', '--exec', command, 'other')).toThrow();
   const settle = () => ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
-  const purpose = 'When a rebase or cherry-pick goes on';
+  const purpose = 'When you commit, merge, push or change branches';
   const { asks } = (await settle()) as Refused;
   expect(asks).toMatchObject({ programs: [{ purpose, what: command }] });
   // Written by hand it may hide in its line, or be the program of a strategy.

@@ -36,67 +36,61 @@ export async function placeOf(folder: string): Promise<Place | undefined> {
   return { folder: at, ...data };
 }
 
-const MONITOR = 'To see which files have changed';
-const FILES = 'To read and write files';
-const SIGNING = 'To sign commits';
-const SIGN_IN = 'To sign in';
-const REACH = 'To reach other repositories';
-const HOOKS = 'When you commit, merge, push or change branches';
-const WAY = 'On the way to other repositories, where your sign-in may go along';
-const ELSEWHERE = 'Files elsewhere, which git reads and replaces';
-const SHOWING = 'To show what has changed';
-const HELP = 'To show help, as for "git commit --help"';
-const BRANCH = 'Its branch is called like a command, which the prompts of some shells run';
+const LOOKS = 'When Git looks at your files or shows them';
+const STEPS = 'When you commit, merge, push or change branches';
+const SERVERS = 'On the way to servers, with your commits and your sign-in';
+export const ELSEWHERE = 'Places elsewhere, where files are read, replaced and deleted';
 export const INSIDE = 'In repositories inside this one';
-const BESIDE = 'Your commits go there too, or in place of the address that shows';
 export const LARGE_FILES = 'Your large files go there, and not to the address that shows';
 /** The workbench's own steps never come to these. */
-export const ENTERED = 'In git commands that somebody enters, you or the agent';
+export const ENTERED = 'When somebody enters Git commands';
 
-/** Values by which git watches files itself, or not at all. */
-const NO_MONITOR = /^(?:true|false|yes|no|on|off|[01]?)$/i;
-
-/** Keys as git lists them, what they are for, and values that do no harm. */
+/** Keys as git lists them, when they come into play, and values that do no harm. The first that fits a key counts. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
-  [/^core\.fsmonitor$/, MONITOR, NO_MONITOR],
+  // Values by which git watches files itself, or not at all.
+  [/^core\.fsmonitor$/, LOOKS, /^(?:true|false|yes|no|on|off|[01]?)$/i],
   // The person's own Git LFS, as that sets itself up.
   [
     /^filter\..*\.(?:clean|smudge|process)$/s,
-    FILES,
+    LOOKS,
     /^git-lfs (?:(?:clean|smudge)(?: --skip)? -- %f|filter-process(?: --skip)?)$/,
   ],
-  [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, FILES],
-  [/^merge\..*\.driver$/s, 'To merge and compare files'],
-  [/^(?:diff\.external|diff\..*\.(?:command|textconv))$/s, SHOWING],
+  [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, LOOKS],
+  [/^(?:diff\.external|diff\..*\.(?:command|textconv))$/s, LOOKS],
   // That of "delta" starts one of its own.
   [
     /^(?:core\.pager|pager\..*|delta\..*pager)$/s,
-    SHOWING,
+    LOOKS,
     /^(?:true|false|cat|delta|(?:less|more)(?: -[FRSXin]+)*)?$/,
   ],
   // In "tig" any key may start a program.
-  [/^tig\.bind\./, SHOWING, /^[^!]*$/],
+  [/^tig\.bind\./, LOOKS, /^[^!]*$/],
+  // "git commit --help" only shows something, too.
+  [/^(?:(?:man|browser)\..*\.(?:cmd|path)|(?:help|web)\.browser)$/s, LOOKS],
+  // So does a log with signatures.
+  [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, LOOKS, /^gpg2?$/],
+  [/^merge\..*\.driver$/s, STEPS],
   // Some take a file, which then stands in the commit.
-  [/^branch\..*\.mergeoptions$/s, 'To merge and compare files', /^(?:\s*--[a-z-]+)*\s*$/],
-  [/^gpg\.(?:.*\.)?(?:program|defaultkeycommand)$/s, SIGNING, /^gpg2?$/],
-  [/^core\.askpass$/, SIGN_IN, /^$/],
-  // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
-  [/^credential\.(?:.*\.)?helper$/s, SIGN_IN, /^(?!store$)[a-z-]*$/],
+  [/^branch\..*\.mergeoptions$/s, STEPS, /^(?:\s*--[a-z-]+)*\s*$/],
+  [/^submodule\..*\.update$/s, STEPS, /^(?!!)/],
+  // A fetch may replace one's own branches.
+  [/^remote\..*\.fetch$/s, STEPS, /^[^:]*$|:refs\/(?!heads\/|\*)/],
+  // What stands there may change.
+  [/^include(?:if\..*)?\.path$/s, STEPS],
   // Git takes it for a helper or a strategy that is not installed, also for one that the person names.
-  [/^alias\.credential-/, SIGN_IN],
-  [/^alias\.merge-/, 'To merge and compare files'],
-  [/^submodule\..*\.update$/s, 'To bring submodules', /^(?!!)/],
-  [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, REACH],
-  [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, REACH],
+  [/^alias\.(?:credential|merge)-/, STEPS],
+  [/^core\.askpass$/, SERVERS, /^$/],
+  // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
+  [/^credential\.(?:.*\.)?helper$/s, SERVERS, /^(?!store$)[a-z-]*$/],
+  [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, SERVERS],
+  [/^remote\..*\.(?:uploadpack|receivepack|vcs)$/s, SERVERS],
   // An address like "name::address" is one for a program of that name; the others lead to a folder in a roundabout way.
-  [/^(?:remote|branch|submodule)\..*\.(?:url|pushurl|remote)$/s, REACH, /^(?!file:|~|[\w+.-]+::)/i],
-  [/^remote\..*\.fetch$/s, 'Your own branches, which a fetch replaces', /^[^:]*$|:refs\/(?!heads\/|\*)/],
+  [/^(?:remote|branch|submodule)\..*\.(?:url|pushurl|remote)$/s, SERVERS, /^(?!file:|~|[\w+.-]+::)/i],
   // These only say how much and how fast.
   [/^http\.(?:.*\.)?(?:postbuffer|lowspeed\w+|version|maxrequests|minsessions)$/s, ''],
-  [/^(?:http|url)\./, WAY],
-  [/^remote\..*\.proxy$/s, WAY, /^$/],
-  [/^protocol\.(?:.*\.)?allow$/s, WAY],
-  [/^include(?:if\..*)?\.path$/s, 'Further settings, which may change'],
+  [/^(?:http|url)\./, SERVERS],
+  [/^remote\..*\.proxy$/s, SERVERS, /^$/],
+  [/^protocol\.(?:.*\.)?allow$/s, SERVERS],
   // These have git work also in repositories that no commit names yet.
   [/^(?:submodule|push)\.recurse(?:submodules)?$/, INSIDE, /^(?:false|no|off|0)$/i],
   // Short names for what people enter all day.
@@ -105,27 +99,22 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
     ENTERED,
     /^(?:branch|checkout|commit|pull|switch|(?:diff|log|status)(?: -(?:[a-z]+|-(?:all|cached|decorate|graph|oneline|short|staged|stat)))*)$/,
   ],
-  [/^(?:(?:man|browser)\..*\.(?:cmd|path)|(?:help|web)\.browser)$/s, HELP],
   [/^(?:.*\.(?:\w*cmd|difffilter|browser|httpd|smtpserver)|\w+tool\..*\.path)$/s, ENTERED],
   [/\.editor$/, ENTERED, /^(?:vim?|nvim|nano|emacs|micro|code|subl|notepad)(?: --?w(?:ait)?)?$/],
   // A mere "git push" takes along what these name: all branches, or what was stashed.
   [/^remote\..*\.(?:push|mirror)$/s, ENTERED, /^(?:false|\+?HEAD(?::[^*]*)?)$/],
   // Whatever else git runs, or a later one may.
-  [/\.\w*(?:command|hook|program|helper)$/s, 'Other programs'],
+  [/\.\w*(?:command|hook|program|helper)$/s, STEPS],
 ];
 
-/**
- * Of these a mere look in a shell, also with `git log` or `git diff`, starts or follows what there is. Only a partial clone fetches for
- * it what is missing, and only who wants to see signatures has them checked.
- */
-function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]): ReadonlySet<string> {
-  const isNamed = (name: RegExp) => settings.some(({ key }) => name.test(key));
-  return new Set([
-    ...[MONITOR, FILES, SHOWING, HELP, ELSEWHERE, BRANCH],
-    ...(isNamed(/^(?:extensions\.partialclone|remote\..*\.promisor)$/s) ? [SIGN_IN, REACH, WAY] : []),
-    ...(isNamed(/^log\.showsignature$/) ? [SIGNING] : []),
-    ...(hooks.some((path) => basename(path) === 'post-index-change') ? [HOOKS] : []),
-  ]);
+/** When a mere look in a shell, also with `git log` or `git diff`, starts or follows something. */
+function purposesOfLook(settings: readonly Setting[], hooks: readonly string[]): readonly string[] {
+  // Only a partial clone fetches for it what is missing.
+  const isPartial = settings.some(({ key }) =>
+    /^(?:extensions\.partialclone|remote\..*\.promisor)$/s.test(key),
+  );
+  const hasHook = hooks.some((path) => basename(path) === 'post-index-change');
+  return [LOOKS, ELSEWHERE, ...(isPartial ? [SERVERS] : []), ...(hasHook ? [STEPS] : [])];
 }
 
 /** `isLook`: only what starts with `git status` and the like, as the prompts of many shells have it. */
@@ -165,7 +154,7 @@ export async function programsOf(
       ...settingsForLook(own),
     ].map(({ purpose, what }): Program => ({ purpose, what: where + what }));
     const { all, each } = hooksOf(settings, common, folder ?? root);
-    found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: HOOKS, what })));
+    found.push(...(all ? [where + all] : each.map(shown)).map((what) => ({ purpose: STEPS, what })));
     for (const [path, target] of linksIn(own).concat(own === common ? [] : linksIn(common))) {
       found.push({ purpose: ELSEWHERE, what: `${shown(path)} → ${target}` });
     }
@@ -180,7 +169,7 @@ export async function programsOf(
     const inside = await visitAll(used.map((entry) => entry.slice(entry.indexOf('\t') + 1)));
     if (isLook) {
       const purposes = purposesOfLook(brought, each);
-      return [...found.filter(({ purpose }) => purposes.has(purpose)), ...inside];
+      return [...found.filter(({ purpose }) => purposes.includes(purpose)), ...inside];
     }
     // Once one is staged, each look at this repository starts what it names. A working tree of this one brings nothing new.
     const beside = (await visitAll(entries.filter((entry) => entry.endsWith('/'))))
@@ -262,7 +251,7 @@ function pushedElsewhere(settings: readonly Setting[]): Program[] {
   });
   const large = settings.filter((setting) => usual && isOfLfs(setting) && hostOf(setting.value) !== usual);
   return [
-    ...beside.map((setting) => ({ purpose: BESIDE, what: line(setting) })),
+    ...beside.map((setting) => ({ purpose: SERVERS, what: line(setting) })),
     ...entered.map((setting) => ({ purpose: ENTERED, what: line(setting) })),
     ...large.map((setting) => ({ purpose: LARGE_FILES, what: line(setting) })),
   ];
@@ -289,21 +278,19 @@ const STEPS_LEFT = [
 const stepsLeft = (gitFolder: string): Program[] =>
   STEPS_LEFT.flatMap(([file, step]) =>
     Array.from((textAt(join(gitFolder, file)) ?? '').matchAll(step), ([, what]) => ({
-      purpose: 'When a rebase or cherry-pick goes on',
+      purpose: STEPS,
       what: what!,
     })),
   );
 
 /** Who writes a prompt themselves often puts the name into a line that the shell reads once more. */
 function branchLikeCommand(gitFolder: string): Program[] {
-  const what = (textAt(join(gitFolder, 'HEAD')) ?? '').trim().replace('ref: refs/heads/', '');
-  return /`|\$[({]/.test(what) ? [{ purpose: BRANCH, what }] : [];
+  const name = (textAt(join(gitFolder, 'HEAD')) ?? '').trim().replace('ref: refs/heads/', '');
+  return /`|\$[({]/.test(name) ? [{ purpose: LOOKS, what: `the branch's name: ${name}` }] : [];
 }
 
 const settingsForLook = (gitFolder: string): Program[] =>
-  existsSync(join(gitFolder, LAZYGIT))
-    ? [{ purpose: SHOWING, what: `${basename(gitFolder)}/${LAZYGIT}` }]
-    : [];
+  existsSync(join(gitFolder, LAZYGIT)) ? [{ purpose: LOOKS, what: `${basename(gitFolder)}/${LAZYGIT}` }] : [];
 
 function filesElsewhere(settings: readonly Setting[], gitFolder: string, folder: string): Program[] {
   const other = settings.findLast(({ key }) => key === 'core.worktree');

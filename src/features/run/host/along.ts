@@ -80,9 +80,7 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   const folder = activeWorkspace();
   const taken = (await TAKEN[runtime]?.(path, folder, line)) ?? [];
   const isShell = runtime === 'shell';
-  const purpose = isShell
-    ? 'Other programs than your own, which these files start or name'
-    : 'Along with files that you run';
+  const purpose = isShell ? 'In terminals and with commands' : 'When you run a file';
   const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
   return isShell
     ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands(line))] }

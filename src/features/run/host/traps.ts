@@ -19,6 +19,7 @@ import {
 } from '../../../real-path.ts';
 import { type Brought, bringing, keptIn } from '../../consent/host/consent.ts';
 import { foldersIn } from '../../git/host/consent.ts';
+import { ELSEWHERE } from '../../git/host/programs.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { keepFinds } from '../../workspace/host/finds.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
@@ -47,7 +48,7 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
   return [
     // A yes counts for this place alone.
     ...ways.map(([path, place]) => ({
-      purpose: 'Places elsewhere: what a program writes or deletes here, it may do there',
+      purpose: ELSEWHERE,
       what: `${relative(folder, path)} → ${place}`,
       kept: keptIn(folder, dirname(path)),
     })),
