@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
@@ -345,6 +346,40 @@ func main() {
   desktopIDE.debugInput({ line: 'Zoë' });
   expect(await next()).toEqual({ type: 'exit', code: 0 });
   expect(output()).toContain('Hello Zoë');
+});
+
+test('go: a server ends with its debugger, also while it runs', async ({ skip }) => {
+  needs(skip, 'go', 'version');
+  needs(skip, 'dlv', 'version');
+  const { start, next, at, desktopIDE, output } = await open({
+    'go.mod': 'module example.org/shop\n\ngo 1.19\n',
+    'main.go':
+      'package main\n\nimport "example.org/shop/internal/web"\n\nfunc main() {\n\tweb.Server{}.Run()\n}\n',
+    'internal/web/web.go': `package web
+
+import (
+	"fmt"
+	"os"
+	"time"
+)
+
+type Server struct{}
+
+func (Server) Run() {
+	fmt.Println("serves as", os.Getpid(), ".")
+	time.Sleep(time.Hour)
+}`,
+  });
+  await start('go', 'main.go', { breakpoints: [at('internal/web/web.go', 12)] });
+  await next();
+  expect(await next('cont')).toMatchObject({
+    stack: ['web.Server.Run internal/web/web.go:12', 'main.main main.go:6'],
+  });
+  await desktopIDE.debugCommand({ action: 'cont' });
+  const said = () => /serves as (\d+) \./.exec(output())?.[1];
+  await expect.poll(said).toBeDefined();
+  await desktopIDE.debugStop();
+  await expect.poll(() => existsSync(`/proc/${said()}/fd/0`)).toBe(false);
 });
 
 test('go: stops where it fails, and says why', async ({ skip }) => {

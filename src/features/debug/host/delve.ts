@@ -3,6 +3,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { readText } from '../../../real-path.ts';
+import { signalGroup } from '../../processes/host/groups.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { packageFiles } from '../../run/host/launch.ts';
 import type { Stop } from '../channels.ts';
@@ -33,7 +35,8 @@ export const delve: Debugger = {
     const files = await packageFiles(target);
     const own = mkdtempSync(join(tmpdir(), 'kuv-ide-debug-'));
     writeFileSync(join(own, 'commands.star'), scriptNamed('delve.star'));
-    writeFileSync(join(own, 'init'), `source ${join(own, 'commands.star')}\n`);
+    const begun = join(own, 'begun');
+    writeFileSync(join(own, 'init'), `source ${join(own, 'commands.star')}\nkuv_begun ${begun}\n`);
     const input = await openInput(own);
     const output = join(own, process.platform === 'win32' ? 'program.exe' : 'program');
     const options = [
@@ -53,6 +56,9 @@ export const delve: Debugger = {
       handOn: input?.type ?? null,
       clean() {
         input?.close();
+        // It has a group of its own, and would outlive a debugger that ends while it runs.
+        const program = Number(readText(begun));
+        if (program) signalGroup(program, 'SIGKILL');
         rmSync(own, { recursive: true, force: true });
       },
     };
@@ -87,7 +93,8 @@ export const delve: Debugger = {
     );
     const faults = [...said.matchAll(/^Command failed: (?:fail: )?(.*)$/gm)].map(([, fault]) => fault!);
     return {
-      frames,
+      // "example.org/shop/internal/cart.(*Cart).Total": what lies before the last folder says nothing new.
+      frames: frames.map((frame) => ({ ...frame, name: frame.name.replace(/^[^([]*\//, '') })),
       variables,
       watches: watches.map((name, at) => {
         const value = values.get(at);

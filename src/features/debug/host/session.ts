@@ -236,6 +236,9 @@ export function openSession({
         if (stop) void tellOf(stop);
       });
     },
-    end: program.end,
+    end() {
+      clean();
+      program.end();
+    },
   };
 }
