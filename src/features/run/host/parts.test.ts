@@ -30,6 +30,25 @@ test.each([
   expect(isPart(`other/${part}`), 'of another project').toBe(false);
 });
 
+test('in Go the packages of its module are parts of a program, and its tests are none', () => {
+  const folder = write({
+    'shop/go.mod': 'module example.org/shop',
+    'shop/cmd/web/main.go': 'package main',
+    'shop/internal/cart/cart.go': 'package cart',
+    'shop/internal/cart/cart_test.go': 'package cart',
+    'other/go.mod': 'module example.org/other',
+    'other/cart.go': 'package cart',
+    'single.go': 'package main',
+    'beside.go': 'package main',
+  });
+  const isPart = (program: string, name: string) =>
+    isPartOf(join(folder, program), join(folder, name), folder);
+  expect(isPart('shop/cmd/web/main.go', 'shop/internal/cart/cart.go')).toBe(true);
+  expect(isPart('shop/cmd/web/main.go', 'shop/internal/cart/cart_test.go')).toBe(false);
+  expect(isPart('shop/cmd/web/main.go', 'other/cart.go')).toBe(false);
+  expect(isPart('single.go', 'beside.go')).toBe(true);
+});
+
 test('what a part takes in is one, too; a package of the same name and a word in the text are none', () => {
   const folder = write({
     'server.js': "require('./a'); require('express'); const cart = 1;",

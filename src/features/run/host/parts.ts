@@ -1,6 +1,6 @@
 /** Which files a program consists of, as far as its texts name them. */
 import { dirname, extname, join } from 'node:path';
-import { isFile, liesIn, readText } from '../../../real-path.ts';
+import { foldersAbove, isFile, liesIn, readText } from '../../../real-path.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const MOST_FILES = 2_000;
@@ -10,6 +10,9 @@ export function isPartOf(program: string, path: string, folder: string): boolean
   // Another branch may not have it.
   if (!isFile(program)) return false;
   const runtime = runtimeOf(program, '');
+  if (runtime === 'go' && extname(path) === '.go') {
+    return !path.endsWith('_test.go') && moduleOf(program) === moduleOf(path);
+  }
   const isCompiled = /^(?:c|cpp|java)$/.test(runtime ?? '') && runtimeOf(path, '') === runtime;
   // They are compiled with what lies beside them.
   if (isCompiled && dirname(program) === dirname(path)) return true;
@@ -22,6 +25,10 @@ export function isPartOf(program: string, path: string, folder: string): boolean
   }
   return false;
 }
+
+/** Its packages name each other by the module, and those that a program does not use are few. */
+const moduleOf = (path: string): string =>
+  foldersAbove(path).find((folder) => isFile(join(folder, 'go.mod'))) ?? dirname(path);
 
 const SCRIPT = /\.[cm]?[jt]sx?$/i;
 const SCRIPTS = ['.js', '.ts', '.mjs', '.cjs', '.tsx', '.jsx', '.mts', '.cts'];

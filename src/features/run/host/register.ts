@@ -17,7 +17,7 @@ import { argumentsOf } from '../arguments.ts';
 import { runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
 import { activated, findAllAlong, findAlong } from './along.ts';
-import { canRun, howToInstall, resolveRunInvocation, targetOf } from './launch.ts';
+import { canRun, howToInstall, packageFiles, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { isPartOf } from './parts.ts';
 import { keepServers } from './servers.ts';
@@ -115,7 +115,10 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
 
   handle(runChannels.runValidate, async (request) => {
     if (!activeWorkspace()) return { ok: false, valid: false, message: 'Open a workspace first' };
-    const problem = await problemWith(String(request?.runtime ?? ''), targetOf(request));
+    const problem = await problemWith(String(request?.runtime ?? ''), targetOf(request)).catch((error) => {
+      if (error instanceof Refusal) return error.message;
+      throw error;
+    });
     return { valid: !problem, message: problem || 'Ready to run' };
   });
 
@@ -177,17 +180,15 @@ const openFolder = (): string => requireFolder('Open a workspace first');
 /** Why a file cannot be run; empty when it can. */
 async function problemWith(id: string, path: string): Promise<string> {
   if (!path) return 'Select target script file';
-  try {
-    requireWorkspacePath(path);
-  } catch (error) {
-    if (error instanceof Refusal) return error.message;
-    throw error;
-  }
+  requireWorkspacePath(path);
   const file = targetAt(path);
   if (!file) return 'Target file does not exist';
   if (file.isDirectory()) return 'Target must be a file';
   const runtime = findRuntime(id);
   if (!runtime) return 'Unsupported runtime selected';
-  if (await canRun(runtime, path)) return '';
-  return `Selected runtime tool is not available on this system (check PATH or install it).${howToInstall(runtime)}`;
+  if (!(await canRun(runtime, path))) {
+    return `Selected runtime tool is not available on this system (check PATH or install it).${howToInstall(runtime)}`;
+  }
+  if (runtime.id === 'go') await packageFiles(path);
+  return '';
 }
