@@ -34,7 +34,7 @@ export const documentOnShow = computed(() => {
 export function Tabs() {
   const active = documentOnShow.value;
   const focusable = active ?? documents.value[0];
-  const strip = useTabStrip([active?.id, active?.name, documents.value.length].join());
+  const strip = useTabStrip([active?.id, active?.name, ...documents.value.map(({ id }) => id)].join());
   const overflows = useOverflow(strip.ref);
   return (
     <>
