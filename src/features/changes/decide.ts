@@ -113,14 +113,6 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
   const isAboutFiles = partsAboutFiles(asked).length > 0;
   const isSpokenOf = (place: string) => wish.parts.some((part) => speaksOf(part, place, project));
 
-  const madeNew = changes.flatMap(({ place, isNew }) => (place && isNew ? titleOf(place) : []));
-  /** Files that nobody has spoken of, and that do not merely stand elsewhere afterwards, or in another language. */
-  const deleted = changes.flatMap(({ action, place }) => {
-    const isLeft = action.type !== 'delete_file' || !place || isSpokenOf(place);
-    const files = isLeft ? [] : project.targetOf(place).files;
-    return files.length === 1 && madeNew.includes(titleOf(files[0]!)) ? [] : files;
-  });
-
   const linesAfter = changes.map(({ action }) => wordsByLine(textAfter(action)));
   const allAfter = new Set(linesAfter.flat());
 
@@ -158,7 +150,7 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     if (endsInComment(action))
       return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
     if (isSpokenOf(place)) return undefined;
-    const isDeletion = action.type === 'delete_file' && deleted.length > 1;
+    const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
@@ -238,9 +230,6 @@ function isClearFor(places: readonly string[], { wish: { parts }, project }: Ask
   const spokenOf = places.filter((place) => parts.some((part) => speaks(part)(place)));
   return !spokenOf.length || parts.some((part) => spokenOf.every(speaks(part)));
 }
-
-/** "src/cart.js" is "cart". */
-const titleOf = (place: string): string => basename(place).replace(/\.\w+$/, '');
 
 const OUTSIDE = 'it lies outside the folder';
 

@@ -99,8 +99,8 @@ const FARTHEST = 20;
 /** In characters. What is longer says something by itself, unlike "yes please" or "so leave it alone". */
 const SHORT = 24;
 
-/** `earlier` are the prompts of the chat so far, the newest first. Of an old one only the files still count. */
-export function readWish(prompt: string, earlier: readonly string[] = [], isOld = false): Wish {
+/** `earlier` are the prompts of the chat so far, the newest first: of these only the files still count. */
+export function readWish(prompt: string, earlier: readonly string[] = [], isEarlier = false): Wish {
   const own = prompt
     .replace(FENCED, '\n')
     .replace(PASTED_LINE, '')
@@ -135,12 +135,12 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isOld 
 
   const goesOn = own.length < SHORT && GOES_ON.test(said[0] ?? '');
   const [last, ...others] = earlier.slice(0, FARTHEST);
-  const before = last === undefined ? null : readWish(last, others, isOld || !goesOn);
+  const before = last === undefined ? null : readWish(last, others, true);
   return {
     isQuestion,
     isInDoubt: isQuestion || parts.some(({ rulesOut }) => rulesOut),
     isMixed: mayQuote(prompt),
-    parts: isOld ? parts.flatMap(namesAlone) : parts,
+    parts: isEarlier ? parts.flatMap(namesAlone) : parts,
     before,
     goal: (goesOn && (before?.goal || (!before?.isQuestion && last))) || '',
   };
