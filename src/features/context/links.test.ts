@@ -89,16 +89,13 @@ beforeEach(() => platform.reset());
 const nothingForeignWasSent = () =>
   expect(platform.requests().filter((request) => JSON.stringify(request).includes('owl flies'))).toEqual([]);
 
-test('what a prompt takes along by itself stays in the folder, and the log says once what did not go', async () => {
+test('what a prompt takes along by itself stays in the folder, and the log says what did not go', async () => {
   const context = await askFor('explain the project');
   nothingForeignWasSent();
   await says('AGENTS.md leads out of this folder: it is never sent to the AI');
   expect(context.project_rules).toBe(`# Project rules (.cursorrules)\n${OWN}`);
   await says(/^Sent with your prompt: .*\.cursorrules/);
   await says(/^Sent for the search index, again with later prompts where they change: /);
-  const told = await app.page.getByText('AGENTS.md leads out').count();
-  await askFor('explain the project in short');
-  expect(await app.page.getByText('AGENTS.md leads out').count()).toBe(told);
 });
 
 test.each([

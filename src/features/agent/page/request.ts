@@ -1,7 +1,7 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import { bubblesBefore, chatOf, turnsIn } from '../../chat/page/chats.ts';
+import { bubblesBefore, turnsIn } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
@@ -147,28 +147,23 @@ function tellSent(run: Run, context: AiContextPayload): void {
 }
 
 const MOST_NAMED = 6;
-/** What each chat has been told already: the same at every turn helps nobody. */
-const told = new WeakMap<object, Set<string>>();
 
-/** The run's steps name what was not sent, and why; each time where the prompt itself asks for it. */
+/** The run's steps name what was not sent, and why. */
 function tellKeptBack(run: Run, audit: RedactionAudit): void {
-  const chat = chatOf(run.turn) ?? run;
-  const known = told.get(chat) ?? new Set();
-  told.set(chat, known);
   const prompt = run.prompt.toLowerCase();
-  const news = [...audit.keptBack].filter(([path, why]) => {
-    const isNamed = prompt.includes(basename(path).toLowerCase());
-    return !run.keptBack.has(path) && (isNamed || (why !== 'not own' && !known.has(path)));
-  });
-  for (const [path] of news) for (const all of [known, run.keptBack]) all.add(path);
+  const isNamed = (path: string) => prompt.includes(basename(path).toLowerCase());
+  const texts = [...audit.keptBack].flatMap(([path, why]) => (why === 'unasked' ? path : []));
   // Nothing is wrong with these: they are offered below the reply where it needs them.
-  const texts = news.flatMap(([path, why]) => (why === 'unasked' ? path : []));
   if (texts.length) addStep(run, filesStep('Kept here, as only code goes along by itself', texts));
-  const refused = news.filter(([, why]) => why !== 'unasked');
-  const lines = refused.slice(0, MOST_NAMED).map(([path, why]) => sayKeptBack(path, why));
+  const refused = [...audit.keptBack].filter(
+    ([path, why]) => why !== 'unasked' && (why !== 'not own' || isNamed(path)),
+  );
+  for (const [path, why] of refused.slice(0, MOST_NAMED)) {
+    // Whoever has asked for it finds the steps open.
+    run.note(sayKeptBack(path, why), 'done', { kind: 'tool', ...(isNamed(path) && { phase: 'stopped' }) });
+  }
   if (refused.length > MOST_NAMED)
-    lines.push(`${counted(refused.length - MOST_NAMED, 'other file')} not sent`);
-  for (const line of lines) run.note(line, 'done', { kind: 'tool', phase: 'stopped' });
+    run.note(`${counted(refused.length - MOST_NAMED, 'other file')} not sent`, 'done', { kind: 'tool' });
   // Where no code lies, the agent has seen nothing.
   if (isPersonal && texts.length) offerAllTexts(run.turn, () => runCommand('regenerate', { turn: run.turn }));
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');

@@ -108,8 +108,6 @@ export class Run {
   waiting: Waiting = { actions: [], texts: new Map() };
   /** The changes that it has sent, without those that were written before a later one came. */
   changes: readonly FileActionRecord[] = [];
-  /** What its log has said of what was not sent. */
-  readonly keptBack = new Set<string>();
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
   folder = folder.peek();
   /** Its branch by then; none where that is not known, or where there is no repository yet. */

@@ -1,11 +1,10 @@
 /** The reply of the agent: what it did, what it says, what it changed and what it offers. Text stays text on its way here. */
 import './reply.css';
 import { useComputed, useSignal } from '@preact/signals';
-import { useLayoutEffect, useMemo } from 'preact/hooks';
+import { useLayoutEffect } from 'preact/hooks';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
-import { readWish } from '../../prompt/wish.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { printedInRun } from '../activity.ts';
 import { parseReply, type ReplyTree } from '../markup.ts';
@@ -123,11 +122,9 @@ function Regenerate({ turn }: { turn: Turn }) {
 /** What was really done, beside what the agent says of it. */
 function FactsLine({ turn }: { turn: Turn }) {
   const facts = turn.facts.value;
-  const isNothing = facts?.sign === 'nothing';
-  const isAnswer = useMemo(() => isNothing && readWish(turn.prompt).isQuestion, [turn, isNothing]);
   if (!facts) return null;
   return (
-    <p class="reply-facts" data-sign={isAnswer ? 'nothing' : isNothing ? 'done' : facts.sign}>
+    <p class="reply-facts" data-sign={facts.sign}>
       {facts.text.split('`').map((part, at) => {
         const text = <Plain key={at} text={part} />;
         return at % 2 ? <code key={at}>{text}</code> : text;
