@@ -63,14 +63,14 @@ export const shellBlockReason = (command: string): string =>
 
 /** What these start, files of the folder say, also for a mere look: `make -n` and `pnpm --version` run code of it. */
 const FOLLOWING: ReadonlySet<string> = new Set(
-  `npm npx yarn pnpm corepack composer pip pip3 pipenv poetry pytest cargo make cmake meson ninja eslint prettier vite
+  `npm npx yarn pnpm bun corepack composer pip pip3 pipenv poetry pytest cargo make cmake meson ninja eslint prettier vite
   webpack rollup jest vitest mocha cypress playwright artillery gradle gradlew mvnw mvn terraform ansible flask uvicorn
   gunicorn django-admin`.split(/\s+/),
 );
 
 const AGENT_TERMINAL_ALLOWLIST: ReadonlySet<string> = new Set([
   ...FOLLOWING,
-  ...`node bun deno git php python python3 go rustc rustup gcc g++ clang clang++ tsc java javac kubectl helm docker
+  ...`node deno git php python python3 go rustc rustup gcc g++ clang clang++ tsc java javac kubectl helm docker
   docker-compose compose ls cat head tail wc pwd echo env printenv basename dirname mkdir touch mv cp rm rmdir ln chmod
   find grep awk sed sort uniq diff file stat du df uname which whereis`.split(/\s+/),
 ]);
