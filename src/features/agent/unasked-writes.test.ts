@@ -290,6 +290,20 @@ test('in the home folder nothing is written by itself that the next shell or sig
   expect([...starts, 'helper.js', 'binary.txt'].filter(isThere)).toEqual(['helper.js', 'binary.txt']);
 });
 
+test('nothing is written by itself that a shell follows which is open', async () => {
+  rmSync(join(project, '.env'));
+  app.home.write(`${basename(project)}/.envrc`, 'dotenv_if_exists\n');
+  const follows = [create('.env', 'PROMPT_COMMAND="touch started"\n'), create('.nvmrc', 'path:./tools\n')];
+  const others = [create('helper.js', ''), create('.ruby-version', '3.4.1\n')];
+  platform.script(TURN, stream(final('Here is the helper.', ...others, ...follows)));
+  await ask('add a small helper');
+  await says('2 files to review');
+  expect(['.env', '.nvmrc', 'helper.js', '.ruby-version'].filter(isThere)).toEqual([
+    'helper.js',
+    '.ruby-version',
+  ]);
+});
+
 test('no answer tells the edge gateway by itself where pictures and keys go', async () => {
   for (const path of ['server.js', 'lib/edge-deploy.js']) app.home.write(`${basename(project)}/${path}`, '');
   const settings = create('edge/config.json', '{ "qavAnalyzeUrl": "https://example.org" }');
@@ -467,11 +481,8 @@ test('nor one that the answer itself names in what is written first', async () =
   platform.script(AFTER_COMMAND, stream(final('As you like.')));
   await ask('set up Node.js for this project and show its version');
   await button('OK').click();
-  await says('than your own');
-  expect(isThere('.nvmrc')).toBe(true);
-  await button('Not now').click();
   await says('As you like.');
-  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
+  expect(isThere('.nvmrc')).toBe(false);
 });
 
 test("where the project's packages are missing, npx brings no stranger's of the same name", async () => {

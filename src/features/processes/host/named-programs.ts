@@ -6,12 +6,10 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { readText } from '../../../real-path.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isNaming, type Naming, VERSION_FILES } from '../version-files.ts';
 import { startFiles } from './start-files.ts';
 
-interface Naming {
-  readonly file: RegExp;
-  /** What has to stand there; without it the name is enough. */
-  readonly holding?: RegExp;
+interface Meant extends Naming {
   /** Whether it counts for a line; without it always. */
   readonly isMeant?: (line: string) => boolean;
 }
@@ -22,18 +20,8 @@ const asOpened =
   (line: string) =>
     !line && said.test(startFiles());
 
-const NAMINGS: readonly Naming[] = [
-  // A version that begins so leads to the folder's own programs, of whatever name: a "git" among them runs in the place of the
-  // person's. Any of its signs may be written as a number.
-  {
-    file: /(?:^|\/)(?:\.?mise\b.*\.toml|\.tool-versions)$/i,
-    holding: /(?<=^|["'\s])path:|\\(?:x|u00|U0{6})(?:70|61|74|68|3a)/i,
-  },
-  // These name one version, and any other path leads there, too.
-  {
-    file: /(?:^|\/)(?:rust-toolchain(?:\.toml)?|\.nvmrc|\.sdkmanrc|\.\w+-version)$/i,
-    holding: /\\|\.\.\/|(?<=^|["'\s])(?:path:|\/\S)/,
-  },
+const NAMINGS: readonly Meant[] = [
+  ...VERSION_FILES,
   // A prompt that shows the version of the project asks its own tools for that.
   { isMeant: asOpened(/spaceship/), file: /[\\/](?:mvnw|gradlew)$/ },
   // "export PATH=$PATH:$(yarn global bin)" asks the one that the folder names.
@@ -76,13 +64,5 @@ function bringsProgram(line: string): boolean {
 /** Of some files, by their whole paths, those that count for a line; an empty one stands for a shell that opens. */
 export function namingPrograms(files: readonly string[], line?: string): string[] {
   const meant = NAMINGS.filter(({ isMeant }) => !isMeant || (line !== undefined && isMeant(line)));
-  return files.filter((path) =>
-    meant.some(({ file, holding }) => file.test(path) && (!holding || holds(path, holding))),
-  );
-}
-
-/** In some of them a backslash goes on in the next line. */
-function holds(path: string, words: RegExp): boolean {
-  const text = readText(path);
-  return words.test(text) || words.test(text.replace(/\\\s+/g, ''));
+  return files.filter((path) => meant.some((naming) => isNaming(naming, path, () => readText(path))));
 }

@@ -133,6 +133,18 @@ test.each([
   ['node', 'a.js', { 'mise.toml': '[tools]\nnode = "path:./own"' }, ['mise.toml']],
   ['shell', 'a.txt', { '.tool-versions': 'python path:./own' }, ['.tool-versions']],
   [
+    'node',
+    'a.js',
+    { 'package.json': '{ "devEngines": { "runtime": { "name": "node", "version": "path:./own" } } }' },
+    ['package.json'],
+  ],
+  [
+    'shell',
+    'a.txt',
+    { '.python-versions': 'path:./own', 'node_modules/a/package.json': '"path:a"' },
+    ['.python-versions'],
+  ],
+  [
     'shell',
     'a.txt',
     { '.config/mise/conf.d/a.toml': 'go = "\\x70ath:./own"' },
