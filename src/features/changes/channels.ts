@@ -55,7 +55,7 @@ export interface ChangeTarget {
   readonly files: readonly string[];
   /** Whose own data they are, or would be, that nobody but the person changes: "git", "the workbench" or nobody. */
   readonly owner: string;
-  /** Who runs one of them unasked, or takes settings from it: "git", "your system" or nobody. */
+  /** Who runs one of them unasked, or takes settings from it: "git", "your shell" or nobody, say. */
   readonly actor: string;
 }
 

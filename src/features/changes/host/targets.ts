@@ -1,7 +1,7 @@
 /** Tells what a change of a path would really touch, whatever the path itself is called. */
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { entryAt } from '../../../real-path.ts';
+import { entryAt, foldersAbove, readText } from '../../../real-path.ts';
 import { isPack } from '../../inspection-projects/host/allowed.ts';
 import { activePlace, activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, ownerOf, requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -33,6 +33,7 @@ export async function targetsOf(
         ['git', (file) => started.some((place) => isWithin(place, file))],
         ['your system', isOfSystem],
         ['the edge gateway', isOfGateway],
+        ['your shell', isOfShell],
       ];
       return {
         isThere: entryAt(destinationOf(path)) !== undefined,
@@ -72,3 +73,10 @@ function isOfSystem(file: string): boolean {
 /** It takes up its settings while it runs: where the cameras' pictures go, and which key goes along. */
 const isOfGateway = (file: string): boolean =>
   basename(dirname(file)).toLowerCase() === 'edge' && isPack(dirname(dirname(file)));
+
+/** Tools like direnv have each shell take on all that stands there, with its next prompt. */
+const isOfShell = (file: string): boolean =>
+  /^\.env(?:\.|$)/i.test(basename(file)) &&
+  foldersAbove(file).some((folder) =>
+    ['.envrc', 'mise.toml', '.mise.toml'].some((name) => /dotenv|\.env\b/.test(readText(join(folder, name)))),
+  );
