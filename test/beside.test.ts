@@ -125,6 +125,19 @@ test.each([
   await hasText(...CODE);
 });
 
+test('of lines that are selected from their first letter on nothing is left behind the answer', async () => {
+  platform.script(ASKED, json({ code: 'count();' }));
+  await open('cart.rs');
+  await press('ArrowDown', 'Home', 'Shift+ArrowDown', 'Shift+Control+ArrowRight', 'Control+k');
+  await app.page.keyboard.type('count');
+  await press('Enter');
+  await says('Ready — Accept (Enter) or Esc');
+  await press('Enter');
+  await hasText(...CODE.toSpliced(1, 2, '  count();'));
+  await press('Control+z');
+  await hasText(...CODE);
+});
+
 test('no part of an answer stands where nobody would see it', async () => {
   const middle = '// cents\n'.repeat(300);
   const code = `let cents = 0;${' '.repeat(400)}send(order);\n${middle}cents\u200B += 1;`;

@@ -38,7 +38,7 @@ export function createInlineEdit(
   const marked = editor?.getSelection();
   if (!editor || !model || !document) return refuse('Open a file in the editor first');
   if (!marked) return refuse('Editor not ready');
-  const selection = withIndentation(model, marked);
+  const selection = inWholeLines(model, marked);
   const isLong = model.getValueLengthInRange(selection, LF) > MOST_SELECTED;
   const refusal = keptBack ? sayKeptBack(document.name, keptBack) : '';
 
@@ -56,11 +56,18 @@ export function createInlineEdit(
   return createEdit({ ...editors.peek()!, editor, model, selection, ask, refusal, fileName: document.name });
 }
 
-/** Who selects from the first letter of a line on: else that line would seem to stand further out than those below. */
-function withIndentation(model: Monaco.editor.ITextModel, selection: Monaco.Selection): Monaco.Selection {
-  const { startLineNumber: line, startColumn } = selection;
-  const before = model.getLineContent(line).slice(0, startColumn - 1);
-  return selection.isEmpty() || before.trim() ? selection : selection.setStartPosition(line, 1);
+/** Who selects from the first letter of a line on means whole lines: the rest of the last one would stand behind the answer. */
+function inWholeLines(model: Monaco.editor.ITextModel, selection: Monaco.Selection): Monaco.Selection {
+  const { startLineNumber: first, startColumn, endLineNumber: last, endColumn } = selection;
+  const hasBefore = (line: number, column: number) =>
+    model
+      .getLineContent(line)
+      .slice(0, column - 1)
+      .trim() !== '';
+  if (selection.isEmpty() || hasBefore(first, startColumn)) return selection;
+  const lines = selection.setStartPosition(first, 1);
+  if (first === last || !hasBefore(last, endColumn)) return lines;
+  return lines.setEndPosition(last, model.getLineMaxColumn(last));
 }
 
 function refuse(reason: string): undefined {
