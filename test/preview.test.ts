@@ -193,6 +193,15 @@ test('a page of the folder follows its files, and leaves the workbench its chord
       return element.dispatchEvent(new WheelEvent('wheel', wheel));
     });
   await expect.poll(zooms).toBe(false);
+  // These are for the whole window, wherever one is.
+  const hear = () =>
+    addEventListener('keydown', (event) => {
+      setTimeout(() => (document.title = `${event.key} ${event.defaultPrevented ? 'taken' : 'left'}`));
+    });
+  await heading.evaluate(hear);
+  await heading.click();
+  await page.keyboard.press('Control+=');
+  await expect.poll(() => heading.evaluate(() => document.title)).toBe('= left');
 
   // What leads back in a browser leaves the page there: the mouse's own button, and two fingers to the side.
   const back = () => dispatchEvent(new MouseEvent('mouseup', { button: 3, cancelable: true }));

@@ -2,8 +2,8 @@
 
 /**
  * A script that passes on each chord, once the page's own listeners have seen it: the browser would reload or close the
- * whole workbench. What edits text or leads back, and the developer tools, stay with the page. Ctrl and the wheel would shrink or enlarge
- * the workbench, too. It runs beside the page, which never learns the `sign`, and tells the workbench at once: what is typed
+ * whole workbench. What edits text or leads back, and the developer tools, stay with the page, and the keys that enlarge the whole
+ * window with the engine. Ctrl and the wheel would do that, too, where one means the page. It runs beside the page, which never learns the `sign`, and tells the workbench at once: what is typed
  * until that has the keyboard goes to the page.
  *
  * "Print…" in the engine's menu over the page means the workbench, which shows it alone then and has to know how long it is.
@@ -21,10 +21,11 @@ export const passChords = (sign: string): string => `(() => {
     const name = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
     const edits = isCommand && !altKey && textKeys.test(name);
     const isForTools = key === 'F12' || (isCommand && shiftKey && name === 'I');
+    const zooms = isCommand && (/^[0+=-]$/.test(key) || code === 'Digit0');
     const leadsBack = altKey && !isCommand && /^Arrow(Left|Right)$/.test(key);
     const isChord = isCommand || altKey || /^F\\d+$/.test(key);
     if (event.isTrusted && key.length === 1 && (!isChord || types) && event.timeStamp - leftAt < 1000) tell({ typed: key });
-    if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || leadsBack || isForTools) return;
+    if (event.defaultPrevented || !event.isTrusted || !isChord || types || edits || zooms || leadsBack || isForTools) return;
     event.preventDefault();
     leftAt = event.timeStamp;
     tell({ chord: { key, code, keyCode, ctrlKey, metaKey, altKey, shiftKey, repeat } });
