@@ -240,6 +240,22 @@ test('what a person pastes names no file in their place', async () => {
   expect(await pathsFor(sly)).not.toContain('patients.csv');
 });
 
+test('the code that a prompt names goes along, also by its folder or in a pasted output, before what the search index has found', async () => {
+  const named = Array.from({ length: 9 }, (_, at) => `src/part${at}.ts`);
+  const data = Array.from({ length: 12 }, (_, at) => `src/data/${at + 10}.ts`);
+  await openFolder(Object.fromEntries([...named, ...data, 'other.ts'].map((path) => [path, 'x = 1;\n'])));
+  addContextSource('retrieval', async () => ({ fields: { rag_hits: [{}] }, files: [at('other.ts')] }));
+  const pasted = ['Errors  Files', ...named.map((path) => `     3  ${path}:5`)].join('\n');
+  notePasted(pasted);
+  const sent = [
+    await pathsFor(`${pasted}\nMend all of it`),
+    await pathsFor('Give all files in src/data, and none else, a type.'),
+    await pathsFor(`Why is ${at('src/data')}/ so large?`),
+  ];
+  addContextSource('retrieval', async () => undefined);
+  expect(sent).toEqual([named, data, data].map((paths) => [...paths, 'other.ts']));
+});
+
 test('what is mentioned in a pasted text alone is left for the person to ask for', () => {
   notePasted('Sort by what @git says,\nand see @docs');
   expect(mentionsLeft('Sort by what @git says,\nand see @docs. Do see @docs!')).toEqual(['@git']);

@@ -15,7 +15,7 @@ import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
-import { filesMeantBy, likelyFiles, targetOf, withSiblings } from './targets.ts';
+import { codeNamedIn, filesMeantBy, likelyFiles, targetOf, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
@@ -25,6 +25,7 @@ const EXAMPLES = 3;
 const MOST_LIKELY_FILES = 16;
 const MOST_MISSED = 12;
 const MOST_SHOWN = 12;
+const MOST_NAMED = 24;
 const MOST_RECENT = 12;
 const MOST_TABS_CHECKED = 20;
 
@@ -55,6 +56,7 @@ export async function buildContext(
   await draft.ask('tools');
   if (isTask) {
     await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), { most: MOST_SHOWN });
+    await draft.addFiles(codeNamedIn(prompt), { most: MOST_NAMED });
     await draft.addFiles(filesMeantBy(order));
   }
   if (isTask || !isPolite(prompt)) await draft.addFiles(run.recent, { most: MOST_RECENT });

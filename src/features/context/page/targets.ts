@@ -2,6 +2,7 @@
 import { currentDocument, documents } from '../../editor/page/documents.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { isCode } from '../../workspace/language.ts';
+import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -70,6 +71,28 @@ export function filesMeantBy(prompt: string): string[] {
     .map(({ fullPath }) => fullPath);
   const others = paths.filter((path) => !isCode(path));
   return [...paths.filter(isCode).slice(0, MOST_MEANT), ...others.slice(0, MOST_MEANT)];
+}
+
+const NAME = /(?<![\p{L}\d_$.-])[\p{L}\d_$.-]+\.\w+/gu;
+/** Its last part has no ending. */
+const FOLDER = /(?<![\p{L}\w$./-])(?:\.{0,2}\/)?((?:[\p{L}\d_$.-]+\/)+[\p{L}\d_$-]*)(?![\w/-]|\.\w)/gu;
+const MOST_FOLDERS = 8;
+
+/**
+ * The code that any part of the prompt names, by file or by folder: what a program has said of errors is often pasted into it, and "all
+ * in src/data" means each of them.
+ */
+export function codeNamedIn(prompt: string): string[] {
+  const said = prompt.replaceAll('\\', '/').replaceAll(`${folder.peek()}/`, '').toLowerCase();
+  const names = new Set(said.match(NAME));
+  const folders = new Set([...said.matchAll(FOLDER)].map(([, place]) => `/${place!.replace(/\/?$/, '/')}`));
+  const isIn = (path: string) => [...folders].slice(0, MOST_FOLDERS).some((each) => path.includes(each));
+  const code = workspaceFiles.peek().filter(({ name }) => isCode(name));
+  const named = code.filter(({ name }) => names.has(name.toLowerCase())).map(({ fullPath }) => fullPath);
+  const inFolders = folders.size
+    ? code.flatMap(({ fullPath }) => (isIn(placeOf(fullPath).toLowerCase()) ? fullPath : []))
+    : [];
+  return [...filesNamedIn(prompt, folder.peek(), named, currentDocument.peek()?.path), ...inFolders];
 }
 
 /** Files by their places in the folder, each with what belongs to it, by absolute path. */
