@@ -24,6 +24,8 @@ export interface Part {
   readonly text: string;
   /** Whether it rules out what it speaks of, or all else. */
   readonly rulesOut: 'this' | 'else' | '';
+  /** It speaks of a change of files, and not of what a program does. */
+  readonly isOfFiles: boolean;
   /** It wants an answer: a "not" in it may say what fails. */
   readonly isAsked: boolean;
   /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
@@ -77,7 +79,7 @@ function phrases(kind: string, but = '-', start = '(?<= )'): string {
 }
 
 const [ONLY, REST] = [new RegExp(phrases('only')), new RegExp(phrases('rest'))];
-const BACK = new RegExp(phrases('back'));
+const [BACK, TOUCH] = [new RegExp(phrases('back')), new RegExp(phrases('touch'))];
 const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
 const [ASKS, RUNS] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('runs', '-', '^ '))];
 const GOES_ON = new RegExp(phrases('on', '-', '^ '));
@@ -130,7 +132,9 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
       for (const word of wordsIn(said[at - 1]!)) words.add(word);
     }
     const isAsked = ASKS.test(orders[at]!) || /^\s*[?？؟]/.test(own.slice(own.indexOf(text) + text.length));
-    return { text, rulesOut, isAsked, files, words };
+    // "Not app.js" does, too.
+    const isOfFiles = words.size < 2 || TOUCH.test(meant);
+    return { text, rulesOut, isOfFiles, isAsked, files, words };
   });
 
   const goesOn = own.length < SHORT && GOES_ON.test(said[0] ?? '');

@@ -11,6 +11,7 @@
  *   may     makes a request of a question
  *   order   asks for work beside that
  *   on      goes on with what was said before
+ *   touch   speaks of a change of files, and not of what a program does
  *   back    speaks of what was said just before; with a "no", it rules that out
  *   talk    begins what is only said to be polite; after "…", anywhere
  */
@@ -113,6 +114,8 @@ he may   (תוכל*|אפשר), בבקשה
 -- order (?<=^ +)(fix|repair|solve|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
+-- touch touch*, (chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
+-- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
 -- back  (ny|y|le|la|les) touche*, laisse (le|la|les) *, dejal*, dejel*, no (lo|la|los|las) (toc|toqu|cambi)*, deixa (ele|ela|isso|assim|quieto)*, lascial*, non toccarl*, laat (het|die|dat) (zo|met)*
 -- back  (zostaw|nie ruszaj) (to|go|ja|jej|tego)(?= ), (оставь|не (трога|меня)*) (его|ее|их|это|так|как), (ona|onu|buna|bunu) *, 别动它, 别改它, (bez zmian|sin cambios|sem alteracoes|senza modifiche|без изменении|sans modification*|ohne anderung*)(?= $)
