@@ -251,6 +251,30 @@ test('a yes counts in all working trees of the repository, and where none is kno
   }
 });
 
+test('a yes to a repository serves its submodules, and one to a submodule that alone', async () => {
+  const { ide, hook, root, gitIn } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const part = join(root, 'libs/part');
+  hook('.git/hooks/pre-commit');
+  hook('libs/part/.husky/_/pre-commit');
+  gitIn(part, 'config', 'core.hooksPath', '.husky/_');
+  const open = (folderPath: string) => ide.openWorkspace({ folderPath });
+  await open(part);
+  const { asks } = (await ide.gitStageAll()) as Refused;
+  expect(asks).toMatchObject({ programs: [{ what: 'all hooks in .husky/_ (core.hooksPath)' }] });
+  await ide.allowPrograms(asks!);
+  expect(await ide.gitStageAll()).toEqual({ ok: true });
+  await open(root);
+  const { asks: more } = (await ide.gitStageAll()) as Refused;
+  expect(more).toMatchObject(refused(root).asks);
+  await ide.allowPrograms(more!);
+  gitIn(part, 'config', 'core.fsmonitor', './x');
+  expect(await ide.gitStageFile({ filePath: 'libs/part' })).toEqual({ ok: true });
+  // Another folder may name its data.
+  writeAt(join(root, '../sly/.git'), `gitdir: ${join(root, '.git/modules/libs/part')}\n`);
+  await open(join(root, '../sly'));
+  expect(await ide.shellMayStart({ command: 'git commit' })).toMatchObject({ ok: false });
+});
+
 test('a folder that names the data of an allowed repository as its own has none of its trust', async () => {
   const { ide, git, root, hook } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('config', 'core.hooksPath', '.husky/_');

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder } from '../../../real-path.ts';
+import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, type Kept, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { startFiles } from '../../processes/host/start-files.ts';
@@ -25,8 +25,19 @@ import {
   repositoriesAmong,
 } from './programs.ts';
 
-/** All working trees of a repository have its hooks and settings, so that one answer serves them. */
-const keptFor = (place: Place) => keptIn(mainFolderOf(place), place.shared);
+/**
+ * All working trees of a repository have its hooks and settings, so that one answer serves them. One about the repository that holds
+ * the data of a submodule serves that, too.
+ */
+function keptFor(place: Place): Kept {
+  const own = keptIn(mainFolderOf(place), place.shared);
+  const [, around] = /^(.*?[\\/]\.git)[\\/]modules[\\/]/.exec(place.gitFolder) ?? [];
+  const tree = place.settings.findLast(({ key }) => key === 'core.worktree')?.value;
+  // Any folder could name it as its own.
+  if (!around || !tree || realPath(resolve(place.gitFolder, tree)) !== place.folder) return own;
+  const kept = keptIn(dirname(around), around);
+  return { ...own, has: (name) => own.has(name) || kept.has(name) };
+}
 
 /**
  * How to look for what git brings along where a command line leads it. An empty one stands for a shell that shows the state of git as
