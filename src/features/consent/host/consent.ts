@@ -39,9 +39,11 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
 /** Takes what finds all that the open folder brings: whoever is asked about a part of it is asked about the rest, too, and never again. */
 export const nameAlso = (look: typeof everything): void => void (everything = look);
 
-/** Fails, with all that the person has to know for their answer, where they have not allowed what a look finds. */
-export async function requireYes(look: Look): Promise<void> {
-  if (isAllowed(await look())) return;
+/** Fails, with all that the person has to know for their answer, where they have not allowed what one of the looks finds. */
+export async function requireYes(...ways: readonly Look[]): Promise<void> {
+  const found = await Promise.all(ways.map((look) => look()));
+  const look = ways[found.findIndex((one) => !isAllowed(one))];
+  if (!look) return;
   // What cannot be looked at is asked about where it would start.
   const lookAtAll = async () => together([await look(), ...(await everything().catch(() => []))]);
   const asks = questionAbout(await lookAtAll());

@@ -63,6 +63,7 @@ test.each([
   ['python', 'app/a.py', { 'app/random.pyc': '' }, ['app/random.pyc']],
   ['python', 'app/report', { 'random/__init__.pyc': '' }, ['random/__init__.pyc']],
   ['c', 'a.c', { 'lib/b.h': '', 'lib/b.h.gch': '' }, ['lib/b.h.gch']],
+  ['c', 'a.c', { 'lib/b.h': '', 'lib/b.h.gch/any': '' }, ['lib/b.h.gch']],
   ['c', 'a.c', { 'ios/Prefix.pch': '' }, []],
   ['perl', 'a.pl', { 'B.pm': '', 'B.pmc': '' }, ['B.pmc']],
   [

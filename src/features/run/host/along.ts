@@ -61,7 +61,7 @@ const TAKEN: Readonly<Record<string, Look>> = {
   rust: (path) => partsOfPackage(path),
   c: precompiled,
   cpp: precompiled,
-  perl: () => filesLike(/\.pmc$/),
+  perl: () => thingsLike(/\.pmc$/),
   // It brings all packages of a project before a program of it starts, and their scripts run where the project says so.
   deno: (path) =>
     above(path)
@@ -87,19 +87,18 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
     : brought;
 }
 
-/** In shells, for commands, and in each part of the folder with the outermost file of each language. */
+/** In shells, for commands, and in each part of the folder with one file of each language. */
 export async function findAllAlong(): Promise<Brought> {
   const folder = activeWorkspace();
-  const first = new Map<string, readonly [runtime: string, path: string]>();
-  const depth = (path: string) => path.split(sep).length;
-  for (const path of (await filesBelow()).toSorted((a, b) => depth(b) - depth(a))) {
-    const [part] = relative(folder, dirname(path)).split(sep);
+  const files = new Map<string, readonly [runtime: string, path: string]>();
+  for (const path of await filesBelow()) {
     const runtime = runtimeOf(path, '');
-    if (runtime) first.set(`${runtime} ${part}`, [runtime, path]);
+    const [part] = relative(folder, dirname(path)).split(sep);
+    if (runtime) files.set(`${runtime} ${part}`, [runtime, path]);
   }
   const found = await Promise.all([
     ...['', 'git'].map((line) => findAlong('shell', join(folder, 'any'), line)),
-    ...Array.from(first.values(), ([runtime, path]) => findAlong(runtime, path)),
+    ...Array.from(files.values(), ([runtime, path]) => findAlong(runtime, path)),
   ]);
   return { folder, programs: found.flatMap(({ programs }) => programs) };
 }
@@ -166,7 +165,7 @@ const ELSEWHERE = /^(?:\..*|__pycache__|site-packages|node_modules)$/;
  */
 async function compiledModules(path: string): Promise<string[]> {
   const first = [activeWorkspace(), dirname(path)];
-  return (await filesLike(COMPILED)).filter((file) => {
+  return (await thingsLike(COMPILED)).filter((file) => {
     const [, name = ''] = COMPILED.exec(basename(file))!;
     // A folder that begins with that is a module, too.
     const modules = [join(dirname(file), name), ...(name === '__init__' ? [dirname(file)] : [])];
@@ -174,13 +173,14 @@ async function compiledModules(path: string): Promise<string[]> {
   });
 }
 
-/** Links, too: what runs is where they lead. */
-async function filesLike(names: RegExp): Promise<readonly string[]> {
+/** Links, too: what runs is where they lead. And folders: of one called "b.h.gch" a compiler takes whatever fits. */
+async function thingsLike(names: RegExp): Promise<readonly string[]> {
   const isElsewhere = (path: string) =>
     relative(activeWorkspace(), dirname(path))
       .split(sep)
       .some((name) => ELSEWHERE.test(name));
-  return (await filesBelow()).filter((path) => names.test(basename(path)) && !isElsewhere(path));
+  const all = (await everythingThere()).map(({ fullPath }) => fullPath);
+  return all.filter((path) => names.test(basename(path)) && !isElsewhere(path));
 }
 
 /** Its compiler and libraries look for parts of theirs there. What other programs look for, these start themselves. */
@@ -188,11 +188,11 @@ function servicesFor(path: string, folder: string): string[] {
   const places = [folder, ...resourcesFor(path)].map((place) => join(place, 'META-INF/services'));
   return places.filter((place) => entriesOf(place).some((name) => OF_JAVA.test(name)));
 }
-const OF_JAVA = /^(?:javax?|jdk|(?:com\.)?sun|org\.(?:xml|w3c))\./;
+const OF_JAVA = /^(?:javax?|jdk|(?:com\.)?sun|org\.(?:xml|w3c))\./i;
 
 /** Compilers of C take these in the place of the header beside them. */
 function precompiled(): Promise<readonly string[]> {
-  return filesLike(/\.\w+\.[gp]ch$/);
+  return thingsLike(/\.\w+\.[gp]ch$/);
 }
 
 /** It names scripts that run while it is built, as the packages do that it names; its settings name more programs. */

@@ -108,8 +108,8 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     // Go asks git for the version that it builds.
     const isOfGit = !command || /\b(?:git|go)\b/i.test(command);
     const file = fileIn(command) ?? join(activeWorkspace(), 'any');
-    await requireYes(() => findAlong('shell', file, command));
-    for (const look of isOfGit ? await looksOfShell(command) : []) await requireYes(look);
+    const repositories = isOfGit ? await looksOfShell(command) : [];
+    await requireYes(() => findAlong('shell', file, command), ...repositories);
     return {};
   });
 
