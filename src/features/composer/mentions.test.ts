@@ -189,9 +189,13 @@ it("lists the project's own file before those of that name from deep within", ()
   ]);
   const shop = flattenFileTree(treeOf('price.test.js', 'src/lib/price.js', 'src/prices.js'));
   expect(getQuickOpenCandidates(shop, { root: ROOT, query: 'price' })[0]?.name).toBe('price.js');
-  const tested = flattenFileTree(treeOf('src/cart.test.ts', 'src/cart.ts'));
-  for (const query of ['car', 'src/car', 'src car']) {
-    expect(getQuickOpenCandidates(tested, { root: ROOT, query })[0]?.name).toBe('cart.ts');
+  for (const [name, its] of [
+    ['cart.ts', 'cart.test.ts'],
+    ['cart.go', 'cart_test.go'],
+  ] as const) {
+    const tested = flattenFileTree(treeOf(`src/${its}`, `src/${name}`));
+    for (const query of ['car', 'src/car', 'src car'])
+      expect(getQuickOpenCandidates(tested, { root: ROOT, query })[0]?.name).toBe(name);
   }
   const named = flattenFileTree(treeOf('data/price.json', 'lib/price.js'));
   expect(getQuickOpenCandidates(named, { root: ROOT, query: 'price.js' })[0]?.name).toBe('price.js');

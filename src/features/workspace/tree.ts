@@ -144,9 +144,9 @@ function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
     all,
     nearest: all.toSorted((a, b) => folders[a]!.length - folders[b]!.length),
   });
-  const dots = (at: number) => files[at]!.name.split('.').length;
-  // "cart.ts" before "cart.test.ts": whoever types "car" mostly means no test of it.
-  const places = [...files.keys()].sort((a, b) => dots(a) - dots(b));
+  const words = (at: number) => files[at]!.name.split(/[._]/).length;
+  // "cart.go" before "cart_test.go": whoever types "car" mostly means no test of it.
+  const places = [...files.keys()].sort((a, b) => words(a) - words(b));
   const lookup = {
     paths,
     names: files.map(({ name }) => plainLetters(name)),
