@@ -37,6 +37,19 @@ test.each([
   await button('Send').waitFor();
 });
 
+test('what is to change in a README is no reason to hide it', async () => {
+  app.home.write('club/package.json', '{}');
+  app.home.write('club/README.md', 'The club.\n');
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  const { refreshTree } = await import('../workspace/page/tree.ts');
+  await refreshTree();
+  platform.script(TURN, stream(final('Well.')));
+  await ask('No emojis in README.md please');
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('The club.');
+  await button('Send').waitFor();
+});
+
 test('what a prompt rules out stays here also where all texts of the folder may go', async () => {
   await app.desktopIDE.sendAllTexts({ isOn: true });
   for (const [prompt, isSent] of [
