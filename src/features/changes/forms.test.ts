@@ -54,12 +54,18 @@ it.each<[string, object]>([
     { old_text: LINE.trim(), new_text: PUT.replace(/^ {12}/gm, '') },
   ],
   ['the new text alone without indentation', { old_text: LINE, new_text: PUT.replace(/^ {12}/gm, '') }],
+  [
+    'that as well, from the middle of a block on',
+    { old_text: `${LINE}\n\n        return total`, new_text: dedented(`${PUT}\n\n        return total`) },
+  ],
+  ['the old text alone without it', { old_text: dedented(LOOP), new_text: LOOP_PUT }],
   ['both without it', { old_text: dedented(LOOP), new_text: dedented(LOOP_PUT) }],
   ['both without it on the first line', { old_text: LOOP.trim(), new_text: LOOP_PUT.trim() }],
   [
     'with smaller steps',
     { old_text: LOOP.replace(/ {4}/g, '  '), new_text: LOOP_PUT.replace(/ {4}/g, '  ') },
   ],
+  ['with a break behind the new text alone', { old_text: LOOP, new_text: `${LOOP_PUT}\n` }],
   ['with tabs', { old_text: LOOP.replace(/ {4}/g, '\t'), new_text: LOOP_PUT.replace(/ {4}/g, '\t') }],
   [
     'without the blank line',

@@ -5,12 +5,12 @@
  * A search text must occur exactly once, character for character but for the blanks around its lines. New text takes the file's
  * breaks and its indentation. What redaction had hidden from the agent is put back.
  */
-import { fitted, type Spot, stepOf } from '../editor/fit.ts';
+import { fitted, stepOf } from '../editor/fit.ts';
 import { lineChanges } from '../editor/line-changes.ts';
-import { type Merged, mergeTexts } from '../editor/merge.ts';
+import { type Merged, mergeTexts, withBreaksOf } from '../editor/merge.ts';
 import { type FileActionEdit, type FileActionRecord, writesWhole } from './actions.ts';
 import { withLeftOut } from './gaps.ts';
-import { placeLike, placeOf, placeOfLines, quoted } from './place.ts';
+import { placeLike, placeOf, placeOfLines } from './place.ts';
 import { readOtherwise } from './quotes.ts';
 import { type Around, restoreRedacted } from './restore-redacted.ts';
 
@@ -35,20 +35,19 @@ export function linesOf(text = ''): string[] {
  * error that can be shown when the action does not fit the file. A new file has no current text.
  */
 export function newTextOf(current: string, action: FileActionRecord): string {
-  switch (action.type) {
-    case 'write_full_file':
-      // In a new file there is nothing that an edit could fit.
-      if (current && linesOf(action.content ?? '').length > MOST_REWRITTEN_LINES) throw new Error(TOO_LONG);
-      return newTextFor(current, action.content ?? '', action.meta?.moved);
-    case 'create_file':
-      return newTextFor(current, action.content ?? '', action.meta?.moved);
-    case 'apply_edit':
-      return editedText(current, action);
-    case 'rename_file':
-      throw new Error('The agent names no other place for it.');
-    default:
-      return current;
-  }
+  const text = newTextIn(withLineFeeds(current), action);
+  return current.includes('\n') ? withBreaksOf(current, text.split(/\r?\n/)) : text;
+}
+
+function newTextIn(current: string, action: FileActionRecord): string {
+  const { type, content = '', edits = [], full_file, meta } = action;
+  if (type === 'rename_file') throw new Error('The agent names no other place for it.');
+  // In a new file there is nothing that an edit could fit.
+  if (type === 'write_full_file' && current && linesOf(content).length > MOST_REWRITTEN_LINES)
+    throw new Error(TOO_LONG);
+  if (writesWhole(action) || full_file)
+    return withLeftOut(restoreRedacted(content, current, meta?.moved), current);
+  return type === 'apply_edit' ? withEdits(current, edits) : current;
 }
 
 /** Like `newTextOf`, but undefined when the action does not fit the file. */
@@ -176,8 +175,7 @@ function besideIn(text: string, part: string): string {
 }
 
 /** Any edit that does not fit fails them all. */
-function editedText(original: string, { edits = [], full_file, content = '' }: FileActionRecord): string {
-  if (full_file) return newTextFor(original, content);
+function withEdits(original: string, edits: readonly FileActionEdit[]): string {
   return edits.reduce((text, edit) => {
     return isMadeFrom(original, text, edit)
       ? joined(original, text, withEdit(original, edit, original))
@@ -187,7 +185,8 @@ function editedText(original: string, { edits = [], full_file, content = '' }: F
 
 /** Agents make all edits from the same text: one may quote what another has changed. Then it fits what was there before that. */
 export function isMadeFrom(first: string, now: string, { old_text }: FileActionEdit): boolean {
-  const isIn = (text: string) => old_text !== undefined && quoted(old_text).test(text);
+  const isIn = (text: string) =>
+    old_text !== undefined && withLineFeeds(text).includes(withLineFeeds(old_text));
   return isIn(first) && !isIn(now);
 }
 
@@ -204,35 +203,30 @@ function joined(original: string, one: string, other: string): string {
 
 /** `original` is the file before any edit of the same action: what was hidden is looked up there. */
 function withEdit(text: string, edit: FileActionEdit, original: string): string {
-  const search = edit.range ? '' : restoreRedacted(edit.old_text, original);
+  const search = edit.range ? '' : withLineFeeds(restoreRedacted(edit.old_text, original));
   const exact = edit.range ? placeOfLines(edit.range, text) : placeOf(search, text);
-  const others = exact || edit.range ? [] : readOtherwise(edit, text, () => !!placeLike(search, text));
+  const others =
+    exact || !search.trim()
+      ? []
+      : readOtherwise({ ...edit, old_text: search }, text, () => !!placeLike(search, text));
   if (others.length) return others.reduce((now, other) => withEdit(now, other, original), text);
   const place = exact ?? placeLike(search, text);
   if (!place) throw new Error(NOT_FOUND);
   const [above, after] = [text.slice(0, place.start), text.slice(place.end)];
-  const there = withLineFeeds(text.slice(place.start, place.end));
+  const there = text.slice(place.start, place.end);
+  const { quote = there, newText = (part: string) => part } = place;
   const before = above.slice(above.lastIndexOf('\n') + 1);
+  const given = newText(withLineFeeds(edit.new_text));
+  // Where it is there to change just the white space, it brings its own.
+  const isSame = bare(given) === bare(there);
+  const put = isSame ? given : fitted(given, { before, there: quote, after }, stepOf(original));
   const around: Around = (part) => above + part + after;
-  return around(
-    newPartFor(original, withLineFeeds(place.newText(edit.new_text)), { before, there, after }, around),
-  );
-}
-
-/** The same for a part of a file, which fits in there, unless it is there to change just the white space. */
-function newPartFor(file: string, text: string, spot: Spot, around: Around): string {
-  const put = bare(text) === bare(spot.there) ? text : fitted(text, spot, stepOf(file));
-  return newTextFor(file, put, spot.there, around);
-}
-
-/** New text as it goes into a file: with what was hidden from the agent, and with the file's line breaks. */
-function newTextFor(file: string, text: string, there?: string, around: Around = (part) => part): string {
-  const restored = withLeftOut(restoreRedacted(text, file, there, around), there ?? file);
-  return file.includes('\n') ? restored.replace(/\r?\n/g, hasOnlyCrlf(file) ? '\r\n' : '\n') : restored;
+  // What was quoted with other blanks, and stays, keeps those of the file.
+  const next = exact ? put : mergeTexts(quote, there, put).text;
+  return around(withLeftOut(restoreRedacted(next, original, there, around), there));
 }
 
 const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n');
-const hasOnlyCrlf = (text: string): boolean => text.includes('\n') && !/(?<!\r)\n/.test(text);
 
 /** What the user reads when an apply failed. */
 export function formatAiApplyError(failure: unknown): string {

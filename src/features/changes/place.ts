@@ -1,7 +1,5 @@
 /** Finds where an edit belongs. Agents quote what they want to replace, though seldom letter for letter. */
-import { escapePattern } from '../../text.ts';
-import { indentOf, inStepsOf, stepOf } from '../editor/fit.ts';
-import { mergeTexts } from '../editor/merge.ts';
+import { indentOf, inStepsOf, moved, stepOf } from '../editor/fit.ts';
 import type { FileActionRange } from './actions.ts';
 
 const AMBIGUOUS =
@@ -10,103 +8,105 @@ const AMBIGUOUS =
 interface Place {
   readonly start: number;
   readonly end: number;
-  /** The new text as it would be, had the agent quoted what stands there. */
-  readonly newText: (text: string) => string;
+  /** What was quoted, indented as it stands there. */
+  readonly quote?: string;
+  /** The new text, indented alike. */
+  readonly newText?: (text: string) => string;
 }
 
 export function placeOfLines({ start_line: first, end_line: last }: FileActionRange, text: string): Place {
-  const breaks = [...text.matchAll(/\r?\n/g)];
-  const count = breaks.length + 1;
-  if (last > count) {
+  const lines = text.split('\n');
+  if (last > lines.length) {
     throw new Error(
-      `Invalid line range ${first}-${last} (file has ${count} lines). Use exact original_snippet from read_file or write_full_file for small files.`,
+      `Invalid line range ${first}-${last} (file has ${lines.length} lines). Use exact original_snippet from read_file or write_full_file for small files.`,
     );
   }
-  const before = breaks[first - 2];
-  const start = before ? before.index + before[0].length : 0;
-  const end = breaks[last - 1]?.index ?? text.length;
-  // Agents end their lines with a break, which stands there already.
-  const newText = (part: string) =>
-    text.slice(start, end).endsWith('\n') ? part : part.replace(/\r?\n$/, '');
-  return { start, end, newText };
+  const start = lines.slice(0, first - 1).join('\n').length + Number(first > 1);
+  return { start, end: start + lines.slice(first - 1, last).join('\n').length };
 }
-
-/** Agents write line feeds alone, whatever breaks the file has. Indentation counts as a whole. */
-export const quoted = (search: string): RegExp =>
-  new RegExp(
-    (/^[^\S\n]/.test(search) ? '(?<![^\\S\\n])' : '') + escapePattern(search).replace(/\r?\n/g, '\\r?\\n'),
-    'g',
-  );
 
 /** The one place where the search text stands letter for letter; undefined where there is none. */
 export function placeOf(search: string, text: string): Place | undefined {
-  const place = onlyMatch(quoted(search), text);
-  return place && { ...place, newText: (part) => part };
+  // Indentation counts as a whole.
+  const isIndented = /^[^\S\n]/.test(search);
+  const start = onlyStart(search, text, (at) => !isIndented || !/[^\S\n]/.test(text[at - 1] ?? ''));
+  return start === undefined ? undefined : { start, end: start + search.length };
 }
 
-function onlyMatch(pattern: RegExp, text: string): { start: number; end: number } | undefined {
-  const [place, other] = text.matchAll(pattern);
-  if (other) throw new Error(AMBIGUOUS);
-  return place && { start: place.index, end: place.index + place[0].length };
+function onlyStart(part: string, text: string, isOne: (at: number) => boolean): number | undefined {
+  let end = 0;
+  const starts = text.split(part).map((before) => {
+    const start = end + before.length;
+    end = start + part.length;
+    return start;
+  });
+  const [start, other] = starts.slice(0, -1).filter(isOne);
+  if (other !== undefined) throw new Error(AMBIGUOUS);
+  return start;
 }
 
-/** The one place where the same words stand with other blanks. */
+/** What a text says, whatever blanks stand in it and blank lines between its lines. */
+const signsOf = (text: string): string =>
+  text
+    .replace(/[^\S\n]+/g, ' ')
+    .replace(/(?<!\w) | (?!\w)/g, '')
+    .replace(/\n+/g, '\n');
+
+/** Where the sign stands that follows so many others. */
+function placeBehind(signs: number, text: string): number {
+  let [at, left] = [0, signs];
+  while (left > 0 || !text[at]!.trim()) if (text[at++]!.trim()) left -= 1;
+  return at;
+}
+
+/** The one place where the same signs stand with other blanks. */
 export function placeLike(search: string, text: string): Place | undefined {
-  const like = onlyMatch(patternOf(search), text);
-  if (!like) return undefined;
-  const start = text.lastIndexOf('\n', like.start - 1) + 1;
-  const there = text.slice(start, like.end).replaceAll('\r', '');
-  // Who quotes from within a line on leaves out what stands before it.
-  const code = text.slice(start, like.start).trim() && text.slice(start, like.start);
-  const step = stepOf(text);
-  const asQuoted = (part: string) =>
-    code + (step ? inStepsOf(step, part) : part).replace(/^\s*\n/, '').trimEnd();
-  const indented = indentedAs(there, asQuoted(search));
-  const newText = (part: string) =>
-    mergeTexts(indented!(asQuoted(search)), there, indented!(asQuoted(part))).text;
-  return indented && { start, end: like.end, newText };
-}
-
-/** The same lines, whatever blanks stand in them and blank lines between them. */
-function patternOf(search: string): RegExp {
-  const lines = search.trim().split(/\s*\n\s*/);
-  const words = lines.map((line) => (line.match(/\w+|[^\w\s]/g) ?? []).map(escapePattern).join('[^\\S\\n]*'));
-  return new RegExp(`(?<!\\w)${words.join('[^\\S\\n]*\\n\\s*')}(?!\\w)`, 'g');
-}
-
-/** Indents a text as the file does it, where the lines of `search` stand `there`; undefined where they tell no clear rule for that. */
-function indentedAs(there: string, search: string): ((text: string) => string) | undefined {
-  const indentsIn = (text: string) =>
-    text
-      .split('\n')
-      .filter((line) => line.trim())
-      .map(indentOf);
-  const [[first = '', ...real], [given = '', ...others]] = [there, search].map(indentsIn) as [
-    string[],
-    string[],
+  if (!search.trim()) return undefined;
+  const [all, wanted] = [signsOf(text), signsOf(search.trim())];
+  const cutsWord = (at: number) => /^\w\w/.test(all.slice(at - 1, at + 1));
+  const isWhole = (at: number) => !cutsWord(at) && !cutsWord(at + wanted.length);
+  const found = onlyStart(wanted, all, isWhole);
+  if (found === undefined) return undefined;
+  const [before, count] = [all.slice(0, found), wanted].map(
+    (signs) => signs.replaceAll(/\s/g, '').length,
+  ) as [number, number];
+  const [first, last] = [before, before + count - 1].map((signs) => placeBehind(signs, text)) as [
+    number,
+    number,
   ];
+  const line = text.lastIndexOf('\n', first - 1) + 1;
+  const start = text.slice(line, first).trim() ? first : line;
+  const there = text.slice(start, last + 1);
+  const indented = indentedAs(there, search, stepOf(text));
+  if (!indented) return undefined;
+  const quote = indentOf(there) + indented(search).trimStart();
+  return { start, end: last + 1, quote, newText: indented };
+}
+
+/** Indents a text as the file does it, where the quoted lines stand `there`; undefined where they have lost how they follow one another. */
+function indentedAs(there: string, quoted: string, step = ''): ((text: string) => string) | undefined {
+  const inSteps = (text: string, size?: number) => {
+    const lines = text.replace(/^\s*\n/, '').trimEnd();
+    return step ? inStepsOf(step, lines, size) : lines;
+  };
+  const [given, real] = [inSteps(quoted), there].map((text) =>
+    text.split('\n').flatMap((line) => (line.trim() ? indentOf(line).length : [])),
+  ) as [number[], number[]];
   // Many texts begin behind the blanks of their first line.
-  const known = new Map<number, string>(given || !first ? [[given.length, first]] : []);
-  for (const [at, { length }] of others.entries()) {
-    if ((known.get(length) ?? real[at]) !== real[at]) return undefined;
-    known.set(length, real[at]!);
-  }
-  const rows = [...known].toSorted(([one], [other]) => one - other);
-  const [[least, outer], [most, inner]] = [rows[0] ?? [given.length, first], rows.at(-1) ?? [0, '']];
-  const scale = most > least ? (inner.length - outer.length) / (most - least) : 1;
-  const depth = (indent: string) => {
-    const deeper = (indent.length - least) * scale;
-    return (
-      known.get(indent.length) ??
-      (deeper < 0 ? outer.slice(0, deeper) : outer + (indent || outer || ' ')[0]!.repeat(deeper))
-    );
-  };
-  return (text) => {
-    const [head = '', ...rest] = text.split('\n');
-    const isLike = indentOf(head) === given;
-    const lines = known.size
-      ? rest.map((line) => line.trim() && depth(indentOf(line)) + line.trimStart())
-      : rest;
-    return [(isLike ? first : depth(indentOf(head))) + head.trimStart(), ...lines].join('\n');
-  };
+  const isCut = !given[0] && real[0] !== 0;
+  const known = given
+    .map((depth, at) => [depth, real[at]!] as const)
+    .slice(Number(isCut))
+    .toSorted(([one], [other]) => one - other);
+  const [least, outer] = known[0] ?? [0, 0];
+  const [next, inner] = known.find(([depth]) => depth > least) ?? [least, outer];
+  if (least === next && known.some(([, depth]) => depth !== outer)) return undefined;
+  const scale = (inner - outer) / (next - least) || 1;
+  return (text) =>
+    inSteps(text, step === '\t' ? undefined : step.length / scale)
+      .split('\n')
+      .map((line, at) =>
+        at || !isCut || indentOf(line) ? moved(line, outer - least * scale, step[0]) : line,
+      )
+      .join('\n');
 }

@@ -98,6 +98,8 @@ const RULES: Record<string, (text: string) => unknown> = {
   'a replace request on a long file': (text) => replacementIn("replace all 'a' with 'b'", text, 'a'),
   'an edit of a long file': (text) =>
     tried(() => newTextOf(text, edit('  12: a  b\n# ...\nc', 'd\n# ...\nc'))),
+  'an edit with a long quotation': (text) =>
+    tried(() => newTextOf(text, edit(`${text.slice(0, 50_000)} `, 'a'))),
   'an edit with dots': (text) =>
     tried(() => newTextOf(`a\n${text}\nb`, edit(`a\n${text.slice(0, 99)}`, 'a\n# ...'))),
   'a diff of nothing': (text) => readActions([{ type: 'apply_edit', path: 'a', content: text }]),

@@ -18,111 +18,114 @@ export function fitted(text: string, { before, there, after }: Spot, step?: stri
   if (isBlank(text)) return text;
   const own = step ? inStepsOf(step, text) : text;
   // White space around what goes stays, unless the text brings its own.
-  const below = isBlank(there) ? there.slice(-1).replace(/[^\n]/, '') : there.slice(there.trimEnd().length);
-  const gone = there.slice(0, there.length - below.length);
-  const above = BLANK_LINES.exec(own)![0] || BLANK_LINES.exec(gone)![0];
+  const gone = isBlank(there) ? there.replace(/\n$/, '') : there.trimEnd();
+  const below = there.slice(gone.length);
+  const above = blankLinesOf(own) || blankLinesOf(gone);
   const start = above ? '' : before;
-  const old = start + gone.replace(BLANK_LINES, '');
-  const isBehind = !isBlank(start);
-  const body = own.replace(BLANK_LINES, '');
-  const lead = isBehind && !/^\s/.test(body) ? indentOf(gone) : '';
-  const put = atDepth(isBehind ? withoutRepeated(start, body) : body, start, old, after);
-  return above + lead + put + (/\s$/.test(own) ? '' : below);
+  const old = gone.slice(blankLinesOf(gone).length);
+  const lines = own.slice(blankLinesOf(own).length).trimEnd();
+  // Models end their lines with a break, which may stand there already.
+  const end = own.slice(own.trimEnd().length).replace(!below && after.startsWith('\n') ? '\n' : '', '');
+  return above + atDepth(lines, start, old, below + after) + (end || below);
 }
 
-const BLANK_LINES = /^(?:[^\S\n]*\n)*/;
+const blankLinesOf = (text: string): string => /^(?:[^\S\n]*\n)*/.exec(text)![0];
 
 /** What goes on behind `line`: many models begin that anew, or the word in which it ends. */
-function withoutRepeated(line: string, text: string): string {
+function withoutRepeated(line: string, text: string, old: string): string {
   const begun = [...line.matchAll(/(?<!\w)\S/g)]
     .map(({ index }) => line.slice(index))
-    .find((part) => (/\w{2}/.test(part) || /^\s*[)\]}]+$/.test(line)) && text.startsWith(part));
-  return text.slice(begun?.length ?? 0);
+    .find((part, at) => text.startsWith(part) && (/\w{2}/.test(part) || (at === 0 && !old)));
+  return (indentOf(text) ? '' : indentOf(old)) + text.slice(begun?.length ?? 0);
 }
 
 /**
- * The text behind `start` with its lines as deep as they belong there, in the place of those that end the `old` ones. Its first one may
- * have lost its indentation, or all have: those that stand there already tell, else how the first ones follow one another.
+ * The text with its lines as deep as they belong behind `start`, in the place of the `old` ones. They move as one: so far that one of
+ * them comes to stand where it did before, or the outermost as deep as that of the old ones. The first may have lost its indentation
+ * alone. Of all these ways that is taken against which the fewest signs speak.
  */
 function atDepth(text: string, start: string, old: string, after: string): string {
-  const [first = '', ...rest] = text.split('\n');
-  const [line = '', ...others] = old.split('\n');
-  const [given, indent] = [indentOf(first), indentOf(line)];
-  // Who has not lost it may want the text less deep: a "return" that goes out of a loop.
-  const endsBlock = ENDS_BLOCK.test(first) && !ENDS_BLOCK.test(line.trim());
-  if (!indent || (!start && (given || endsBlock))) return text;
-
   const isBehind = !isBlank(start);
-  const outer = shortest([indent, ...indentsIn(others)]);
-  const margin = isBehind ? 0 : shortest([given, ...indentsIn(rest)]).length;
-  const moved = (one: string) => (isBlank(one) ? one : outer + one.slice(margin));
-  // Where the line begins with its indentation already, that would stand there twice.
-  const head = isBehind ? start + first : indent + first.trimStart();
-  const asSent = [start ? head : first, ...rest];
-  const firstMoved = [head, ...rest];
-  const allMoved = [start ? head : moved(first), ...rest.map(moved)];
+  const [first = '', ...rest] = (isBehind ? withoutRepeated(start, text, old) : text).split('\n');
+  const there = (start + old).split('\n');
+  const indent = indentOf(there[0]!);
+  if (!indent) return [first, ...rest].join('\n');
 
-  const likely =
-    start && given === indent ? asSent : hasLostAll(head.trim(), rest, outer, after) ? allMoved : firstMoved;
-  /** How many lines stand there already, less one where others leave the place without a blank line. */
-  const known = ([top, ...below]: readonly string[]) => {
-    const isNew = (one: string) => others.length > 0 && !others.includes(one);
-    const leaves = below.some(
-      (one, at) => isOutside(one, outer) && isNew(one) && !isBlank(below[at - 1] ?? one),
-    );
-    const same = below.filter((one) => /^\s+\S/.test(one) && others.includes(one));
-    return Number(top === line) + same.length - Number(leaves);
+  const outer = Math.min(indent.length, outermost(there));
+  const depths = new Map(there.map((line) => [line.trim(), depthOf(line)]));
+  const stood = new Set(there.filter((line) => !isBlank(line)));
+  const isFurtherOut = ENDS_BLOCK.test(first) && !ENDS_BLOCK.test(there[0]!);
+  const signsAgainst = (lines: readonly string[], by: number): number => {
+    const out = lines.findIndex((line) => !isBlank(line) && depthOf(line) < outer);
+    // Behind a blank line may come the next part of the file, where the one around it ends.
+    const leaves = !by && out > 0 && isBlank(lines[out - 1]!) && depthBelow(after) < outer;
+    const isInPlace = indentOf(lines[0]!) === indent && !isFurtherOut;
+    return [
+      outermost(lines) !== outer && !leaves,
+      !isInPlace && !lines.some((line) => stood.has(line)),
+      isOdd(lines),
+    ].filter(Boolean).length;
   };
-  return [asSent, firstMoved, allMoved]
-    .reduce((best, other) => (known(other) > known(best) ? other : best), likely)
-    .join('\n')
-    .slice(start.length);
+
+  const moving = (isBehind ? rest : [first, ...rest]).filter((line) => !isBlank(line));
+  const ways = [0, ...moving.map((line) => (depths.get(line.trim()) ?? depthOf(line)) - depthOf(line))];
+  // In a text of several lines, blanks are a part of it.
+  const opensText = (first.match(/`|"""|'''/g) ?? []).length % 2 === 1;
+  if (!opensText && (isBehind || outermost(moving) === 0)) ways.push(outer);
+  const [best] = [...new Set(ways)]
+    .flatMap((by) => {
+      const heads = [isBehind ? start + first : moved(first, by, indent[0])];
+      if (!isBehind && !indentOf(first) && !isFurtherOut) heads.unshift(indent + first);
+      const others = rest.map((line) => moved(line, by, indent[0]));
+      return heads.map((head) => ({ lines: [head, ...others], signs: signsAgainst([head, ...others], by) }));
+    })
+    .toSorted((one, other) => one.signs - other.signs);
+  const put = best!.lines.join('\n');
+  return put.startsWith(start) ? put.slice(start.length) : put.trimStart();
 }
+
+/** By so many blanks or tabs; a negative number leads outwards. */
+export const moved = (line: string, by: number, blank = ' '): string =>
+  isBlank(line) ? line : by > 0 ? blank.repeat(by) + line : line.slice(Math.min(-by, depthOf(line)));
 
 const isBlank = (line: string): boolean => !line.trim();
 export const indentOf = (line: string): string => /^[^\S\n]*/.exec(line)![0];
-const isOutside = (line: string, outer: string): boolean => !isBlank(line) && !line.startsWith(outer);
-const indentsIn = (lines: readonly string[]) => lines.filter((line) => !isBlank(line)).map(indentOf);
-const shortest = (indents: readonly string[]): string =>
-  indents.reduce((one, other) => (other.length < one.length ? other : one));
-
-/** Whether the lines below the first one have lost their indentation as well. */
-function hasLostAll(first: string, rest: readonly string[], outer: string, after: string): boolean {
-  const next = (lines: readonly string[]) => lines.find((line) => !isBlank(line)) ?? '';
-  // Nothing stands deeper below these: it has the indentation that the first line alone has lost.
-  if (ENDS.test(first) && next(rest).startsWith(outer)) return false;
-  const out = rest.findIndex((line) => isOutside(line, outer));
-  // In a text of several lines, blanks are a part of it.
-  if (((first.match(/`|"""|'''/g)?.length ?? 0) & 1) === 1) return false;
-  // They belong below the first one, and would stand level with it if that alone were indented.
-  if (out < 0) return OPENS.test(`${first}\n${next(rest).slice(outer.length)}`);
-  // What comes behind a blank line may be the next part of the file, where the one around it ends.
-  return out === 0 || !isBlank(rest[out - 1]!) || next(after.split('\n').slice(1)).startsWith(outer);
-}
+const depthOf = (line: string): number => indentOf(line).length;
+const depthBelow = (text: string): number => /\n([^\S\n]*)\S/.exec(text)?.[1]?.length ?? 0;
+const outermost = (lines: readonly string[]): number =>
+  lines.reduce((least, line) => (isBlank(line) ? least : Math.min(least, depthOf(line))), Infinity);
 
 /** These stand less deep than what they follow. */
-const ENDS_BLOCK = /^(?:[)\]}]|(?:else|elif|except|finally)\b)/;
-const ENDS = /;$|^(?:\/\/|#) /;
-/** A line that leads to those below it, as "if a:" and the first key of a list's item do. */
-const OPENS = /[:{([]\n[^\s)}\]]|^- [^\n]*: [^\n]*\n[^\s-]/;
+const ENDS_BLOCK = /^\s*(?:[)\]}]|(?:else|elif|except|finally)\b)/;
 
-/** `step` is that of the file: a tab or some blanks. */
-export function inStepsOf(step: string, text: string): string {
-  if (step !== '\t') return text.replace(/^\t+/gm, (tabs) => step.repeat(tabs.length));
-  const size = sizeIn(text);
-  return text.replace(/^ +/gm, ({ length }) => '\t'.repeat(length / size) + ' '.repeat(length % size));
+/** Whether the second line is deeper than it can be below the first, or not as deep as it has to be. */
+function isOdd(lines: readonly string[]): boolean {
+  const [first = '', next = ''] = lines.filter((line) => !isBlank(line));
+  const isDeeper = depthOf(next) > depthOf(first);
+  return /[:{([]$/.test(first)
+    ? !isDeeper && !/^\s*(?:[)\]}]|- |$)/.test(next)
+    : isDeeper && /[;}]$/.test(first);
+}
+
+/** `step` is that of the file: a tab or some blanks. The text may have its own `size` of them. */
+export function inStepsOf(step: string, text: string, size?: number): string {
+  const own = size || (step === '\t' ? sizeIn(text) || 4 : step.length);
+  return text.replace(/^[\t ]+/gm, (indent) => {
+    const blanks = indent.replaceAll('\t', '').length;
+    return step.repeat(indent.length - blanks + Math.floor(blanks / own)) + ' '.repeat(blanks % own);
+  });
 }
 
 /** The step of all lines of a text; undefined where they have none, or several. */
 export function stepOf(text: string): string | undefined {
   const [hasTabs, hasBlanks] = [/^\t/m.test(text), /^ {2}/m.test(text)];
   if (hasTabs === hasBlanks) return undefined;
-  return hasTabs ? '\t' : ' '.repeat(sizeIn(text));
+  return hasTabs ? '\t' : ' '.repeat(sizeIn(text) || 4);
 }
 
-/** By how most blocks begin: some lines stand below the bracket that they go on behind. */
+/** By how most blocks begin: some lines stand below the bracket that they go on behind. 0 where none does. */
 function sizeIn(text: string): number {
   const indents = [...text.matchAll(/^ *(?=\S)/gm)].map(([{ length }]) => length);
   const count = (size: number) => indents.filter((indent, at) => indent - indents[at - 1]! === size).length;
-  return count(2) > count(4) ? 2 : 4;
+  return count(2) > count(4) ? 2 : count(4) && 4;
 }

@@ -69,12 +69,13 @@ const isSameWriting = (...texts: readonly (readonly string[])[]): boolean => {
 const linesOf = (text: string): string[] => text.split(/\r?\n/);
 
 /** Lines as a text with the breaks of another one; where those are of both kinds, each line keeps its own. */
-function withBreaksOf(text: string, lines: readonly string[]): string {
+export function withBreaksOf(text: string, lines: readonly string[]): string {
   const breaks = text.match(/\r?\n/g) ?? [];
-  const [usual = '\n'] = breaks;
+  const usual = breaks.at(-1) ?? '\n';
   if (breaks.every((one) => one === usual)) return lines.join(usual);
   for (const { from, to, put } of lineChanges(linesOf(text), lines).toReversed()) {
-    breaks.splice(from, to - from, ...put.map((_, at) => (from + at < to && breaks[from + at]) || usual));
+    const gone = breaks.slice(from, to);
+    breaks.splice(from, to - from, ...put.map((_, at) => gone.at(at - put.length) ?? usual));
   }
   return lines.map((line, at) => (at < lines.length - 1 ? line + (breaks[at] ?? usual) : line)).join('');
 }
