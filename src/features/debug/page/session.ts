@@ -97,7 +97,7 @@ export async function takeProgramOf(document: OpenDocument | undefined): Promise
 
 /** The program has asked for a password, for example: what the console shows goes along with prompts. */
 let isSecret = false;
-const output = createConsole({ onInput: type, onSize() {} });
+const output = createConsole({ onInput: type, onSize() {}, program: () => session.peek().targetPath });
 export const shown = addSession({
   name: 'Debug',
   output,
