@@ -78,19 +78,13 @@ export interface FileActionMeta {
 
 /** What became of one batch of actions. */
 export interface AiApplyResult {
-  /** False only when files may not be changed at the moment; `message` then says why. */
-  ok: boolean;
   /** Names what was written, so that it can be taken back; empty when nothing was. */
-  batch: string;
+  readonly batch: string;
   /** How many distinct files changed. */
-  applied: number;
-  /** Absolute paths, each once, in the order of their first change. */
-  changedPaths: string[];
-  /** The same files with what the batch did to them. */
-  changedFiles: ChangedFile[];
-  notDone: NotDone[];
-  blocked?: true;
-  message?: string;
+  readonly applied: number;
+  /** In the order of their first change. */
+  readonly changedFiles: readonly ChangedFile[];
+  readonly notDone: readonly NotDone[];
 }
 
 export interface NotDone {

@@ -479,7 +479,7 @@ async function run(steps: readonly Step[]): Promise<void> {
           content: `written by the agent ${++count}\n`,
           edits: [{ range, new_text: `changed by the agent ${++count}` }],
         }));
-        return page.applyActions(actions, { gate: { mode: 'agent' } });
+        return page.applyActions(actions);
       }
       case 'prompt': {
         const given = new page.GivenTexts();
@@ -504,11 +504,11 @@ async function run(steps: readonly Step[]): Promise<void> {
         }[step.how];
         const textNow = async () => (await page.textOf(path).catch(() => '')) ?? '';
         // What others in the agent's name have begun ends first.
-        await Promise.all(pages.map((each) => each.applyActions([], { gate: { mode: 'agent' } })));
+        await Promise.all(pages.map((each) => each.applyActions([])));
         const isNew = (word: string) => Number.parseInt(word.slice(4), 10) > prompt.count;
         const typed = wordsIn(await textNow()).filter(isNew);
         const actions = await prompt.given.root([action]);
-        const { applied } = await page.applyActions(actions, { gate: { mode: 'agent' } });
+        const { applied } = await page.applyActions(actions);
         if (applied) prompt.given.follow(actions);
         const left = new Set(wordsIn(await textNow()));
         overwritten.push(...typed.filter((word) => words.has(word) && !left.has(word)));

@@ -280,8 +280,11 @@ async function writeChanges(
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
   try {
     if (run.mode === 'agent') await noteFaultsBefore(run.errand, actions.map(fullPathOf));
-    const result = await applyActions(actions, { ...optionsOf(run), isFree: run.errand.isFree });
-    if (!result.ok) return nothing(result.message ?? '');
+    const result = await applyActions(actions, {
+      folder: run.folder,
+      turn: run.turn.id,
+      isFree: run.errand.isFree,
+    });
     const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
     noteWritten(run.turn, done, result);
     noteDecided(run.turn, done);
@@ -291,8 +294,6 @@ async function writeChanges(
     return nothing(formatAiApplyError(failure));
   }
 }
-
-const optionsOf = ({ gate, folder, turn }: Run) => ({ gate, folder, turn: turn.id });
 
 let picking = false;
 /** A folder is being picked for changes that have none to go to: opening it ends no run. */
@@ -342,7 +343,8 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const obstacle = run.canChangeFiles && (await whyNoFolder(run));
   if (obstacle) return showStatus(obstacle);
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
-  const options = { ...optionsOf(run), applyInferred, offer: actions };
+  const { gate, turn } = run;
+  const options = { gate, folder: run.folder, turn: turn.id, applyInferred, offer: actions };
   const result = await reviewAndApply(actions.map(underNewName), options);
   if (!result?.applied) return;
   noteWritten(run.turn, result.chosen, result);

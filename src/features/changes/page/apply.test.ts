@@ -62,7 +62,7 @@ const write = (path: string, data: string | Uint8Array) => {
 const read = (path: string) => (existsSync(at(path)) ? readFileSync(at(path), 'utf8') : undefined);
 
 const OPTIONS = { gate: { mode: 'agent' } } as const;
-const apply = (...actions: FileActionRecord[]) => page.applyActions(actions, OPTIONS);
+const apply = (...actions: FileActionRecord[]) => page.applyActions(actions);
 const edit = (path: string, old_text: string, new_text: string) => ({
   type: 'apply_edit',
   path,
@@ -92,9 +92,8 @@ describe('a batch', () => {
       remove('b.txt'),
     );
     expect(result).toMatchObject({
-      ok: true,
       applied: 3,
-      changedPaths: ['a.txt', 'n/c.txt', 'b.txt'].map(at),
+      changedFiles: ['a.txt', 'n/c.txt', 'b.txt'].map((path) => ({ path: at(path) })),
     });
     expect([read('a.txt'), read('b.txt'), read('n/c.txt')]).toEqual(['1 2', undefined, 'c']);
     await page.undoLastApply();
@@ -115,17 +114,19 @@ describe('a batch', () => {
       create('new.js', 'n'),
       edit('main.js', 'one', '1'),
     ];
-    const { changedPaths } = await apply(...steps, remove('lib'), create('lib', 'now a file'));
+    const { changedFiles } = await apply(...steps, remove('lib'), create('lib', 'now a file'));
     expect(new Set(written.mock.calls.map(([{ text }]) => text))).toEqual(new Set(['new(1)']));
-    expect(changedPaths).toEqual(['main.js', 'new.js', 'lib', 'old.js'].map(at));
+    expect(changedFiles.map(({ path }) => path)).toEqual(['main.js', 'new.js', 'lib', 'old.js'].map(at));
     expect(read('lib')).toBe('now a file');
   });
 
   it('deletes a file first that only gets another ending: who imports it without one would be led to the old one', async () => {
     for (const name of ['main.js', 'util.js', 'spare.js']) write(name, 'import "./util.js"');
     const steps = [remove('spare.js'), edit('main.js', '.js', ''), remove('util.js'), create('util.ts', 'u')];
-    const { changedPaths } = await apply(...steps);
-    expect(changedPaths).toEqual(['util.ts', 'util.js', 'main.js', 'spare.js'].map(at));
+    const { changedFiles } = await apply(...steps);
+    expect(changedFiles.map(({ path }) => path)).toEqual(
+      ['util.ts', 'util.js', 'main.js', 'spare.js'].map(at),
+    );
   });
 
   it('starts from what is typed in a tab, and undo goes back to that', async () => {
@@ -197,7 +198,7 @@ describe('a batch', () => {
   it('names what failed beside what was done, and what it left alone', async () => {
     write('index.html', 'mine');
     const result = await apply(create('index.html', ''), edit('gone.txt', 'a', 'b'), create('b.txt', 'b'));
-    expect(result.changedPaths).toEqual([at('b.txt')]);
+    expect(result.changedFiles.map(({ path }) => path)).toEqual([at('b.txt')]);
     expect(result.notDone).toMatchObject([
       { action: { path: 'index.html' }, how: 'needless' },
       { action: { path: 'gone.txt' }, how: 'failed', why: 'There is no such file.' },
@@ -206,8 +207,8 @@ describe('a batch', () => {
   });
 
   it('changes nothing in a mode that does not', async () => {
-    const blocked = await page.applyActions([create('a.txt', 'a')], { gate: { mode: 'ask' } });
-    expect(blocked).toMatchObject({ ok: false, blocked: true, message: expect.stringMatching(/^Ask mode/) });
+    await page.reviewAndApply([create('a.txt', 'a')], { gate: { mode: 'ask' }, applyInferred: true });
+    expect(page.statusText.value).toMatch(/^Ask mode/);
     expect(read('a.txt')).toBeUndefined();
   });
 
@@ -220,7 +221,7 @@ describe('a batch', () => {
     });
     await expect(apply(create('a.txt', 'a'), create('b.txt', 'b'))).rejects.toThrow();
     expect(readdirSync(other)).toEqual([]);
-    await expect(page.applyActions([create('a.txt', 'a')], { ...OPTIONS, folder })).rejects.toThrow(
+    await expect(page.applyActions([create('a.txt', 'a')], { folder })).rejects.toThrow(
       'The folder of this change is no longer open.',
     );
   });

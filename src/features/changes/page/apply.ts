@@ -19,7 +19,6 @@ import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { rewritten } from '../../editor/page/events.ts';
 import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/page/hands.ts';
 import { saveDocument } from '../../editor/page/saving.ts';
-import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -79,8 +78,6 @@ const READS_SO = 'it reads so already';
 export const FOLDER_GONE = 'The folder of this change is no longer open.';
 
 export interface ApplyOptions {
-  /** The composer's mode and what else decides whether files may change now. */
-  readonly gate: FileGate;
   /** Whether the first changed file may come to the front. Default: unless the person works in the editors from now on. */
   readonly isFree?: Free;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
@@ -97,7 +94,7 @@ export interface ApplyOptions {
  */
 export const applyActions = (
   actions: readonly FileActionRecord[],
-  options: ApplyOptions,
+  options: ApplyOptions = {},
 ): Promise<AiApplyResult> => {
   const isFree = options.isFree ?? freeFromNow();
   return inTurn(() => applyBatch(actions, { ...options, isFree }));
@@ -105,12 +102,8 @@ export const applyActions = (
 
 async function applyBatch(
   actions: readonly FileActionRecord[],
-  { gate, isFree, folder: root = folder.peek(), agreed, turn }: ApplyOptions & { readonly isFree: Free },
+  { isFree, folder: root = folder.peek(), agreed, turn }: ApplyOptions & { readonly isFree: Free },
 ): Promise<AiApplyResult> {
-  if (!canApplyAiFileMutations(gate)) {
-    const nothing = { batch: '', applied: 0, changedPaths: [], changedFiles: [], notDone: [] };
-    return { ok: false, ...nothing, blocked: true, message: getAiFileMutationBlockReason(gate) };
-  }
   const batch: Batch = { id: '', turn };
   const changes: FileChange[] = [];
   const notDone: NotDone[] = [];
@@ -153,12 +146,9 @@ async function applyBatch(
   const failed = notDone.find(({ how }) => how === 'failed');
   if (failed && !changes.length && !notDone.some(({ how }) => how === 'doubted')) throw new Error(failed.why);
   if (failed) showStatus(failed.why);
-  const changedPaths = [...new Set(changes.map(({ path }) => path))];
   return {
-    ok: true,
     batch: batch.id,
-    applied: changedPaths.length,
-    changedPaths,
+    applied: new Set(changes.map(({ path }) => path)).size,
     changedFiles: changes.map(toldOf),
     notDone,
   };

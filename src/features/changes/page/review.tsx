@@ -2,7 +2,7 @@
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { counted } from '../../../text.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
-import { canApplyAiFileMutations, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
+import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
@@ -17,7 +17,12 @@ const inFlight = signal(false);
 /** While it is true, a second review cannot start. */
 export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 
-export interface ReviewOptions extends ApplyOptions {
+interface ChoiceOptions extends ApplyOptions {
+  /** The composer's mode and what else decides whether files may change now. */
+  readonly gate: FileGate;
+}
+
+export interface ReviewOptions extends ChoiceOptions {
   /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
   readonly applyInferred: boolean;
   /** Where the actions are made anew for each review: what they were made from. */
@@ -53,10 +58,10 @@ export const reviewAndApply = (
 ): Promise<ReviewResult | undefined> => alone(options, () => review(actions, options));
 
 /** The same for what was chosen already. */
-export const applyChoice = (choice: Choice, options: ApplyOptions): Promise<AiApplyResult | undefined> =>
+export const applyChoice = (choice: Choice, options: ChoiceOptions): Promise<AiApplyResult | undefined> =>
   alone(options, () => write(choice, options));
 
-async function alone<T>({ gate }: ApplyOptions, work: () => Promise<T>): Promise<T | undefined> {
+async function alone<T>({ gate }: ChoiceOptions, work: () => Promise<T>): Promise<T | undefined> {
   if (inFlight.peek()) return void showStatus('Apply already in progress…');
   if (!canApplyAiFileMutations(gate)) return void showStatus(getAiFileMutationBlockReason(gate));
   inFlight.value = true;

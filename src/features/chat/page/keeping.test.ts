@@ -552,7 +552,7 @@ test('what was written and run when the battery died is told afterwards, and can
       { type: 'write_full_file', path: 'a.txt', content: 'new\n' },
       { type: 'create_file', path: 'c/d.txt', content: 'd\n' },
     ],
-    { gate: { mode: 'agent' }, turn: turn.id },
+    { turn: turn.id },
   );
   const found = () => {
     const bubble = page.activeChat.peek().bubbles.peek()[1];

@@ -71,9 +71,7 @@ test('the agent works on what was typed before another folder was opened, and Un
   await expect.poll(() => page.documents.value.length).toBe(0);
   await openFolder('w');
   const edit = { type: 'apply_edit', path: 'a.txt', edits: [{ old_text: 'one', new_text: '1' }] };
-  await expect
-    .poll(() => page.applyActions([edit], { gate: { mode: 'agent' } }).then(() => read('w/a.txt')))
-    .toBe('1\ntyped\n');
+  await expect.poll(() => page.applyActions([edit]).then(() => read('w/a.txt'))).toBe('1\ntyped\n');
   await page.undoLastApply();
   expect(read('w/a.txt')).toBe('one\ntyped\n');
 });
@@ -254,7 +252,7 @@ test('another window’s unsaved text is the agent’s to read and saved before 
   await other.adoptFolder(at('w'));
   expect(await other.textOf(at('w/a.txt'))).toBe('one\ntyped\n');
   const edit = { type: 'apply_edit', path: 'a.txt', edits: [{ old_text: 'one', new_text: '1' }] };
-  await other.applyActions([edit], { gate: { mode: 'agent' } });
+  await other.applyActions([edit]);
   expect(read('w/a.txt')).toBe('1\ntyped\n');
   document.replace('one\ntyped on\n');
   expect(await page.saveDocument(document)).toBe(true);
@@ -274,9 +272,7 @@ test.each([
     const document = await tabOf('w/a.txt');
     expect([document.read(), document.rival?.text]).toEqual(['typed', 'theirs']);
     const edit = { type: 'apply_edit', path: 'a.txt', edits: [{ old_text: 'typed', new_text: '1' }] };
-    await expect(page.applyActions([edit], { gate: { mode: 'agent' } })).rejects.toThrow(
-      /another program has changed/,
-    );
+    await expect(page.applyActions([edit])).rejects.toThrow(/another program has changed/);
     expect([document.read(), read('w/a.txt')]).toEqual(['typed', 'theirs']);
   },
 );
