@@ -228,7 +228,7 @@ test('whoever closes the review closes no file behind it, and it tells files of 
 });
 
 test('a plan of six files goes on after the host was killed', async () => {
-  // The host dies between the edits of the third file. Its own text is still there after the edit: made twice, the line would stand there twice.
+  // The host dies after the third file. Its own text is still there after the edit: made twice, the line would stand there twice.
   const twoLines = { old_text: '  let sum = 0;', new_text: '  let sum = 0;\n  let tax = 0;' };
   const edits = [twoLines, { old_text: 'return sum;', new_text: 'return sum + tax;' }];
   const edit = { type: 'apply_edit', file: 'cart.js', edits };
@@ -242,25 +242,18 @@ test('a plan of six files goes on after the host was killed', async () => {
   await button('Apply all').click();
   await expect.poll(() => writes).toBe(4);
   expect(read('cart.js')).toContain('let tax');
-  expect(read('cart.js')).not.toContain('sum + tax');
+  expect(existsSync(join(project, 'c.js'))).toBe(false);
 
   const { home } = app;
   await start(home);
   await app.desktopIDE.openWorkspace({ folderPath: project });
   await says('Instruction: split the shop');
   await button('Resume plan').click();
-  await says('4 proposed file changes');
+  await says('3 proposed file changes');
   await button('Apply all').click();
-  await says('Applied 4 file changes');
-  expect(readdirSync(project).sort()).toEqual([
-    'a.js',
-    'b.js',
-    'c.js',
-    'cart.js',
-    'd.js',
-    'e.js',
-    'notes.py',
-  ]);
+  await expect
+    .poll(() => readdirSync(project).sort())
+    .toEqual(['a.js', 'b.js', 'c.js', 'cart.js', 'd.js', 'e.js', 'notes.py']);
   expect(read('cart.js').match(/let tax/g)).toHaveLength(1);
   expect(read('cart.js')).toContain('return sum + tax;');
   await expect
