@@ -1,6 +1,9 @@
 import { createRequire } from 'node:module';
 import { defineConfig } from 'vitest/config';
 
+// Where git runs them, as `rebase --exec` and hooks do, it names its repository for all others: they would write into that.
+for (const name of Object.keys(process.env)) if (name.startsWith('GIT_')) delete process.env[name];
+
 /** Unit tests stand beside what they test; whole-system tests, in `test/`, drive the built application. */
 export default defineConfig({
   // The icons in one file: the package's other form is two thousand, read anew for each test that opens a page.
