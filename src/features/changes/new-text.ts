@@ -205,12 +205,11 @@ function joined(original: string, one: string, other: string): string {
 function withEdit(text: string, edit: FileActionEdit, original: string): string {
   const search = edit.range ? '' : withLineFeeds(restoreRedacted(edit.old_text, original));
   const exact = edit.range ? placeOfLines(edit.range, text) : placeOf(search, text);
-  const others =
-    exact || !search.trim()
-      ? []
-      : readOtherwise({ ...edit, old_text: search }, text, () => !!placeLike(search, text));
+  // "8080: app" and "- alpha" are lines of files, too; those of a diff may stand there by chance.
+  const quoted = exact ?? (/^\+/m.test(edit.new_text) ? undefined : placeLike(search, text));
+  const others = quoted || !search.trim() ? [] : readOtherwise({ ...edit, old_text: search });
   if (others.length) return others.reduce((now, other) => withEdit(now, other, original), text);
-  const place = exact ?? placeLike(search, text);
+  const place = quoted ?? placeLike(search, text);
   if (!place) throw new Error(NOT_FOUND);
   const [above, after] = [text.slice(0, place.start), text.slice(place.end)];
   const there = text.slice(place.start, place.end);

@@ -6,39 +6,31 @@ export interface TextPair {
   readonly new_text: string;
 }
 
-/** "12: ", "12| " and the like; what follows may begin with a blank of its own. */
-const NUMBERS = [/^[^\S\n]*\d+(?:\t|→|[^\S\n]*[:|] ?)/gm, /^[^\S\n]*\d+[^\S\n]*[:|]/gm];
+/** "12: ", "12| " and the like, or "12:" and "12|". */
+const NUMBERS = [/^[^\S\n]*\d+(?:\t|→|[^\S\n]*[:|](?: |$))/gm, /^[^\S\n]*\d+[^\S\n]*[:|]/gm];
 const DOTS = new RegExp(`\n?${LEFT_OUT.source}\n?`, 'm');
 
-/**
- * The edits that are meant by one whose old text does not stand there letter for letter; empty where it tells of none. What
- * `isLike` finds there with other blanks is no quotation: "8080: app" and "- alpha" are lines of files, too.
- */
-export function readOtherwise(
-  { old_text, new_text }: TextPair,
-  text: string,
-  isLike: () => boolean,
-): readonly TextPair[] {
-  if (!/^\+/m.test(new_text) && isLike()) return [];
-  if (old_text.match(NUMBERS[0]!)?.length === old_text.match(/^.*\S/gm)?.length) {
-    const lines = `\n${text.replaceAll('\r\n', '\n')}`;
-    const number = NUMBERS.find((one) => lines.includes(`\n${old_text.replace(one, '')}`)) ?? NUMBERS[0]!;
-    return [{ old_text: old_text.replace(number, ''), new_text: new_text.replace(number, '') }];
-  }
-  const [before, after] = [sideOf(old_text, '-'), sideOf(new_text, '+')];
-  if (before && after && before.same === after.same && before.text !== after.text)
-    return [{ old_text: before.text, new_text: after.text }];
+/** The edits that are meant by one whose old text does not stand there; empty where it tells of none. */
+export function readOtherwise({ old_text, new_text }: TextPair): readonly TextPair[] {
+  const count = old_text.match(/^.*\S/gm)?.length;
+  const number = NUMBERS.find((one) => old_text.match(one)?.length === count);
+  if (number) return [{ old_text: old_text.replace(number, ''), new_text: new_text.replace(number, '') }];
+  const sides = withoutSigns(old_text.split('\n'), new_text.split('\n'));
+  if (sides) return [sides];
   const [old, now] = [old_text.split(DOTS), new_text.split(DOTS)];
   if (old.length < 2 || old.length !== now.length) return [];
   return old.flatMap((part, at) => (part === now[at] ? [] : { old_text: part, new_text: now[at]! }));
 }
 
-/** Lines of which each begins with a blank or its sign, without these; undefined for others. */
-function sideOf(text: string, sign: string): { text: string; same: string } | undefined {
-  const lines = text.split('\n');
-  if (!lines.every((line) => !line || line[0] === ' ' || line[0] === sign)) return undefined;
-  const same = lines.filter((line) => line[0] !== sign).join('\n');
-  return { text: lines.map((line) => line.slice(1)).join('\n'), same };
+/** Both sides of a diff, whose lines begin with a blank or a sign; undefined for any others. */
+function withoutSigns(old: readonly string[], now: readonly string[]): TextPair | undefined {
+  const isSide = (lines: readonly string[], sign: string) =>
+    lines.every((line) => ` ${sign}`.includes(line.charAt(0)));
+  const [before, after] = [old, now].map((lines) => lines.filter((line) => !/^[-+]/.test(line)).join('\n'));
+  if (!isSide(old, '-') || !isSide(now, '+') || before !== after || old.join('\n') === now.join('\n'))
+    return undefined;
+  const bare = (lines: readonly string[]) => lines.map((line) => line.slice(1)).join('\n');
+  return { old_text: bare(old), new_text: bare(now) };
 }
 
 const BLOCK = /^(<{5,}).*\n([\s\S]*?^={5,}\n[\s\S]*?)^>{5,}.*(?:\n|$)/gm;
@@ -59,8 +51,12 @@ export function editsIn(text: string): readonly TextPair[] {
     .split(/^@@.*\n/m);
   if (!FILE_NAMES.test(head)) return [];
   const edits = hunks
-    .filter((hunk) => hunk.trim())
-    .map((hunk) => sidesOf(hunk.replace(/\n+$/, '').split('\n')));
+    .filter((hunk) => /^[-+]/m.test(hunk))
+    .map((hunk) => {
+      const lines = hunk.replace(/\n+$/, '').split('\n');
+      const without = (sign: string) => lines.filter((line) => line[0] !== sign);
+      return withoutSigns(without('+'), without('-'));
+    });
   return edits.every((edit) => edit !== undefined) ? edits : [];
 }
 
@@ -71,11 +67,4 @@ function sidesOfBlock(width: number, text: string): TextPair {
     .filter(({ length }) => length);
   const { index, 0: line } = borders[borders.length >> 1]!;
   return { old_text: text.slice(0, index), new_text: text.slice(index + line.length) };
-}
-
-function sidesOf(lines: readonly string[]): TextPair | undefined {
-  if (!lines.every((line) => /^(?:[-+ ]|$)/.test(line))) return undefined;
-  const without = (sign: string) =>
-    lines.flatMap((line) => (line[0] === sign ? [] : line.slice(1))).join('\n');
-  return { old_text: without('+'), new_text: without('-') };
 }
