@@ -201,6 +201,13 @@ it.each<[string, string, object, string]>([
     { old_text: '8080:  app', new_text: '9090: web' },
     'ports:\n  9090: web\n',
   ],
+  ['dots in a list', '* a\n* b\n', { old_text: '* b', new_text: '* ...\n* c' }, '* a\n* ...\n* c\n'],
+  [
+    'the body of a new function',
+    'a = 1\nb = 2\n',
+    { old_text: 'b = 2', new_text: 'def f():\n    ...\n\n\nb = 3' },
+    'a = 1\ndef f():\n    ...\n\n\nb = 3\n',
+  ],
   ['the dash of a list', '- a\n- b\n- c\n', { old_text: '-  a\n-  b', new_text: '- d' }, '- d\n- c\n'],
   [
     'a line below a heading',

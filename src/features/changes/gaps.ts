@@ -2,8 +2,9 @@
  * Models write "# ... existing code ..." where lines are to stay that they do not repeat. Written down as it is, that would take them
  * out of the file. Here they come back, as long as it is clear which are meant.
  */
+import { type LineChange, lineChanges } from '../editor/line-changes.ts';
 
-const COMMENT = '(?:\\/[/*]|#|--|<!--|\\{\\/\\*|[;%*])';
+const COMMENT = '(?:\\/[/*]|#|--|<!--|\\{\\/\\*|[;%])';
 /** Dots alone, or a comment that begins with them. `...rest` within code is none. */
 export const LEFT_OUT = new RegExp(`^[^\\S\\n]*(?:${COMMENT}[^\\S\\n]*[([]?(?:\\.{3}|…).*|\\.{3}|…)$`, 'm');
 
@@ -16,57 +17,46 @@ const UNCLEAR =
 
 /** The new text for what stands `there`, with the lines that it leaves out. */
 export function withLeftOut(text: string, there: string): string {
-  // Dots alone in the place of a text are the new one.
-  if (!LEFT_OUT.test(text) || text.trim() === '...' || !there.trim()) return text;
   const [now, old] = [text, there].map((lines) => lines.split(/\r?\n/)) as [string[], string[]];
-  const kept = linesKept(now, old);
-  const result: string[] = [];
-  for (let from = 0; from < now.length; ) {
-    let to = from;
-    while (!kept.has(to)) to++;
-    const gone = old.slice(kept.get(from - 1)! + 1, kept.get(to));
-    const put = now.slice(from, to);
-    const dots = put.flatMap((line, at) => (LEFT_OUT.test(line) ? from + at : []));
-    const isBody = dots.length > 0 && dots.every((at) => isBodyAt(now, at));
-    if (isBody && !gone.every((line) => HOLDS_NO_CODE.test(line))) throw new Error(UNCLEAR);
-    result.push(...(isBody ? put : withGone(put, gone)), ...now.slice(to, to + 1));
-    from = to + 1;
-  }
-  return result.join('\n');
-}
-
-/** The lines of a text that stand in another one, by their places: each where it must be, as it or one beside it stands there once. */
-function linesKept(now: readonly string[], old: readonly string[]): ReadonlyMap<number, number> {
-  const [to, from] = [now, old].map((lines) => lines.map((line) => line.trim())) as [string[], string[]];
-  const [here, there] = [to, from].map((lines) => {
-    const once = new Map<string, number>();
-    for (const [at, line] of lines.entries()) once.set(line, once.has(line) ? NaN : at);
-    return once;
-  }) as [Map<string, number>, Map<string, number>];
-  const both = [...here].flatMap(([line, at]) => {
-    const place = there.get(line) ?? NaN;
-    return line && at + place >= 0 ? [[at, place] as const] : [];
-  });
-  const fixed = [[-1, -1] as const, ...both, [to.length, from.length] as const];
-  if (fixed.some(([, at], index) => at < (fixed[index - 1]?.[1] ?? -1))) throw new Error(UNCLEAR);
-  const kept = new Map(fixed);
-  for (const step of [1, -1]) {
-    for (let [at, place] of fixed) {
-      while (!kept.has((at += step)) && at in to && to[at] === from[(place += step)]) kept.set(at, place);
-    }
-  }
-  return kept;
-}
-
-/** In Python dots alone may be the whole body of a function: that, or one that is left out. */
-function isBodyAt(lines: readonly string[], at: number): boolean {
-  const below = lines.slice(at + 1).find((line) => line.trim()) ?? '';
-  const depth = (line: string) => line.search(/\S|$/);
-  return (
-    /^\s*\.{3}$/.test(lines[at]!) && /:\s*$/.test(lines[at - 1] ?? '') && depth(below) < depth(lines[at]!)
+  const isDots = (line: string, at: number) => LEFT_OUT.test(line) && !isStub(now, at, there);
+  // Dots alone in the place of a text are the new one.
+  if (!now.some(isDots) || text.trim() === '...' || !there.trim()) return text;
+  const [from, to] = [keysOf(old), keysOf(now)];
+  const changes = lineChanges(from, to);
+  // What fits in several places comes out otherwise from the end on.
+  const backwards = lineChanges(from.toReversed(), to.toReversed()).toReversed();
+  const isClear = changes.every(
+    (change, at) =>
+      backwards[at]?.from === old.length - change.to && backwards[at].to === old.length - change.from,
   );
+  const hasDots = ({ put }: LineChange) => put.some((line) => LEFT_OUT.test(line));
+  // Dots that stand for nothing, while other lines go, have been misread.
+  const isIdle = changes.some((change) => hasDots(change) && change.from === change.to);
+  const takesOut = changes.some((change) => !hasDots(change) && change.from < change.to);
+  if (!isClear || (isIdle && takesOut)) throw new Error(UNCLEAR);
+
+  let [at, place] = [0, 0];
+  const lines = changes.flatMap((change) => {
+    const start = at + change.from - place;
+    const kept = now.slice(at, start);
+    [at, place] = [start + change.put.length, change.to];
+    return [...kept, ...withGone(now.slice(start, at), old.slice(change.from, change.to))];
+  });
+  return [...lines, ...now.slice(at)].join('\n');
 }
-const HOLDS_NO_CODE = /:\s*$|^\s*(?:pass|\.{3}|raise NotImplementedError.*)?$/;
+
+/** A blank line is known by the one above it. */
+const keysOf = (lines: readonly string[]): string[] =>
+  lines.map((line, at) => line.trim() || `${lines[at - 1]?.trim()}\n`);
+
+/** In Python dots alone are the whole body of a new function; one that is there may have that, or keep its own. */
+function isStub(lines: readonly string[], at: number, there: string): boolean {
+  const [, name] = /^\s*(?:async )?(?:def|class) (\w+).*:\s*$/.exec(lines[at - 1] ?? '') ?? [];
+  if (!name || !/^\s*\.{3}$/.test(lines[at]!)) return false;
+  const [, body = ''] = new RegExp(`(?:def|class) ${name}\\b.*:\\s*\\n(.*)`).exec(there) ?? [];
+  if (!/^\s*(?:pass|\.{3}|raise NotImplementedError.*)?$/.test(body)) throw new Error(UNCLEAR);
+  return true;
+}
 
 /** Lines that came: where dots stand among them, all that would go returns but for what has changed into the others. */
 function withGone(put: readonly string[], gone: readonly string[]): readonly string[] {

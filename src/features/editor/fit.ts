@@ -72,7 +72,8 @@ function atDepth(text: string, start: string, old: string, after: string): strin
   // In a text of several lines, blanks are a part of it.
   const opensText = (first.match(/`|"""|'''/g) ?? []).length % 2 === 1;
   if (!opensText && (isBehind || outermost(moving) === 0)) ways.push(outer);
-  const [best] = [...new Set(ways)]
+  // Who begins with the first line as it stands has lost nothing.
+  const [best] = (first === there[0] ? [0] : [...new Set(ways)])
     .flatMap((by) => {
       const heads = [isBehind ? start + first : moved(first, by, indent[0])];
       if (!isBehind && !indentOf(first) && !isFurtherOut) heads.unshift(indent + first);
