@@ -122,12 +122,12 @@ const bare = (text: string): string =>
     .join('\n')
     .trim();
 
-/** What comes and goes from one text to another, line by line. */
-function countChanged(...texts: readonly [string, string]): { come: number; all: number } {
+/** The lines that come from one text to another, and how many come and go. */
+function changedLines(...texts: readonly [string, string]): { come: readonly string[]; count: number } {
   const [one, other] = texts.map((text) => bare(text).split('\n')) as [string[], string[]];
   const changes = lineChanges(one, other);
-  const come = changes.reduce((sum, { put }) => sum + put.length, 0);
-  return { come, all: changes.reduce((sum, { from, to }) => sum + to - from, come) };
+  const come = changes.flatMap(({ put }) => put);
+  return { come, count: changes.reduce((sum, { from, to }) => sum + to - from, come.length) };
 }
 
 /**
@@ -139,11 +139,11 @@ export function isDone(edit: FileActionEdit, before: string, now: string): boole
   if (edit.range || !put) return false;
   const after = newTextIfItFits(before, { type: 'apply_edit', path: '', edits: [edit] });
   if (after !== undefined) {
+    const { come, count } = changedLines(before, after);
     // To compare long texts takes long.
     const isKnown = (line: string) => now.includes(line) || before.includes(line);
-    if (!linesApart(before, after).every(isKnown)) return false;
-    const { come, all } = countChanged(before, after);
-    return come > 0 && countChanged(before, now).all === all + countChanged(after, now).all;
+    if (!come.length || !come.every(isKnown)) return false;
+    return changedLines(before, now).count === count + changedLines(after, now).count;
   }
   const old = bare(edit.old_text);
   const parts = `\n${bare(now)}\n`.split(`\n${put}\n`);
@@ -152,20 +152,6 @@ export function isDone(edit: FileActionEdit, before: string, now: string): boole
   const kept = new Set(put.split('\n'));
   const gone = old.split('\n').filter((line) => /[\p{L}\p{N}]/u.test(line) && !kept.has(line));
   return !parts.some((text) => text.split('\n').some((line) => gone.includes(line)));
-}
-
-/** The lines of the second text from the first sign that differs to the last. */
-function linesApart(one: string, other: string): string[] {
-  const least = Math.min(one.length, other.length);
-  let [start, end] = [0, 0];
-  while (start < least && one[start] === other[start]) start++;
-  while (end < least - start && one.at(-end - 1) === other.at(-end - 1)) end++;
-  const from = start && other.lastIndexOf('\n', start - 1) + 1;
-  const to = other.indexOf('\n', other.length - end);
-  return other
-    .slice(from, to < 0 ? undefined : to)
-    .split('\n')
-    .map((line) => line.trim());
 }
 
 /** What stands in the same lines as a text. */

@@ -24,9 +24,12 @@ export function fitted(text: string, { before, there, after }: Spot, step?: stri
   const start = above ? '' : before;
   const old = gone.slice(blankLinesOf(gone).length);
   const lines = own.slice(blankLinesOf(own).length).trimEnd();
+  const end = own.slice(own.trimEnd().length);
   // Models end their lines with a break, which may stand there already.
-  const end = own.slice(own.trimEnd().length).replace(!below && after.startsWith('\n') ? '\n' : '', '');
-  return above + atDepth(lines, start, old, below + after) + (end || below);
+  const isBroken = !below && after.startsWith('\n');
+  return (
+    above + atDepth(lines, start, old, below + after) + ((isBroken ? end.replace('\n', '') : end) || below)
+  );
 }
 
 const blankLinesOf = (text: string): string => /^(?:[^\S\n]*\n)*/.exec(text)![0];
