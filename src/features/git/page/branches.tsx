@@ -8,7 +8,10 @@ import { act } from './actions.ts';
 import { repository } from './state.ts';
 
 const typed = signal('');
-folder.subscribe(() => void (typed.value = ''));
+/** From the list, where git has refused it: "Switch" means that one, too. */
+let chosen = '';
+const forget = () => void (typed.value = chosen = '');
+folder.subscribe(forget);
 
 async function createBranch(): Promise<void> {
   const name = typed.peek().trim();
@@ -37,7 +40,7 @@ async function switchGitBranch(name: string): Promise<void> {
     });
     if (isWanted) answer = await switchTo(true);
   }
-  if (answer?.ok) typed.value = '';
+  if (answer?.ok) forget();
 }
 
 export function Branches() {
@@ -50,7 +53,10 @@ export function Branches() {
         aria-label="Branch"
         data-tip="Switch to another branch"
         value={isKnown ? branch : ''}
-        onChange={({ currentTarget }) => switchGitBranch(currentTarget.value)}
+        onChange={({ currentTarget }) => {
+          chosen = currentTarget.value;
+          void switchGitBranch(chosen);
+        }}
         onKeyDown={({ key, ctrlKey, metaKey, altKey, currentTarget }) => {
           // In a closed list the first letter of a name would already switch.
           const isLetter = key.length === 1 && key !== ' ' && !ctrlKey && !metaKey && !altKey;
@@ -87,7 +93,7 @@ export function Branches() {
           type="button"
           id="gitSwitchBranchBtn"
           data-tip="To the branch of this name, also one that only a remote has"
-          onClick={() => switchGitBranch(typed.value.trim() || branch)}
+          onClick={() => switchGitBranch(typed.value.trim() || chosen || branch)}
         >
           Switch
         </button>
