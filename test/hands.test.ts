@@ -419,6 +419,13 @@ test('what one writes where a button of the agent has the keyboard is the prompt
   await expect.poll(() => prompt().inputValue()).toBe('and not that');
   expect(platform.requests(TURN).length).toBe(before);
   await prompt().fill('');
+
+  const model = app.page.getByLabel('Model');
+  await model.focus();
+  await type('make it quicker');
+  await expect.poll(() => prompt().inputValue()).toBe('make it quicker');
+  expect(await model.inputValue()).toBe('auto');
+  await prompt().fill('');
 });
 
 test('Ctrl+L leads to the prompt also from there: what follows lands in no file', async () => {

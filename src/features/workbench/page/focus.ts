@@ -104,12 +104,15 @@ function type(event: KeyboardEvent): void {
   // What was meant for a text that has just closed would run there.
   if (document.activeElement?.matches('.empty-state') && placeBefore()?.element.matches('.xterm *')) return;
   if (goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
-  else if (document.activeElement?.matches('.assistant button, .assistant summary')) leaveButton();
+  else if (document.activeElement?.matches('.assistant :is(button, summary, select)')) leaveButton();
   else settle();
   isLed = false;
 }
 
-/** No letter presses a button. Who writes some there means the prompt, and a space between two words would press. */
+/**
+ * No letter presses a button, and in a closed list it would choose another model. Who writes some there means the prompt, and a
+ * space between two words would press.
+ */
 function leaveButton(): void {
   const button = document.activeElement!;
   if (!button.closest(ABOVE)) firstIn(button.closest('.assistant')!, ...HOMES)?.focus();
