@@ -182,7 +182,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
   await says('Running');
   answer('posts/summer.md');
   await ask('write a post');
-  await says('1 file to review');
+  await says('3 files to review');
   expect(isThere('posts')).toBe(false);
   await (await import('../run/page/run.ts')).stopRun();
 
@@ -191,7 +191,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
   preview.problem.value = undefined;
   answer('menu.js');
   await ask('add a style sheet');
-  await says('1 file to review');
+  await says('4 files to review');
   expect(isThere('menu.js')).toBe(false);
 
   // Only the page that is missing there shows as soon as it has come.
