@@ -23,19 +23,22 @@ function mergeParts(from: readonly string[], mine: readonly string[], theirs: re
     return !(isSame || to === from) || !put.every((line, at) => line === both[at]);
   });
 
+  const mineOnly = new Set(own);
   const parts: string[] = [];
   let takesOut = false;
   let at = 0;
-  while (own.length || other.length) {
-    const { ofOwn, ofOther, first, last } = nextPlace(own, other);
+  for (const { first, last, changes } of placesOf([...own, ...other])) {
     const before = from.slice(first, last);
-    const [here, there] = [ofOwn, ofOther].map((changes) => changed(from, first, last, changes));
+    const [ofOwn, ofOther] = [true, false].map((is) =>
+      changes.filter((change) => mineOnly.has(change) === is),
+    );
+    const [here, there] = [ofOwn!, ofOther!].map((some) => changed(from, first, last, some));
     // Editors take the blanks out of an empty line that one leaves: nobody has written there.
     const [isMine, areTheirs] = [here!, there!].map((now) => !isSameWriting(before, now));
     const isOfBoth = isMine! && areTheirs! && here!.join('\n') !== there!.join('\n');
     const both = isOfBoth ? paragraphOfBoth(before, here!, there!) : undefined;
     takesOut ||= isOfBoth && !both;
-    parts.push(...from.slice(at, first), ...(both ?? (areTheirs || !ofOwn.length ? there! : here!)));
+    parts.push(...from.slice(at, first), ...(both ?? (areTheirs || !ofOwn!.length ? there! : here!)));
     at = last;
   }
   parts.push(...from.slice(at));
@@ -82,24 +85,17 @@ export function withBreaksOf(text: string, lines: readonly string[]): string {
 
 type Changes = LineChange[];
 
-/** Takes the first changes off both lists, with all that reach into one another. */
-function nextPlace(own: Changes, other: Changes) {
-  const ofOwn: Changes = [];
-  const ofOther: Changes = [];
-  const isFirst = (one: LineChange | undefined, two: LineChange | undefined) =>
-    !!one && (!two || one.from < two.from || (one.from === two.from && one.to <= two.to));
-  const begin = isFirst(own[0], other[0]) ? own[0]! : other[0]!;
-  const first = begin.from;
-  let last = begin.to;
-  const reachesIn = (one: LineChange | undefined) =>
-    !!one && (one === begin || (one.from < last && first < one.to));
-  for (;;) {
-    const [list, taken] = reachesIn(own[0]) ? [own, ofOwn] : reachesIn(other[0]) ? [other, ofOther] : [];
-    if (!list) return { ofOwn, ofOther, first, last };
-    const next = list.shift()!;
-    taken!.push(next);
-    last = Math.max(last, next.to);
+/** The changes in their order, those together that reach into one another. */
+function placesOf(all: Changes): { first: number; last: number; changes: Changes }[] {
+  const places: ReturnType<typeof placesOf> = [];
+  for (const change of all.toSorted((one, next) => one.from - next.from || one.to - next.to)) {
+    const place = places.at(-1);
+    if (place && change.from < place.last) {
+      place.changes.push(change);
+      place.last = Math.max(place.last, change.to);
+    } else places.push({ first: change.from, last: change.to, changes: [change] });
   }
+  return places;
 }
 
 /** The lines `first` to before `last` with changes that lie among them. */
