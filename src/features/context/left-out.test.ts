@@ -27,6 +27,8 @@ test.each([
   ['Use @Data for the class', false],
   ['Look at @data/ and tell me the columns', true],
   ['Which columns does members.csv have?', true],
+  ['Do not change members.csv, only count its rows', true],
+  ['Write a reminder to all in members.csv who have not paid', true],
   ['Why is members.csv not read?', true],
   ['members.csv is not read. Why?', true],
 ])('%s: %s', async (prompt, isSent) => {
@@ -47,6 +49,16 @@ test('what is to change in a README is no reason to hide it', async () => {
   await ask('No emojis in README.md please');
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
   expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('The club.');
+  await button('Send').waitFor();
+});
+
+test('whoever has kept a text back gives it with a click after all', async () => {
+  platform.script(TURN, stream(final('I would need members.csv for that.')), stream(final('Two.')));
+  await ask('How many are we? Do not read members.csv');
+  await button('Ask again with members.csv').click();
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
+  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('41000'));
+  expect(sent).toEqual([false, true]);
   await button('Send').waitFor();
 });
 

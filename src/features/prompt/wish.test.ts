@@ -4,7 +4,10 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { readWish } from './wish.ts';
 
-const [, orders = [], doubts = []] = readFileSync(join(import.meta.dirname, 'prompts.txt'), 'utf8')
+const [, orders = [], doubts = [], seen = [], hidden = []] = readFileSync(
+  join(import.meta.dirname, 'prompts.txt'),
+  'utf8',
+)
   .split(/^## .*$/m)
   .map((part) => part.split('\n').filter(Boolean));
 
@@ -14,6 +17,15 @@ test('a plain order leaves no doubt, whoever gives it', () => {
 
 test('whoever asks, wants to talk or wants no change leaves one', () => {
   expect(doubts.filter((prompt) => !readWish(prompt).isInDoubt)).toEqual([]);
+});
+
+test('"do not read it" hides a text from the agent, "do not change it" and "who has not paid" do not', () => {
+  const isHidden = (prompt: string) => {
+    const naming = readWish(prompt).parts.filter(({ text }) => /\S\.(?:csv|md|txt|yaml)/.test(text));
+    return naming.every((part) => part.isHidden);
+  };
+  expect(seen.filter(isHidden)).toEqual([]);
+  expect(hidden.filter((prompt) => !isHidden(prompt))).toEqual([]);
 });
 
 test('a bare "continue" goes on with the work before, however long ago', () => {

@@ -28,6 +28,8 @@ export interface Part {
   readonly isOfFiles: boolean;
   /** It wants an answer: a "not" in it may say what fails. */
   readonly isAsked: boolean;
+  /** Whether it says that the agent is not to see what it speaks of. */
+  readonly isHidden: boolean;
   /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
   readonly files: readonly string[];
   /** Its other words, in the form of `wordsIn`. */
@@ -83,6 +85,7 @@ const [BACK, TOUCH] = [new RegExp(phrases('back')), new RegExp(phrases('touch'))
 const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
 const [ASKS, RUNS] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('runs', '-', '^ '))];
 const GOES_ON = new RegExp(phrases('on', '-', '^ '));
+const HIDES = new RegExp(phrases('hide'));
 const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
@@ -134,7 +137,8 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const isAsked = ASKS.test(orders[at]!) || /^\s*[?？؟]/.test(own.slice(own.indexOf(text) + text.length));
     // "Not app.js" does, too.
     const isOfFiles = words.size < 2 || TOUCH.test(meant);
-    return { text, rulesOut, isOfFiles, isAsked, files, words };
+    const isHidden = !isAsked && HIDES.test(meant);
+    return { text, rulesOut, isOfFiles, isAsked, isHidden, files, words };
   });
 
   const goesOn = own.length < SHORT && GOES_ON.test(said[0] ?? '');

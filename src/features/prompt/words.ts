@@ -3,6 +3,7 @@
  * parted by commas, without accents and apostrophes; "*" stands for any letters, "(a|b)" for one of them.
  *
  *   no      rules out what the same part of a sentence speaks of; with "@", only beside a file's name
+ *   hide    says that the agent is not to see what the same part speaks of: "do not change it" does not say so
  *   only    rules out all else
  *   rest    makes a "no" one to all else
  *   fault   says "not" of what fails, or of what must not be forgotten; with "~", only where no file is named
@@ -18,6 +19,8 @@
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
+en hide  (dont|(?<!(does|did|is) )not|never|without|nothing|no need) (* ){0,4}(send*|sent|read*|look*|open*|see|seeing|shar*|upload*|use|using|includ*|access*|leave), dont need (the )?@*, leave (* ){0,5}(alone|out|aside), leave (the )?@(?= $), (?<=@ )alone
+en hide  (keep|stay*) (* ){0,4}(private|secret|here|out|away|to (yourself|me)|on this *), hands off, ignore, forget (about )?(the )?@*, exclude*, confidential, (is|are|its) (private|secret|sensitive), (without|except|apart from|not) (at |in |the )?@*
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault ((is|are|does|did|wo|ca)|(?!(please|and|but|so|then|also) )* do)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (is|are|was|were)(nt| not) (read|found), (dont|without) (forget|worry|bother|break)*
 en fault why (is|does|do) (* ){1,9}not, not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
@@ -30,6 +33,8 @@ en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|cod
 en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|gives|throws|breaks))
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort, @vertraulich*
+de hide  (nicht|nie|niemals|ohne) (* ){0,2}(les*|send*|schick*|offne*|anseh*|anschau*|anzu(seh|schau)*|verwend*|benutz*|hochlad*|weitergeb*|mit(schick|send|geb)*|verlass*), (lies|les*|send*|schick*|offne|sieh|schau*|verwende|benutze?|nutze?) (* ){0,5}(nicht|nie|niemals)
+de hide  vertraulich*, geheim*, lass* (* ){1,5}(weg|raus|in ruhe), ignorier*, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), nicht (gelesen|gefunden|geladen), laufen lassen, lass (* ){1,4}laufen, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
@@ -38,6 +43,7 @@ de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|bespr
 de runs  fuhr*, starte, (* ){1,3}laufen lassen, lass (* ){1,4}laufen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
+fr hide  (ne |n)(* ){0,1}(li[ts]|lisez|regarde|ouvre|envoi|envoy|utilise|montre|partage)*, (sans|jamais) (lire|regarder|ouvrir|envoyer|utiliser), confidentiel*, ignore*, (sans|sauf|pas) @*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, compare*, resume*
@@ -45,63 +51,76 @@ fr runs  lance*, execute*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
+es hide  no (* ){0,1}(lea|mire|abra|envie|mande|use|suba|comparta)*, sin (leer|mirar|abrir|enviar|usar), confidencial*, ignora*, (sin|salvo|excepto|menos) @*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
 es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, compara, resume
 es runs  ejecuta, corre
 es may   (puedes|podrias|podes|puede|podemos|me ayudas), por favor, porfa*
 pt no    nao, sem, exceto, menos, deixa (* |* * |)(em paz|quiet*|como|assim|igual|fora), nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
+pt hide  nao (* ){0,1}(leia|olhe|abra|envie|mande|use|compartilhe)*, sem (ler|olhar|abrir|enviar|usar), ignore*, (sem|exceto|menos) @*
 pt only  so (o|os|no|na|em), somente, apenas
 pt fault nao (funcion|abr|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
 pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), compar*, resum*
 pt runs  rod(a|e), execut*
 pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
 it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
+it hide  non (legg|guard|apri|invi|mand|usa|condivid)*, senza (leggere|guardare|aprire|inviare|usare), riservat*, (senza|tranne) @*
 it only  solo, soltanto, solamente
 it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apr|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
 it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, confronta
 it runs  esegui, lancia, avvia
 it may   (puoi|potresti|puo|potete|possiamo), per favore, per piacere
 nl no    niet, niks, niets, geen, zonder, behalve, laat, blijf, nooit
+nl hide  niet (* ){0,2}(lezen|sturen|versturen|openen|bekijken|gebruiken|delen), (lees|stuur|open|bekijk|gebruik|deel) (* ){0,5}niet, vertrouwelijk*, negeer*, (zonder|behalve) @*
 nl only  alleen, enkel, slechts, uitsluitend
 nl fault niet (vergeten|goed), vergeet niet, ~(*t|*en|zie|kan|is) (het |ik |zich )?niet, ~niet meer
 nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, vergelijk
 nl runs  voer, draai, start de
 nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
 pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
+pl hide  nie (czyta|wysyła|otwiera|patrz|uzywa|udostepnia)*, poufn*, ignoruj*, (bez|oprocz|poza) @*
 pl fault nie (dział|otwier|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
 pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, porownaj
 pl runs  uruchom
 pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
 ru no    не, без, кроме, оставь, никогда, ничего, нельзя, исключая
+ru hide  не (чита|отправля|посыла|смотри|открыва|использу)*, конфиденциал*, игнорируи*, (без|кроме) @*
 ru fault не (работа|открыва|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
 ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, сравни
 ru runs  запусти
 ru may   (можешь|можете|можно|сможешь), (мог|могла|могли) бы, пожалуиста
 tr no    *(dokun|degistir|ell|sil|yaz|yap|boz|karıs|oyna)m(a|e|ayın|eyin), haric, dısında, olmadan, degil, *m(a|e)den, bırak, @kalsın, @sakın
+tr hide  *(okuma|gonderme|acma|bakma|kullanma|paylasma)(yın|yin|), gizli*, @ haric
 tr asks  … (neden|nicin|niye|ne (yap|demek|zaman|ise|anlam)*|nasıl|hangi|kim|nerede|acıkla*|anlat*|konusalım)
 tr runs  * (calıstır|baslat)
 tr may   *(mısın|misin|musun|mısınız|misiniz|musunuz|sunuz), lutfen
 hi no    mat, bina, chhod*, siwa*, alawa, na (karo|karna|chhuo|badlo), मत, बिना, छोड़*, सिवा*, अलावा, @nahi*, @नहीं
+hi hide  mat (padh|bhej|dekh|khol)*, मत (पढ़|भेज|देख|खोल)*
 hi fault mat bhool*, मत भूल*, nahi* (kar raha|chal|khul|ho raha)*
 hi asks  … (kya|kyu|kyun|kyon|kaise|kaun|kahan|kis|samjha*|batao|क्या|क्यों|कैसे|कौन|कहाँ|समझा*|बताओ)
 hi may   (sakte|sakta|sakti|doge|karoge|please|plz|kripya|सकते|सकती|सकता|कृपया)
 zh no    不要, 别动, 别改, 别碰, 别删, 别写, 别用, 勿, 除了, 以外, 不用, 不准, 不许, 不动, 不改, 不能(动|改), 保留, 保持原样
+zh hide  (不要|别|勿|不准|不许|不能)(读|看|发|上传|打开|用|分享|查看), 保密, 机密
 zh asks  … (什么|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |呢 |先(别|不要))
 zh runs  … 运行测试
 zh may   能不能, 能否, 可以, 可不可以, 请, 帮我
 ja no    ないで, 以外, ずに, るな, 除いて, そのまま
+ja hide  (読ま|見|送ら|送信し|開か|使わ|共有し)ないで, 機密, 秘密
 ja asks  … (何|なぜ|どう|どこ|誰|どの|説明|教えて|相談|ますか|ですか|まだ|レビュー|比較して|要約して|意見|解釈して|見せて)
 ja may   (くれ|もらえ|いただけ|でき)(ます|ません)?か, くれる, ください
 ko no    지 ?(마|말), 말고, 제외, 빼고, 없이, 외에, 그대로
+ko hide  (읽|보|보내|열|사용하|공유하)지 ?(마|말), 기밀
 ko asks  … (왜|뭐|무엇|무슨|어떻게|어디|누가|설명|알려|아직)
 ko may   (줄|주실) , 주세요, 해줘
 ar no    (و|)لا ت*, (و|)(بدون|دون|من غير), ما عدا, إلا, باستثناء, (و|)ليس, (و|)اترك
+ar hide  (و|)لا (تقر|ترسل|تفتح|تنظر|تستخدم|تشارك)*, سري*
 ar fault (و|)لا (تفتح|تعمل|تظهر|تنس)*
 ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*)
 ar runs  شغل
 ar may   هل يمكنك, ممكن, من فضلك
 he no    (ו|)(לא|אל|בלי|ללא|מבלי|למעט|אסור|חוץ|פרט|השאר*|תשאיר*|תעזוב*)
+he hide  (ו|)(אל|לא) (תקרא|תשלח|תפתח|תסתכל|תשתמש|תשתף)*, סודי*
 he fault (ו|)לא (עובד|נפתח|נטענ?|מופיע|מוצג|נשמר|נראה|נשלח|מגיב|זמינ?|נכונ?)*, (ו|)(אל|לא) (תשכח|לשכוח)*
 he asks  מה, מי, האם, … (למה|מדוע|איך|כיצד|איפה|היכן|(ת|)הסבר*|תסביר*|(ת|)סכם|השווה|תשווה)
 he runs  (ת|)הרץ, (ת|)הריצי, תריץ

@@ -116,10 +116,6 @@ const MANIFESTS =
 
 export const isManifest = (path: string): boolean => MANIFESTS.test(basename(path).toLowerCase());
 
-/** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
-export const isReadme = (path: string): boolean =>
-  /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i.test(basename(path));
-
 /** Whether a file is part of a program, as far as its name tells. */
 export const isCode = (path: string): boolean =>
   !TEXTS.has(detectLanguage(basename(path))) || isManifest(path);

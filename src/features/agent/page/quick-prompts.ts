@@ -14,7 +14,8 @@ import { showStatus } from '../../status/page/status.ts';
 import { buildQuickPrompt, type QuickPrompt } from '../../suggestions/suggestions.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
-import { basename } from '../../workspace/paths.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import { isRunning } from './run.ts';
 import { send } from './send.ts';
 
@@ -45,7 +46,9 @@ async function regenerate(again?: Again): Promise<void> {
   const turn = answer?.kind === 'agent' ? answer.turn : undefined;
   // What is shown of a prompt may be shorter than what was sent.
   const before = turn?.prompt || asked.text;
-  const prompt = again?.mentions ? `${before}\n${again.mentions}` : before;
+  // Whatever the prompt has said of these, somebody wants them to be seen now.
+  const files = (again?.shown ?? []).map((path) => `@${relativePath(folder.peek(), path)}`);
+  const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   if (turn) await undoTurn(turn);
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);

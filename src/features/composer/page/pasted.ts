@@ -38,9 +38,9 @@ export const withoutPasted = (prompt: string): string =>
     .filter((line) => !pasted.has(line))
     .join('\n');
 
-/** What names files for the agent: not "Do not read members.csv", though "Why is members.csv not read?" */
+/** What names files for the agent: not "Do not read members.csv", though "Do not change members.csv". */
 export function wantedIn(prompt: string): string {
   const own = withoutPasted(prompt);
-  const bans = readWish(own).parts.filter(({ rulesOut, isAsked }) => rulesOut === 'this' && !isAsked);
-  return bans.reduce((text, ban) => text.replaceAll(ban.text, ' '), own);
+  const hidden = readWish(own).parts.filter(({ isHidden }) => isHidden);
+  return hidden.reduce((text, part) => text.replaceAll(part.text, ' '), own);
 }

@@ -5,7 +5,7 @@ import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
-import { isCode, isReadme } from '../../workspace/language.ts';
+import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
@@ -98,8 +98,8 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
   const wanted = namedIn(wantedIn(order));
   for (const path of wanted) run.audit.shown.add(path);
   for (const path of namedIn(withoutPasted(order))) {
-    // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest. "No emojis in README.md" is about its text.
-    if (wanted.has(path) || isCode(path) || isReadme(path)) continue;
+    // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
+    if (wanted.has(path) || isCode(path)) continue;
     run.audit.shown.delete(path);
     run.audit.ruledOut.add(path);
   }

@@ -7,7 +7,7 @@ import { dirname, join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
-import { isCode, isManifest, isReadme } from '../language.ts';
+import { isCode, isManifest } from '../language.ts';
 import { filesNamedIn } from '../named.ts';
 import { basename, isWithin } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
@@ -27,6 +27,9 @@ export function registerUnasked({ bridge, userData }: { bridge: Bridge; userData
 
 export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
+
+/** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
+const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
 
 /** What defines tables is a part of the program, and whoever writes the next migration has to see it; a dump holds people's data. */
 const SQL = /\.(?:sql|psql|mysql)$/i;
@@ -99,7 +102,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
   };
   return (path) => {
     if (SQL.test(path)) return isSchema(path);
-    if (isReadme(path)) return liesBesideManifest(path);
+    if (README.test(basename(path))) return liesBesideManifest(path);
     if (!isCode(path)) return false;
     const [, page] = SAVED_WITH.exec(path) ?? [];
     if (page && (existsSync(`${page}.html`) || existsSync(`${page}.htm`))) return false;
