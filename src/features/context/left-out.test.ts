@@ -52,6 +52,20 @@ test('what is to change in a README is no reason to hide it', async () => {
   await button('Send').waitFor();
 });
 
+test('what a prompt has named goes along with the next ones, until one names another', async () => {
+  const { runCommand } = await import('../workbench/page/commands.ts');
+  await runCommand('new-chat');
+  const prompts = ['Sort members.csv', 'now the other way round', 'Explain a.js', 'make it shorter'];
+  for (const [at, prompt] of prompts.entries()) {
+    platform.script(TURN, stream(final('Well.')));
+    await ask(prompt);
+    await expect.poll(() => platform.requests(TURN).length).toBe(at + 1);
+    await button('Send').waitFor();
+  }
+  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('41000'));
+  expect(sent).toEqual([true, true, false, false]);
+});
+
 test('whoever has kept a text back gives it with a click after all', async () => {
   platform.script(TURN, stream(final('I would need members.csv for that.')), stream(final('Two.')));
   await ask('How many are we? Do not read members.csv');

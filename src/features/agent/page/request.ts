@@ -1,7 +1,7 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
-import { bubblesBefore, turnsIn } from '../../chat/page/chats.ts';
+import { bubblesBefore, promptsIn, turnsIn } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
@@ -200,6 +200,8 @@ const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   audit: createAudit(run.errand.shown, run.waiting.texts),
   signal,
   wanted: [...run.missingFiles],
+  // What it asks by itself speaks of nothing else.
+  earlier: run.followUp || run.subject ? [] : promptsIn(bubblesBefore(run.turn)).slice(0, MOST_SENT),
   recent: [...run.waiting.texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),

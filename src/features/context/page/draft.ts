@@ -21,6 +21,8 @@ export interface ContextRun {
   readonly images: readonly AttachedImage[];
   /** Files that the agent has missed, relative to the folder. */
   readonly wanted: readonly string[];
+  /** The prompts before it in its chat, the newest first. */
+  readonly earlier?: readonly string[];
   /** Absolute paths of the files that the chat was about last: "make that 5 minutes" names none. */
   readonly recent: readonly string[];
   /** Notes what was kept back; the run tells it in its status log. */
@@ -95,13 +97,17 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const namedIn = (said: string) => filesNamedIn(said, folder.peek(), known, currentDocument.peek()?.path);
-  const wanted = namedIn(wantedIn(order));
-  for (const path of wanted) run.audit.shown.add(path);
-  for (const path of namedIn(withoutPasted(order))) {
-    // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
-    if (wanted.has(path) || isCode(path)) continue;
-    run.audit.shown.delete(path);
-    run.audit.ruledOut.add(path);
+  // "And the other way round?" speaks of what the last prompt that names any has named.
+  for (const said of [order, ...(run.earlier ?? [])]) {
+    const [named, wanted] = [namedIn(withoutPasted(said)), namedIn(wantedIn(said))];
+    for (const path of wanted) run.audit.shown.add(path);
+    for (const path of named) {
+      // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
+      if (wanted.has(path) || isCode(path)) continue;
+      run.audit.shown.delete(path);
+      run.audit.ruledOut.add(path);
+    }
+    if (named.size) break;
   }
 
   const isMissing = (path: string): boolean => {
