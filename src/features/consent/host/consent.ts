@@ -132,9 +132,8 @@ export function keptIn(folder: string, inside?: string) {
 
 /** As earlier versions kept it, with a file for each kind. */
 function keptEarlier(files: JsonFiles): readonly string[] {
-  const { isAllowed, own } = files.readJson<{ isAllowed?: true; own?: string }>('git-consent.json', {});
   return [
-    ...(isAllowed ? [GIT] : own ? [own] : []),
+    ...(files.readJson<{ isAllowed?: true }>('git-consent.json', {}).isAllowed ? [GIT] : []),
     ...files.readJson<readonly string[]>('run-allowed.json', []).map(nameFor),
     ...(files.readJson('demo-allowed.json', false)
       ? ['npm install', 'node database/seed.js', 'node server.js']

@@ -11,7 +11,6 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere, openFiles } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isRepositoryData } from '../../workspace/host/repository-data.ts';
-import { hashOf } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn, mayStartSomething, refuseUnreadable } from './nearby.ts';
@@ -35,8 +34,7 @@ function keptFor(place: Place): Kept {
   const tree = place.settings.findLast(({ key }) => key === 'core.worktree')?.value;
   // Any folder could name it as its own.
   if (!around || !tree || realPath(resolve(place.gitFolder, tree)) !== place.folder) return own;
-  const kept = keptIn(dirname(around), around);
-  return { ...own, has: (name) => own.has(name) || kept.has(name) };
+  return { ...own, has: (name) => own.has(name) || keptIn(dirname(around), around).has(GIT) };
 }
 
 /**
@@ -112,10 +110,9 @@ async function broughtIn(place: Place, by: By): Promise<Brought> {
   const { folder } = place;
   const kept = keptFor(place);
   const isNothing = kept.has(GIT) || (by === 'prompt' && !(await programsOf(place, { isLook: true })).length);
-  const all = isNothing ? [] : await programsOf(place);
-  const due = by === 'step' ? all.filter(({ purpose }) => purpose !== ENTERED) : all;
-  if (!due.length || kept.has(idOf(due))) return { folder, programs: [] };
-  return { folder, programs: await asOne(all, kept, place) };
+  const all = isNothing ? [] : (await programsOf(place)).filter(({ what }) => !kept.has(what));
+  const isDue = by === 'step' ? all.some(({ purpose }) => purpose !== ENTERED) : all.length > 0;
+  return { folder, programs: isDue ? await asOne(all, kept, place) : [] };
 }
 
 /** Fails where the person has not allowed what a step would start. True when they have allowed whatever may come. */
@@ -160,7 +157,5 @@ export async function knowAsOwn(folder: string): Promise<void> {
     ({ purpose, what }) => ![INSIDE, LARGE_FILES].includes(purpose) && !what.endsWith('(core.hooksPath)'),
   );
   // Whatever was said of another one at this place does not count for it.
-  if (place) keptFor(place).replace([idOf(programs)]);
+  if (place) keptFor(place).replace(programs.map(({ what }) => what));
 }
-
-const idOf = (programs: readonly Program[]): string => hashOf(JSON.stringify(programs));

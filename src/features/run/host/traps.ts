@@ -4,19 +4,10 @@
  * `cargo clean` and `tsc` do that wherever the settings say. Of "*.txt" a program takes "-e1e sh a.txt" for an option, if it lies where
  * the command runs.
  */
-import { accessSync, constants, readdirSync, readlinkSync } from 'node:fs';
+import { readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
-import {
-  entryAt,
-  foldersAbove,
-  isFile,
-  isFolder,
-  liesIn,
-  readText,
-  realPath,
-  targetAt,
-} from '../../../real-path.ts';
+import { entryAt, foldersAbove, isFile, liesIn, readText, realPath, targetAt } from '../../../real-path.ts';
 import { type Brought, bringing, keptIn } from '../../consent/host/consent.ts';
 import { foldersIn } from '../../git/host/consent.ts';
 import { ELSEWHERE } from '../../git/host/programs.ts';
@@ -37,7 +28,7 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
     !isDirectory && SETTINGS.test(name) ? fullPath : [],
   );
   const named = line ? await waysInSettings(settings, own) : [];
-  const ways = [...links, ...named].filter(([, place]) => !liesIn(own, place) && holdsOwn(place));
+  const ways = [...links, ...named].filter(([, place]) => !liesIn(own, place));
   const places = foldersIn(line);
   // It begins a list of options, which stands in the file of that name.
   const isList = (path: string) => isFile(join(dirname(path), basename(path).slice(1)));
@@ -121,19 +112,4 @@ async function waysInSettings(paths: readonly string[], own: string): Promise<Wa
       .filter((place) => isMeant(place) && !isOfProjects(place))
       .map((place): Way => [path, place]);
   });
-}
-
-/** Whether the person may change something there: unlike in the store of a package manager, to which each build has a new link. */
-function holdsOwn(place: string): boolean {
-  const may = (mode: number, path = place): boolean => {
-    try {
-      accessSync(path, mode);
-      return true;
-    } catch {
-      return false;
-    }
-  };
-  const { R_OK, W_OK } = constants;
-  if (may(W_OK) || !may(R_OK)) return true;
-  return isFolder(place) && readdirSync(place).some((name) => may(W_OK, join(place, name)));
 }
