@@ -1,4 +1,4 @@
-import { chmodSync, symlinkSync } from 'node:fs';
+import { chmodSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../test/git.ts';
@@ -10,7 +10,7 @@ const FILES = {
   'w/server.js': '',
   'w/lib/edge-deploy.js': '',
   'w/one/src/a.rs': '',
-  'w/one/Cargo.toml': '[package]\nname = "a"',
+  'w/one/Cargo.toml': '[package]\nname = "a"\nbuild = "b.rs"',
   'w/.git/hooks/post-commit': '#!/bin/sh\n',
 };
 
@@ -45,15 +45,21 @@ test.each([
 test('a question names all that the folder brings; a yes counts for whatever starts it, and for no other program', async () => {
   const { ide, steps } = await openFolder();
   const named = async () => (await steps.demo()).asks?.programs.map(({ what }) => what);
-  expect(await named()).toEqual([
-    'npm install',
-    'node server.js',
-    'one/Cargo.toml',
-    '.git/hooks/post-commit',
-  ]);
+  expect(await named()).toEqual(['npm install', 'node server.js', 'Cargo.toml', '.git/hooks/post-commit']);
   await ide.allowPrograms((await steps.edge()).asks!);
   expect(await named()).toEqual(['npm install']);
   for (const step of [steps.git, steps.run]) expect(await step()).toEqual({ ok: true });
+});
+
+test('who has agreed to something of a folder is not asked about the hooks that they install there later', async () => {
+  const { ide, folder, steps } = await openFolder();
+  const hook = join(folder, '.git/hooks/post-commit');
+  rmSync(hook);
+  const { asks } = await steps.run();
+  expect(asks).toMatchObject({ programs: [{ what: 'Cargo.toml' }] });
+  await ide.allowPrograms(asks!);
+  writeFileSync(hook, '#!/bin/sh\n', { mode: 0o755 });
+  expect(await steps.git()).toEqual({ ok: true });
 });
 
 test('who opens a shell is asked once, whatever the folder and the repositories in it bring', async () => {

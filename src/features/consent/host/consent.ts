@@ -13,8 +13,10 @@ import { consentChannels, type Program, type Question } from '../channels.ts';
 
 export interface Brought {
   readonly folder: string;
-  /** `as`: what a yes counts for, where that is more than this one alone. It is `kept` for the folder, or where else that is said. */
-  readonly programs: readonly (Program & { readonly as?: string; readonly kept?: Kept })[];
+  /** What the person has still to allow. */
+  readonly programs: readonly Program[];
+  /** Keeps their yes. */
+  allow(): Promise<void> | void;
 }
 
 type Look = () => Promise<Brought>;
@@ -31,7 +33,7 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
     if (!brought || questionAbout(brought).id !== id) {
       throw new Refusal('The folder names other programs by now. Try again to see them.');
     }
-    for (const { what, as = what, kept = keptIn(brought.folder) } of brought.programs) kept.add([as]);
+    await brought.allow();
     return {};
   });
 }
@@ -42,7 +44,7 @@ export const nameAlso = (look: typeof everything): void => void (everything = lo
 /** Fails, with all that the person has to know for their answer, where they have not allowed what one of the looks finds. */
 export async function requireYes(...ways: readonly Look[]): Promise<void> {
   const found = await Promise.all(ways.map((look) => look()));
-  const look = ways[found.findIndex((one) => !isAllowed(one))];
+  const look = ways[found.findIndex(({ programs }) => programs.length)];
   if (!look) return;
   // What cannot be looked at is asked about where it would start.
   const lookAtAll = async () => together([await look(), ...(await everything().catch(() => []))]);
@@ -54,51 +56,59 @@ export async function requireYes(...ways: readonly Look[]): Promise<void> {
   );
 }
 
+/** A yes counts for what has such a name, in this folder or where else it is kept. */
+export interface Named extends Program {
+  readonly kept?: Kept;
+}
+
+export const askedBy = (folder: string, all: readonly Named[]): Brought => ({
+  folder,
+  programs: all.filter(({ what, kept = keptIn(folder) }) => !kept.has(what)),
+  allow() {
+    for (const { what, kept = keptIn(folder) } of all) kept.add([what]);
+  },
+});
+
 /** The commands among these whose file, by its path there, is in the folder. */
-export const startsIn = (
-  folder: string,
-  purpose: string,
-  commands: Readonly<Record<string, string>>,
-): Program[] =>
-  Object.entries(commands).flatMap(([path, what]) =>
-    existsSync(join(folder, path)) ? { purpose, what } : [],
+export function startsIn(folder: string, purpose: string, commands: Readonly<Record<string, string>>) {
+  const there = Object.entries(commands).filter(([path]) => existsSync(join(folder, path)));
+  return askedBy(
+    folder,
+    there.map(([, what]) => ({ purpose, what })),
   );
+}
 
 /** Files of the open folder that come into play. */
-export function bringing(purpose: string, files: readonly string[]): Brought {
+export function bringing(purpose: string, files: readonly string[]): Named[] {
   const folder = activeWorkspace();
-  const programs = [...new Set(files)].map((file) => {
-    const what = relative(folder, file);
-    const as = nameFor(what);
-    return { purpose, what, as, kept: keptIn(folder, as === what ? dirname(file) : folder) };
+  return [...new Set(files)].map((file) => {
+    const path = relative(folder, file);
+    const what = nameFor(path);
+    return { purpose, what, kept: keptIn(folder, what === path ? dirname(file) : folder) };
   });
-  return { folder, programs };
 }
 
 /** Of the folder that the first is about, and those in it and around it. */
 function together([first, ...others]: readonly [Brought, ...Brought[]]): Brought {
   const { folder } = first;
   const near = others.filter((one) => isWithin(folder, one.folder) || isWithin(one.folder, folder));
-  const programs = [first, ...near].flatMap((one) => {
-    const where = one.folder === folder ? '' : `${relative(folder, one.folder)}: `;
-    return one.programs.map(({ purpose, what, as = what, kept = keptIn(one.folder) }) => ({
-      purpose,
-      what: where + what,
-      as,
-      kept,
-    }));
+  const all = near.flatMap(({ folder: place, programs }) => {
+    const where = place === folder ? '' : `${relative(folder, place)}: `;
+    return programs.map(({ purpose, what }) => ({ purpose, what: where + what }));
   });
-  return { folder, programs };
+  return {
+    folder,
+    programs: [...first.programs, ...all],
+    async allow() {
+      for (const one of [first, ...near]) await one.allow();
+    },
+  };
 }
 
-export const isAllowed = (brought: Brought): boolean => !questionAbout(brought).programs.length;
-
 function questionAbout({ folder, programs: all }: Brought): Question {
-  const named = new Set<string>();
   const programs = all
-    .filter(({ what, as = what, kept = keptIn(folder) }) => !kept.has(as))
     // What a repository inside another one brings comes with both.
-    .filter(({ what }) => !named.has(what) && named.add(what))
+    .filter(({ what }, at) => at === all.findIndex((one) => one.what === what))
     .map(({ purpose, what }) => ({ purpose, what }));
   return { id: hashOf(JSON.stringify([folder, programs])), folder, programs };
 }

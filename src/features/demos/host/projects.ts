@@ -60,10 +60,10 @@ export function openProjects(userData: UserData) {
   return {
     sync,
     /** Nothing where it was written here. */
-    broughtBy: (folder: string): Brought => ({
-      folder,
-      programs: isOwn(folder) ? [] : startsIn(folder, 'To show the live preview', STARTS),
-    }),
+    broughtBy: (folder: string): Brought =>
+      startsIn(folder, 'To show the live preview', isOwn(folder) ? {} : STARTS),
+    /** What was written here is restored before it starts. */
+    hasServer: (folder: string): boolean => isOwn(folder) || existsSync(join(folder, 'server.js')),
     /** Does nothing in a folder that was not written here. */
     restore(folder: string): void {
       if (!isOwn(folder)) return;

@@ -15,7 +15,7 @@ import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { leaveWorkspace } from '../../workspace/host/leaving.ts';
 import { demoChannels } from '../channels.ts';
 import { demos } from '../demos.ts';
-import { INSTALL, reasonOf, SEED, SERVE } from '../setup.ts';
+import { INSTALL, reasonOf, SEED } from '../setup.ts';
 import { openProjects } from './projects.ts';
 import { endDemoServer, startDemoServer } from './server.ts';
 
@@ -80,9 +80,8 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
   const requireAllowed = (folder: string) => requireYes(async () => projects.broughtBy(folder));
   handle(demoChannels.guidedDemoMayStart, async (where) => {
     const folder = folderOf(where);
-    const { programs } = projects.broughtBy(folder);
     // It has nothing to show but its files, as any folder has.
-    if (programs.length && !programs.some(({ what }) => what === SERVE)) throw new Refusal(NO_SERVER);
+    if (!projects.hasServer(folder)) throw new Refusal(NO_SERVER);
     await requireAllowed(folder);
     return {};
   });

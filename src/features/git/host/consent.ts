@@ -4,8 +4,7 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder, realPath } from '../../../real-path.ts';
-import type { Program } from '../../consent/channels.ts';
-import { type Brought, GIT, type Kept, keptIn, requireYes } from '../../consent/host/consent.ts';
+import { askedBy, type Brought, GIT, type Kept, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { startFiles } from '../../processes/host/start-files.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere, openFiles } from '../../workspace/host/open-files.ts';
@@ -53,7 +52,7 @@ export async function looksOfShell(command: string): Promise<(() => Promise<Brou
   const prompt = /gitprompt\.sh|git-auto-fetch/.test(startFiles()) ? 'step' : 'prompt';
   const look = (by: By) => (folder: string) => async () => {
     const place = await placeOf(folder);
-    return place ? broughtIn(place, by) : { folder, programs: [] };
+    return place ? broughtIn(place, by) : askedBy(folder, []);
   };
   return [...[...named].map(look(command ? 'command' : prompt)), ...others.map(look(prompt))];
 }
@@ -110,9 +109,20 @@ async function broughtIn(place: Place, by: By): Promise<Brought> {
   const { folder } = place;
   const kept = keptFor(place);
   const isNothing = kept.has(GIT) || (by === 'prompt' && !(await programsOf(place, { isLook: true })).length);
-  const all = isNothing ? [] : (await programsOf(place)).filter(({ what }) => !kept.has(what));
-  const isDue = by === 'step' ? all.some(({ purpose }) => purpose !== ENTERED) : all.length > 0;
-  return { folder, programs: isDue ? await asOne(all, kept, place) : [] };
+  if (isNothing) return askedBy(folder, []);
+  const all = (await programsOf(place)).filter(({ what }) => !kept.has(what));
+  const isEntered = by === 'step' && all.every(({ purpose }) => purpose === ENTERED);
+  if (all.length && isEntered) return askedBy(folder, []);
+  return {
+    folder,
+    programs: all,
+    // Also for what lies in the repository by then: that has been named as well. What comes later is another one's. Where there is
+    // nothing yet, whoever agrees to something else of the folder is not asked about the hooks that they install later.
+    async allow() {
+      const inside = (await repositoriesAmong(place)).map((each) => keptIn(each, join(each, '.git')));
+      for (const each of [kept, ...inside]) each.add([GIT]);
+    },
+  };
 }
 
 /** Fails where the person has not allowed what a step would start. True when they have allowed whatever may come. */
@@ -122,16 +132,6 @@ export async function requireConsent(folder: string): Promise<boolean> {
   if (keptFor(place).has(GIT)) return true;
   await requireYes(() => broughtIn(place, 'step'));
   return false;
-}
-
-/**
- * One yes counts for all of it, and for what lies in the repository by then: that has been named as well. What comes later is another
- * one's.
- */
-async function asOne(programs: readonly Program[], kept: Kept, place: Place): Promise<Brought['programs']> {
-  const inside = (await repositoriesAmong(place)).map((folder) => keptIn(folder, join(folder, '.git')));
-  const add: Kept['add'] = (names) => [kept, ...inside].forEach((each) => void each.add(names));
-  return programs.map((program) => ({ ...program, as: GIT, kept: { ...kept, add } }));
 }
 
 /** For staging a folder, also one that is allowed: git looks into the repositories among its files. */

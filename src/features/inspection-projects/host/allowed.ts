@@ -12,10 +12,8 @@ const STARTS = {
 
 export const allowPack = (folder: string): void => keptIn(folder).add(Object.values(STARTS));
 
-export const broughtByPack = (folder: string): Brought => ({
-  folder,
-  programs: startsIn(folder, 'To run its gateway and to pack it for a plant', STARTS),
-});
+export const broughtByPack = (folder: string): Brought =>
+  startsIn(folder, 'To run its gateway and to pack it for a plant', STARTS);
 
 /** Many projects have a server; this one has more. */
 export const isPack = (folder: string): boolean =>

@@ -98,13 +98,15 @@ test.each([
     'rust',
     'app/src/a.rs',
     { 'Cargo.toml': '[workspace]', 'app/Cargo.toml': '[package]\nname = "a"' },
-    ['app/Cargo.toml'],
+    ['Cargo.toml'],
   ],
+  ['rust', 'a.rs', { 'Cargo.toml': '[package]\nname = "a"', 'build.rs': '' }, ['Cargo.toml']],
+  ['rust', 'src/main.rs', { 'Cargo.toml': '[package]\nname = "a"\n\n[dependencies]\n' }, []],
   [
     'rust',
     'a.rs',
     {
-      'Cargo.toml': '[package]\nname = "a"',
+      'Cargo.toml': '[package]\nname = "a"\n[dependencies]\nb = "1"',
       '.cargo/config.toml': '',
       'target/debug/deps/a.d': '/home/eve/a/target/debug/deps/a: a.rs',
     },
@@ -114,7 +116,7 @@ test.each([
     'rust',
     'a.rs',
     {
-      'Cargo.toml': '[package]\nname = "a"',
+      'Cargo.toml': '[package]\nname = "a"\nbuild = "b.rs"',
       'target/debug/deps/a.d': 'HERE/target/debug/deps/a: a.rs',
     },
     ['Cargo.toml'],
@@ -211,7 +213,7 @@ test('a link to what has come compiled is named, whatever that is called', async
 });
 
 test('a project is asked about once, however many packages it has', async () => {
-  const manifest = '[package]\nname = "a"';
+  const manifest = '[package]\nname = "a"\nbuild = "b.rs"';
   const folder = await app.openProject('packages', {
     'one/Cargo.toml': manifest,
     'two/Cargo.toml': manifest,
@@ -220,7 +222,7 @@ test('a project is asked about once, however many packages it has', async () => 
     runtime: 'rust',
     targetPath: join(folder, 'one/src/a.rs'),
   });
-  expect(asks).toMatchObject({ folder, programs: [{ what: 'one/Cargo.toml' }] });
+  expect(asks).toMatchObject({ folder, programs: [{ what: 'Cargo.toml' }] });
   await app.desktopIDE.allowPrograms(asks!);
   expect(await namedFor('rust', join(folder, 'two/src/a.rs'))).toEqual([]);
 });

@@ -6,7 +6,7 @@ import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
 import { isProgram } from '../../../search-path.ts';
-import { type Brought, bringing, isAllowed } from '../../consent/host/consent.ts';
+import { askedBy, type Brought, bringing } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { entriesOf } from '../../git/host/nearby.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
@@ -81,14 +81,14 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   const taken = (await TAKEN[runtime]?.(path, folder, line)) ?? [];
   const isShell = runtime === 'shell';
   const purpose = isShell ? 'In terminals and with commands' : 'When you run a file';
-  const brought = bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]);
-  return isShell
-    ? { ...brought, programs: [...brought.programs, ...(await trapsForCommands(line))] }
-    : brought;
+  return askedBy(folder, [
+    ...bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]),
+    ...(isShell ? await trapsForCommands(line) : []),
+  ]);
 }
 
 /** In shells, for commands, and in each part of the folder with one file of each language. */
-export async function findAllAlong(): Promise<Brought> {
+export async function findAllAlong(): Promise<Brought[]> {
   const folder = activeWorkspace();
   const files = new Map<string, readonly [runtime: string, path: string]>();
   for (const path of await filesBelow()) {
@@ -96,11 +96,10 @@ export async function findAllAlong(): Promise<Brought> {
     const [part] = relative(folder, dirname(path)).split(sep);
     if (runtime) files.set(`${runtime} ${part}`, [runtime, path]);
   }
-  const found = await Promise.all([
+  return Promise.all([
     ...['', 'git'].map((line) => findAlong('shell', join(folder, 'any'), line)),
     ...Array.from(files.values(), ([runtime, path]) => findAlong(runtime, path)),
   ]);
-  return { folder, programs: found.flatMap(({ programs }) => programs) };
 }
 
 /**
@@ -110,7 +109,8 @@ export async function findAllAlong(): Promise<Brought> {
 export async function activated(): Promise<Record<string, string>> {
   const file = join(activeWorkspace(), 'any.py');
   const python = ownPython(file);
-  if (!python || !isAllowed(bringing('', await foreignPython(file)))) return {};
+  const isAsked = askedBy(activeWorkspace(), bringing('', await foreignPython(file))).programs.length > 0;
+  if (!python || isAsked) return {};
   const programs = dirname(python);
   const own = await personalEnvironment();
   const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
@@ -202,8 +202,20 @@ function partsOfPackage(path: string): string[] {
   const places = above(manifest);
   const settings = places.flatMap((at) => ['config.toml', 'config'].map((name) => join(at, '.cargo', name)));
   const targets = places.map((at) => join(at, 'target')).filter((target) => !isBuiltHere(target));
-  return [manifest, ...settings, ...targets];
+  return [...(isJustBegun(manifest) ? [] : [manifest]), ...settings, ...targets];
 }
+
+/** As "cargo new" writes it: nothing else is built with it. */
+const BEGUN =
+  /^(?:#.*|\[(?:package|dependencies)\]|(?:name|version|edition|authors|description|license) = .*)?\r?$/;
+
+const isJustBegun = (manifest: string): boolean =>
+  readText(manifest)
+    .split('\n')
+    .every((line) => BEGUN.test(line)) &&
+  !existsSync(join(dirname(manifest), 'build.rs')) &&
+  // One further up has a say, too.
+  above(manifest).filter((at) => existsSync(join(at, 'Cargo.toml'))).length === 1;
 
 /**
  * Cargo takes what was built of other texts for new where the times agree, and archives bring those along. It notes the place where

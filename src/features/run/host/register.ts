@@ -5,7 +5,7 @@ import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
-import { bringing, nameAlso, requireYes } from '../../consent/host/consent.ts';
+import { askedBy, bringing, nameAlso, requireYes } from '../../consent/host/consent.ts';
 import { looksOfShell, pathsIn } from '../../git/host/consent.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
@@ -59,7 +59,9 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
       // Where npm cannot bring it, the project's own does it.
       const [tool] = launch.command;
       if (runtime.isOfNpm && isWithin(folder, tool)) {
-        await requireYes(async () => bringing('In the place of what npm cannot bring now', [tool]));
+        await requireYes(async () =>
+          askedBy(folder, bringing('In the place of what npm cannot bring now', [tool])),
+        );
       }
       await giveWayTo(path);
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
@@ -97,7 +99,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
 
   nameAlso(async () => {
     const repositories = await looksOfShell('git');
-    return Promise.all([findAllAlong(), ...repositories.map((look) => look())]);
+    return [...(await findAllAlong()), ...(await Promise.all(repositories.map((look) => look())))];
   });
   handle(runChannels.runMayStart, async (request) => {
     const [runtime, path] = [String(request?.runtime ?? '').toLowerCase(), targetOf(request)];

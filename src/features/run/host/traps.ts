@@ -8,7 +8,7 @@ import { readlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { entryAt, foldersAbove, isFile, liesIn, readText, realPath, targetAt } from '../../../real-path.ts';
-import { type Brought, bringing, keptIn } from '../../consent/host/consent.ts';
+import { bringing, keptIn, type Named } from '../../consent/host/consent.ts';
 import { foldersIn } from '../../git/host/consent.ts';
 import { ELSEWHERE } from '../../git/host/programs.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -17,7 +17,7 @@ import { everythingThere } from '../../workspace/host/open-files.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 
 /** `line`: what a shell runs; empty where somebody is to write there. */
-export async function trapsForCommands(line: string): Promise<Brought['programs']> {
+export async function trapsForCommands(line: string): Promise<Named[]> {
   const all = await everythingThere();
   const folder = activeWorkspace();
   const own = realPath(findWorkingTree(folder)?.root ?? folder);
@@ -46,7 +46,7 @@ export async function trapsForCommands(line: string): Promise<Brought['programs'
     ...bringing(
       'Names that programs take for options',
       options.map(({ fullPath }) => fullPath),
-    ).programs,
+    ),
   ];
 }
 
