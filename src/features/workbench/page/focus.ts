@@ -153,12 +153,12 @@ const firstIn = (around: Element, ...kinds: string[]): HTMLElement | undefined =
 
 /**
  * Takes the keyboard to the end of the trail. Where that element has gone, to where one types around it, or else in the text;
- * tells whether there was anything. To a button only who has asked for it: others may type a space, which presses it.
+ * tells whether there was anything. To a button or a list only who has asked for it: what others type would press or choose.
  */
 function goOn(isAsked: boolean): boolean {
   trail = trail.filter(({ part }) => !part || part.checkVisibility());
   const { element, part } = trail.at(-1) ?? {};
-  const isThere = element && canHaveFocus(element) && (isAsked || !element.matches('button'));
+  const isThere = element && canHaveFocus(element) && (isAsked || !element.matches('button, select'));
   const around = part && firstIn(part, ...HOMES);
   const to = isThere ? element : (around ?? firstIn(document.body, ...HOMES));
   to?.focus();
