@@ -124,7 +124,7 @@ describe('a turn', () => {
     // All that waited stands in the last review.
     await expect.poll(() => read('check.js')).toContain('Tests: two of 3');
     await expect.poll(() => button('Review & Apply').count()).toBe(0);
-    await says('No file changes · no commands run · decided with another reply');
+    await says('No file changes · no commands run · taken up by another reply');
   });
 
   test('a file that the agent takes back before anybody has taken it is in no review', async () => {

@@ -50,7 +50,7 @@ import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { beginErrand, Run } from './run.ts';
-import { noteDecided, waitingBeside } from './waiting.ts';
+import { leaveNoOther, waitingBeside } from './waiting.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -97,7 +97,7 @@ function hasLeftBranch({ branch, log }: Run): boolean {
 
 async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {
   const withdrawn = all.filter((action) => isWithdrawn(action, all, asked));
-  noteDecided(run.turn, withdrawn);
+  leaveNoOther(run.turn, withdrawn);
   const decisions = decideChanges(
     all.filter((action) => !withdrawn.includes(action)),
     asked,
@@ -287,7 +287,7 @@ async function writeChanges(
     });
     const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
     noteWritten(run.turn, done, result);
-    noteDecided(run.turn, done);
+    leaveNoOther(run.turn, done);
     run.given.follow(done);
     return result;
   } catch (failure) {
@@ -326,6 +326,7 @@ async function offerReview(run: Run, decisions: readonly Decision[], isLeft = fa
   const files = proposedIn(all);
   const actions = decisions.map(({ action }) => action);
   run.turn.proposal.value = { state: 'open', files, actions, isLeft };
+  leaveNoOther(run.turn, actions);
 }
 
 const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ProposedFile[] =>
@@ -348,7 +349,7 @@ async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void
   const result = await reviewAndApply(actions.map(underNewName), options);
   if (!result?.applied) return;
   noteWritten(run.turn, result.chosen, result);
-  noteDecided(run.turn, actions);
+  leaveNoOther(run.turn, actions);
   noteProblems(run.turn, result);
   run.turn.proposal.value = { state: 'applied', files, actions };
   const open = [...result.left, ...(await stillOpenIn(result)).map(({ action }) => action)];

@@ -17,7 +17,7 @@ export interface Waiting {
 }
 
 export async function waitingBefore(turn: Turn): Promise<Waiting> {
-  const actions = latestBefore(turn);
+  const actions = openBefore(turn);
   const texts = new Map<string, string>();
   const unfit = new Set<string>();
   for (const { action, filePath, after, problem, doubt } of await buildAiActionsPreview(actions)) {
@@ -32,25 +32,16 @@ export async function waitingBefore(turn: Turn): Promise<Waiting> {
 /** What waits beside a turn's own changes: part of these may not work without it. */
 export function waitingBeside(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
   const paths = new Set(own.map(fullPathOf));
-  return latestBefore(turn).filter((action) => !paths.has(fullPathOf(action)));
+  return openBefore(turn).filter((action) => !paths.has(fullPathOf(action)));
 }
 
-function latestBefore(turn: Turn): FileActionRecord[] {
-  const byPath = new Map<string, readonly FileActionRecord[]>();
-  for (const { prompt, proposal } of turnsBefore(turn)) {
+const openBefore = (turn: Turn): FileActionRecord[] =>
+  turnsBefore(turn).flatMap(({ prompt, proposal }) => {
     const offer = proposal.peek();
     // Who asks once more wants another answer, not more of the last one.
-    if (!offer || !isWaiting(offer) || turn.prompt.startsWith(prompt)) continue;
-    const actions = offer.actions.map(underNewName);
-    // The latest holds what was there before it.
-    for (const path of new Set(actions.map(fullPathOf)))
-      byPath.set(
-        path,
-        actions.filter((action) => fullPathOf(action) === path),
-      );
-  }
-  return [...byPath.values()].flat();
-}
+    const isMeant = offer && isWaiting(offer) && !turn.prompt.startsWith(prompt);
+    return isMeant ? offer.actions.map(underNewName) : [];
+  });
 
 /** Without those of files that the agent does not see. */
 export const onlySent = ({ actions, texts }: Waiting, sent: ReadonlyMap<string, string>): Waiting => ({
@@ -74,17 +65,17 @@ export function waitingFor(turn: Turn, { actions: all }: Waiting, own: readonly 
 
 const openIn = (offer: Proposal | null) => (offer?.state === 'open' ? offer.actions : []);
 
-/** What the person has decided in the review of one turn waits in no other. */
-export function noteDecided(turn: Turn, decided: readonly FileActionRecord[]): void {
+/** What waits with one turn, or was decided there, waits with no other. */
+export function leaveNoOther(turn: Turn, taken: readonly FileActionRecord[]): void {
   for (const other of turnsIn(chatOf(turn)?.bubbles.peek() ?? [])) {
     const offer = other.proposal.peek();
     if (other === turn || offer?.state !== 'open') continue;
-    const actions = offer.actions.filter((action) => !holds(decided, action));
+    const actions = offer.actions.filter((action) => !holds(taken, action));
     if (actions.length === offer.actions.length) continue;
     const paths = new Set(actions.map(fullPathOf));
     const files = offer.files.filter(({ path }) => paths.has(path));
     other.proposal.value = actions.length ? { ...offer, actions, files } : null;
-    if (!actions.length) addNotes(other, 'decided with another reply');
+    if (!actions.length) addNotes(other, 'taken up by another reply');
   }
 }
 
