@@ -875,6 +875,24 @@ describe('a turn', () => {
     expect(existsSync(join(project, 'one.js'))).toBe(false);
   });
 
+  test('another attempt leaves alone what an earlier reply had proposed, whichever review has brought it', async () => {
+    const add = (name: string) => ({ type: 'create_file', path: name, content: `${name}\n` });
+    const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
+    platform.script(TURN, stream(final('Counted.', change)), stream(final('A list.', add('list.js'))));
+    await ask('fix the count');
+    await says('1 file to review · no commands run');
+    await ask('why not show them in a list?');
+    await says('2 files to review · no commands run');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => existsSync(join(project, 'list.js'))).toBe(true);
+    platform.script(TURN, stream(final('A table.', add('table.js'))));
+    await button('Undo and Regenerate').click();
+    await says('A table.');
+    expect(existsSync(join(project, 'list.js'))).toBe(false);
+    expect(read('check.js')).toContain('3 of 3');
+  });
+
   test('another attempt brings no line once more that the first has written', async () => {
     const edit = { type: 'apply_edit', path: 'twice.js', old_text: 'a();', new_text: 'a();\nb();' };
     app.home.write(`${project.slice(app.home.folder.length + 1)}/twice.js`, 'a();\nc();\n');

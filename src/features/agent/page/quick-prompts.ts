@@ -2,9 +2,10 @@
  * Prompts that nobody has to write: ready-made requests about the file on show, and the last prompt once more. What is
  * being written in the composer stays there.
  */
+import { fullPathOf } from '../../changes/page/given.ts';
 import { undoTurn } from '../../chat/page/changes-card.tsx';
 import { activeChat } from '../../chat/page/chats.ts';
-import type { Turn } from '../../chat/page/turn.ts';
+import { changedPathsOf, type Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
 import { promptText, sendPrompt } from '../../composer/page/composer.ts';
 import { inFront } from '../../context/page/sendable.ts';
@@ -33,6 +34,13 @@ interface Again {
   readonly mentions?: string;
 }
 
+/** What it has changed without going on from an earlier reply, by absolute path. */
+function ownFilesOf(turn: Turn): string[] {
+  const actions = turn.batches.peek().flatMap((batch) => batch.actions);
+  const earlier = new Set(actions.filter(({ meta }) => meta?.isEarlier).map(fullPathOf));
+  return changedPathsOf(turn).filter((path) => !earlier.has(path));
+}
+
 /** The last prompt, if nothing else is said. What it has changed is taken back first. */
 async function regenerate(again?: Again): Promise<void> {
   const bubbles = activeChat.peek().bubbles.peek();
@@ -50,7 +58,7 @@ async function regenerate(again?: Again): Promise<void> {
   const files = (again?.shown ?? []).map((path) => `@${relativePath(folder.peek(), path)}`);
   const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
-  if (turn) await undoTurn(turn);
+  for (const path of turn ? ownFilesOf(turn) : []) await undoTurn(turn!, path);
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
   return send(prompt, { images, subject: turn?.subject, shown });

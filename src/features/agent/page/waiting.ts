@@ -38,9 +38,13 @@ export function waitingBeside(turn: Turn, own: readonly FileActionRecord[]): Fil
 const openBefore = (turn: Turn): FileActionRecord[] =>
   turnsBefore(turn).flatMap(({ prompt, proposal }) => {
     const offer = proposal.peek();
+    if (!offer || !isWaiting(offer)) return [];
     // Who asks once more wants another answer, not more of the last one.
-    const isMeant = offer && isWaiting(offer) && !turn.prompt.startsWith(prompt);
-    return isMeant ? offer.actions.map(underNewName) : [];
+    const isAgain = turn.prompt.startsWith(prompt);
+    return offer.actions
+      .filter(({ meta }) => !isAgain || meta?.isEarlier)
+      .map(underNewName)
+      .map((action) => ({ ...action, meta: { ...action.meta, isEarlier: true } }));
   });
 
 /** Without those of files that the agent does not see. */
