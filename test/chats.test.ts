@@ -1,6 +1,7 @@
 /** A person with several chats: tabs, the history, and the next start after a crash. */
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { final, stream } from '../dev/platform/answers.ts';
 import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, aSecondLater, startApp } from './app.ts';
 
@@ -74,6 +75,18 @@ test('chats side by side, found again in the history and after the program was k
       await ask(next, 'And then?');
       const { history } = platform.requests('sorvik/ai-chat-stream').at(-1)!.body as { history: object[] };
       expect(history[0]).toEqual({ role: 'user', text: 'Import the prices' });
+
+      // What one has looked up shows with its chat, however much was said after it.
+      await next.page.getByRole('tab', { name: 'Prices' }).first().click();
+      platform.script('sorvik/ai-chat-stream', stream(final('Taxes. '.repeat(5000))));
+      await ask(next, 'And the taxes?');
+      await next.page.getByRole('tab', { name: 'Prices' }).first().click({ button: 'middle' });
+      await expect.poll(() => tabs(next)).toEqual(['Import the prices']);
+      await next.page.getByRole('button', { name: 'Chat history' }).click();
+      await next.page.keyboard.type('round');
+      await next.page.keyboard.press('Enter');
+      const found = next.page.getByRole('article').filter({ hasText: 'Round the prices' }).first();
+      await expect.poll(async () => (await found.boundingBox())?.y).toBeGreaterThan(0);
     } finally {
       await next.close();
     }

@@ -82,6 +82,8 @@ export function shortTitle(prompt: string): string {
 
 /** Whether new text keeps the end in view: as long as the person has not scrolled away from it. */
 export const followsEnd = signal(true);
+/** What somebody has looked up: its chat, once it shows, begins there and not with its end. */
+export const lookedUp = signal<Bubble | undefined>(undefined);
 
 /** The chat on show: another one in its place switches the column and the prompt box. A new one gets a tab. */
 export const activeChat = signal(newChat());

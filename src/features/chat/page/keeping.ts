@@ -18,6 +18,7 @@ import {
   exchange,
   isAtWork,
   knowBlank,
+  lookedUp,
   newChat,
   showTabs,
 } from './chats.ts';
@@ -358,12 +359,12 @@ const MOST_TABLESS = 20;
 /** Opens the closed chat that an exchange, or an unsent prompt, belongs to, as it was; false when there is none. */
 export function reopenChat(prompt: string, answer: string): boolean {
   const chat = tabless.find(({ bubbles, draft }) => {
-    const isAnswered = bubbles.peek().some((bubble, at, all) => {
-      const asked = all[at - 1];
-      const isAnswer = bubble.kind === 'agent' && bubble.turn.reply.peek() === answer;
-      return isAnswer && asked?.kind === 'user' && asked.text === prompt;
+    lookedUp.value = bubbles.peek().find((bubble, at, all) => {
+      const next = all[at + 1];
+      const isAnswered = next?.kind === 'agent' && next.turn.reply.peek() === answer;
+      return isAnswered && bubble.kind === 'user' && bubble.text === prompt;
     });
-    return isAnswered || (!answer && draft.peek().trim() === prompt);
+    return lookedUp.peek() || (!answer && draft.peek().trim() === prompt);
   });
   return putBack(chat);
 }

@@ -7,7 +7,7 @@ import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
-import { activeChat, type Bubble, type Chat, followsEnd, type UserBubble } from './chats.ts';
+import { activeChat, type Bubble, type Chat, followsEnd, lookedUp, type UserBubble } from './chats.ts';
 import { isLoadingChats } from './keeping.ts';
 import { Reply } from './reply.tsx';
 
@@ -54,8 +54,18 @@ function viewOf(bubble: Bubble): VNode {
 const LABELS = { user: 'You', agent: 'Agent', notice: 'Notice', step: 'By itself' };
 
 function BubbleView({ bubble }: { bubble: Bubble }) {
+  const element = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    if (lookedUp.peek() !== bubble) return;
+    lookedUp.value = undefined;
+    followsEnd.value = false;
+    // Turns far away have no height of their own.
+    const turns = element.current!.parentElement!.children as HTMLCollectionOf<HTMLElement>;
+    for (const { style } of turns) style.contentVisibility = 'visible';
+    element.current!.scrollIntoView();
+  }, []);
   return (
-    <article class={`bubble bubble-${bubble.kind}`}>
+    <article class={`bubble bubble-${bubble.kind}`} ref={element}>
       <h3 class="bubble-label">{LABELS[bubble.kind]}</h3>
       {bubble.kind === 'agent' && <Reply turn={bubble.turn} />}
       {bubble.kind === 'user' && <Prompt bubble={bubble} />}
