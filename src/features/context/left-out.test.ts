@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { final, stream, TURN } from '../../../dev/platform/answers.ts';
+import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
 
 const { app, platform } = await openWithPlatform();
@@ -130,20 +130,45 @@ test('what a program has said names no file for the turns that follow', async ()
   expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
 });
 
-test('a text that stands behind the difference of another file is not in front', async () => {
-  const { openFileByPath } = await import('../editor/page/documents.ts');
+test('Composer Agent sees what is in front, unless somebody says otherwise', async () => {
+  const { drop, openFileByPath } = await import('../editor/page/documents.ts');
+  const { runComposerAgent } = await import('../plans/page/ask.ts');
+  const document = await openFileByPath(join(app.home.folder, 'club/members.csv'));
+  for (const prompt of ['Make a page of these', 'Make a page. Do not read members.csv']) {
+    platform.script('sorvik/composer-agent/plan', json({ success: false, error: 'Busy' }));
+    await runComposerAgent(prompt);
+  }
+  const sent = platform.requests('sorvik/composer-agent/plan').map(({ body }) => JSON.stringify(body));
+  expect(sent.map((body) => body.includes('41000'))).toEqual([true, false]);
+  drop(document!);
+});
+
+test('the file of a difference is in front, and a text behind it is not', async () => {
+  const { drop, openFileByPath } = await import('../editor/page/documents.ts');
   const { addDocumentView } = await import('../workbench/page/places.ts');
-  await openFileByPath(join(app.home.folder, 'club/members.csv'));
+  const path = join(app.home.folder, 'club/members.csv');
+  const document = await openFileByPath(path);
   const isOpen = signal(true);
-  const over = { view: () => null, file: signal('a.js'), showText() {} };
-  addDocumentView({ id: 'over', label: 'Over it', order: 1, isOpen, ...over });
-  for (const isCovered of [true, false]) {
-    isOpen.value = isCovered;
+  const file = signal(join(app.home.folder, 'club/a.js'));
+  addDocumentView({ id: 'over', label: 'Over it', order: 1, isOpen, file, view: () => null, showText() {} });
+  const isSent = async () => {
     platform.reset();
     platform.script(TURN, stream(final('Well.')));
     await ask('What has changed here?');
     await expect.poll(() => platform.requests(TURN).length).toBe(1);
-    expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(!isCovered);
     await button('Send').waitFor();
-  }
+    return JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000');
+  };
+  expect(await isSent()).toBe(false);
+  isOpen.value = false;
+  expect(await isSent()).toBe(true);
+  drop(document!);
+  expect(await isSent()).toBe(false);
+  file.value = path;
+  isOpen.value = true;
+  expect(await isSent()).toBe(true);
+  expect(platform.requests(TURN)[0]!.body).toMatchObject({
+    context: { active_file: { path: 'members.csv' } },
+  });
+  isOpen.value = false;
 });

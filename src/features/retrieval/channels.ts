@@ -62,8 +62,8 @@ export const retrievalChannels = {
   >('ide:rag-search', 'or empty'),
   /** Of the open folder; an empty text without one. */
   getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
-  /** Their texts, as far as they fit. Secrets in them are still to be taken out. `at` is the file in front. */
-  buildComposerBundle: request<{ prompt?: string; at?: string }, CodebaseBundle>(
+  /** Their texts, as far as they fit. Secrets in them are still to be taken out. `shown` are those that go along though they are no code. */
+  buildComposerBundle: request<{ shown?: readonly string[]; ruledOut?: readonly string[] }, CodebaseBundle>(
     'ide:build-composer-bundle',
     'or empty',
   ),

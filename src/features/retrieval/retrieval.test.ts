@@ -169,7 +169,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     expect(ofProgram.filter((each) => !sent.includes(each))).toEqual([]);
     expect(sent).not.toContain('Hilde');
   }
-  const { text: named } = await desktopIDE.buildComposerBundle({ prompt: 'Sort patients.csv by name' });
+  const { text: named } = await desktopIDE.buildComposerBundle({ shown: [join(folderPath, 'patients.csv')] });
   expect(named).toContain('Hilde Brandt');
 
   await desktopIDE.sendAllTexts({ isOn: true });

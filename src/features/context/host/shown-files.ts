@@ -8,9 +8,15 @@ import { findGitFolder } from '../../workspace/host/repository.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
-/** Those that go unasked, or are named in what somebody has `said`; without what git is told to leave out. */
-export const collectShownFiles = async (folder: string, said = '', at = ''): Promise<readonly string[]> =>
-  withoutLeftOut(folder, goingAlong((await collectFilesForSearch(folder)).paths, said, at));
+/** What somebody has `shown` first, then what goes unasked: that is without what git is told to leave out. */
+export async function collectShownFiles(
+  folder: string,
+  shown: readonly string[] = [],
+): Promise<readonly string[]> {
+  const { paths } = await collectFilesForSearch(folder);
+  const unasked = await withoutLeftOut(folder, goingAlong(paths));
+  return [...new Set([...paths.filter((path) => shown.includes(path)), ...unasked])];
+}
 
 export async function withoutLeftOut(folder: string, paths: readonly string[]): Promise<readonly string[]> {
   const repositoryOf = repositoriesIn(folder);

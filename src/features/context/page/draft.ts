@@ -90,25 +90,32 @@ const withoutRepeats = (chunks: readonly object[]): object[] => [
   ...new Map(chunks.map((chunk) => [JSON.stringify(chunk), chunk])).values(),
 ];
 
+/**
+ * Notes which texts a prompt wants to be seen, and which not. "And the other way round?" speaks of what the last one that names any has
+ * named: the newest comes first.
+ */
+export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly string[]): void {
+  const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  const namedIn = (said: string) => filesNamedIn(said, folder.peek(), known, currentDocument.peek()?.path);
+  for (const said of prompts) {
+    const [named, wanted] = [namedIn(withoutPasted(said)), namedIn(wantedIn(said))];
+    for (const path of wanted) shown.add(path);
+    for (const path of named) {
+      // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
+      if (wanted.has(path) || isCode(path)) continue;
+      shown.delete(path);
+      ruledOut.add(path);
+    }
+    if (named.size) break;
+  }
+}
+
 export function startDraft(prompt: string, run: ContextRun, order = prompt): Draft {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
 
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
-  const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const namedIn = (said: string) => filesNamedIn(said, folder.peek(), known, currentDocument.peek()?.path);
-  // "And the other way round?" speaks of what the last prompt that names any has named.
-  for (const said of [order, ...(run.earlier ?? [])]) {
-    const [named, wanted] = [namedIn(withoutPasted(said)), namedIn(wantedIn(said))];
-    for (const path of wanted) run.audit.shown.add(path);
-    for (const path of named) {
-      // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
-      if (wanted.has(path) || isCode(path)) continue;
-      run.audit.shown.delete(path);
-      run.audit.ruledOut.add(path);
-    }
-    if (named.size) break;
-  }
+  noteNamed(run.audit, [order, ...(run.earlier ?? [])]);
 
   const isMissing = (path: string): boolean => {
     const name = relativePath(folder.peek(), path);

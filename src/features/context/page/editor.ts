@@ -3,6 +3,7 @@
 import { escapePattern } from '../../../text.ts';
 import {
   currentDocument,
+  documentAt,
   documents,
   type OpenDocument,
   shownDocuments,
@@ -11,11 +12,12 @@ import type { CodeEditor } from '../../editor/page/editors.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { scrubPart } from '../../secrets/texts.ts';
+import { detectLanguage } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import type { RedactionAudit } from '../redact.ts';
 import type { Draft } from './draft.ts';
-import { textToSend, whyNotSent } from './sendable.ts';
+import { fileOver, textToSend, whyNotSent } from './sendable.ts';
 
 const MOST_OPEN_FILES = 8;
 const MOST_OF_OPEN_FILE = 50_000;
@@ -39,10 +41,12 @@ export async function addEditor({ order, context, run: { audit } }: Draft): Prom
     const content = texts[at];
     if (content !== undefined) context.files.push({ path: nameOf(document), content });
   }
-  const active = currentDocument.peek();
-  const content = active && (await textToSend(active.path, MOST_OF_ACTIVE_FILE, audit));
+  // "Proofread this" beside a difference means that.
+  const active = fileOver() || (currentDocument.peek()?.path ?? '');
+  const content = active ? await textToSend(active, MOST_OF_ACTIVE_FILE, audit) : undefined;
+  const language = documentAt(active)?.language ?? detectLanguage(basename(active), content);
   context.active_file =
-    content === undefined ? null : { path: nameOf(active!), content, language: active!.language };
+    content === undefined ? null : { path: relativePath(folder.peek(), active), content, language };
   const editor = resolveFocusedMonacoEditor();
   context.current_selection = editor ? await selectionIn(editor, audit.shown) : null;
   const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];

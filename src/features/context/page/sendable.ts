@@ -25,12 +25,15 @@ const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name
 const others: (() => string)[] = [];
 export const showInFront = (nameOf: () => string): void => void others.push(nameOf);
 
+/** What a difference is about that stands before the texts; undefined where these are to be seen, empty for one of many files. */
+export const fileOver = (): string | undefined => openOne(documentViews.peek())?.file?.peek();
+
 /** What the person has in front of them now: files by path, the rest by name. */
 export function inFront(): Set<string> {
-  const isCovered = openOne(documentViews.peek())?.file !== undefined;
-  const shown = isCovered ? [shownIn.secondary.peek()] : shownDocuments.peek();
+  const over = fileOver();
+  const shown = over === undefined ? shownDocuments.peek() : [shownIn.secondary.peek()];
   const paths = shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : []));
-  return new Set([...paths, ...others.flatMap((nameOf) => nameOf() || [])]);
+  return new Set([over ?? '', ...paths, ...others.map((nameOf) => nameOf())].filter(Boolean));
 }
 
 /**

@@ -13,10 +13,10 @@ import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
 import type { Turn } from '../../chat/page/turn.ts';
 import { filesStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
-import { wantedIn } from '../../composer/page/pasted.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
+import { noteNamed } from '../../context/page/draft.ts';
+import { inFront } from '../../context/page/sendable.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
-import { currentDocument } from '../../editor/page/documents.ts';
 import { freeFromNow } from '../../editor/page/hands.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { readWish } from '../../prompt/wish.ts';
@@ -39,6 +39,7 @@ export async function runComposerAgent(message = promptText.peek().trim()): Prom
   if (!(await ensureWorkspaceForAiApply())) return;
   const chat = activeChat.peek();
   const earlier = promptsIn(chat.bubbles.peek());
+  const shown = inFront();
   if (!message) {
     openComposer();
     return showStatus('Enter a Composer instruction first.', READING);
@@ -55,7 +56,7 @@ export async function runComposerAgent(message = promptText.peek().trim()): Prom
   // What is typed from now on is for the next prompt.
   if (chat.draft.peek().trim() === message) chat.draft.value = '';
   try {
-    await askForPlan(turn, earlier, signal);
+    await askForPlan(turn, earlier, shown, signal);
   } catch (failure) {
     removeTurn(turn);
     chat.draft.value = [message, chat.draft.peek()].filter(Boolean).join('\n\n');
@@ -70,16 +71,22 @@ let asked = new AbortController();
 /** A plan belongs to the folder and the account that it was asked for. */
 export const callOffPlan = (): void => asked.abort();
 
-async function askForPlan(turn: Turn, earlier: readonly string[], signal: AbortSignal): Promise<void> {
+async function askForPlan(
+  turn: Turn,
+  earlier: readonly string[],
+  shown: Set<string>,
+  signal: AbortSignal,
+): Promise<void> {
   const { prompt: message } = turn;
   const given = new GivenTexts();
   const isFree = freeFromNow();
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
-  const at = currentDocument.peek()?.path ?? '';
-  const bundle = await desktopIDE.buildComposerBundle({ prompt: wantedIn(message), at }, signal);
+  const audit = createAudit(shown);
+  noteNamed(audit, [message, ...earlier]);
+  const named = { shown: [...audit.shown], ruledOut: [...audit.ruledOut] };
+  const bundle = await desktopIDE.buildComposerBundle(named, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
-  const audit = createAudit();
   const text = scrubText(bundle.text, audit);
 
   step.value = 'Planning…';

@@ -66,7 +66,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
   });
   bridge.handle(
     retrievalChannels.buildComposerBundle,
-    async ({ prompt = '', at = '' }) => {
+    async ({ shown = [], ruledOut = [] }) => {
       const workspace = requireFolder('Open a workspace folder first');
       if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
       if (isForEverything(workspace)) {
@@ -74,8 +74,9 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
           'A plan takes along all files, and yours lie here. Open the folder of the project alone.',
         );
       }
-      const shown = await collectShownFiles(workspace, prompt, at);
-      return work('bundleProject', workspace, shown, config.composerBundleMaxChars);
+      const all = await collectShownFiles(workspace, shown);
+      const files = all.filter((path) => !ruledOut.includes(path));
+      return work('bundleProject', workspace, files, config.composerBundleMaxChars);
     },
     'The files of this folder could not be read',
   );

@@ -8,7 +8,6 @@ import type { Bridge } from '../../../bridge/host/bridge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
 import { isCode, isManifest } from '../language.ts';
-import { filesNamedIn } from '../named.ts';
 import { basename, isWithin } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
 import { isForEverything } from './projects.ts';
@@ -118,13 +117,9 @@ function liesBesideManifest(path: string): boolean {
   }
 }
 
-/** Those of the files that go unasked, or because `said` names them while somebody works `at` one. */
-export function goingAlong(paths: readonly string[], said = '', at = ''): readonly string[] {
-  if (sendsAllTexts()) return paths;
-  const named = filesNamedIn(said, activeWorkspace(), paths, at);
-  const isOfProgram = programsIn();
-  return paths.filter((path) => isOfProgram(path) || named.has(path));
-}
+/** Those of the files that go unasked. */
+export const goingAlong = (paths: readonly string[]): readonly string[] =>
+  sendsAllTexts() ? paths : paths.filter(programsIn());
 
 /** Whether no program lies in the open folder, but a person's own files: their names say a lot, too. */
 export const isPersonal = (paths: readonly string[]): boolean =>
