@@ -201,6 +201,15 @@ it.each<[string, string, object, string]>([
     { old_text: '8080:  app', new_text: '9090: web' },
     'ports:\n  9090: web\n',
   ],
+  [
+    'the end of a block among new lines that come as deep as the old ones',
+    'a {\n  & b {\n    top: 0;\n  }\n}\n',
+    {
+      old_text: '  & b {\n    top: 0;\n  }',
+      new_text: '  & c {\n    left: 0;\n  }\n}\nd {\n  top: 0;',
+    },
+    'a {\n  & c {\n    left: 0;\n  }\n}\nd {\n  top: 0;\n}\n',
+  ],
   ['dots in a list', '* a\n* b\n', { old_text: '* b', new_text: '* ...\n* c' }, '* a\n* ...\n* c\n'],
   [
     'the body of a new function',

@@ -57,11 +57,12 @@ function atDepth(text: string, start: string, old: string, after: string): strin
   const outer = Math.min(indent.length, outermost(there));
   const depths = new Map(there.map((line) => [line.trim(), depthOf(line)]));
   const stood = new Set(there.filter((line) => !isBlank(line)));
-  const isFurtherOut = ENDS_BLOCK.test(first) && !ENDS_BLOCK.test(there[0]!);
+  const isFurtherOut = !isBehind && ENDS_BLOCK.test(first) && !ENDS_BLOCK.test(there[0]!);
   const signsAgainst = (lines: readonly string[], by: number): number => {
-    const out = lines.findIndex((line) => !isBlank(line) && depthOf(line) < outer);
     // Behind a blank line may come the next part of the file, where the one around it ends.
-    const leaves = !by && out > 0 && isBlank(lines[out - 1]!) && depthBelow(after) < outer;
+    const out = lines.findIndex((line) => !isBlank(line) && depthOf(line) < outer);
+    const isNextPart = out > 0 && isBlank(lines[out - 1]!) && depthBelow(after) < outer;
+    const leaves = by === 0 && (isFurtherOut || isNextPart);
     const isInPlace = indentOf(lines[0]!) === indent && !isFurtherOut;
     return [
       outermost(lines) !== outer && !leaves,
@@ -75,8 +76,8 @@ function atDepth(text: string, start: string, old: string, after: string): strin
   // In a text of several lines, blanks are a part of it.
   const opensText = (first.match(/`|"""|'''/g) ?? []).length % 2 === 1;
   if (!opensText && (isBehind || outermost(moving) === 0)) ways.push(outer);
-  // Who begins with the first line as it stands has lost nothing.
-  const [best] = (first === there[0] ? [0] : [...new Set(ways)])
+  // Who begins as deep as the old lines has lost nothing.
+  const [best] = (indentOf(first) === indent ? [0] : [...new Set(ways)])
     .flatMap((by) => {
       const heads = [isBehind ? start + first : moved(first, by, indent[0])];
       if (!isBehind && !indentOf(first) && !isFurtherOut) heads.unshift(indent + first);
