@@ -33,6 +33,8 @@ export const BUILT: ReadonlySet<string> = new Set([
   'vendor',
   'dist',
   'build',
+  '_site',
+  '_book',
   'coverage',
   'tmp',
   'temp',
