@@ -183,12 +183,12 @@ test('an offer below an earlier reply asks for that one again', async () => {
   platform.reset();
   const sent = () => platform.requests(TURN).map(({ body }) => JSON.stringify(body));
   await ask('What did I do in spring?');
-  await button('Ask again with all texts').waitFor();
+  await button('Send all texts from now on').waitFor();
   await expect.poll(() => sent().length).toBe(1);
   await ask('Thank you very much');
   await expect.poll(() => sent().length).toBe(2);
   await button('Send').waitFor();
-  await button('Ask again with all texts').click();
+  await button('Send all texts from now on').click();
   await expect.poll(() => sent().length).toBe(3);
   expect(sent()[2]).toContain('"message":"What did I do in spring?');
   await button('Send').waitFor();

@@ -11,10 +11,10 @@ export async function sendAllTexts(isOn: boolean): Promise<void> {
 
 /** Below a reply that had to do without them. */
 export function offerAllTexts(turn: Turn, askAgain: () => unknown): void {
-  const label = 'Ask again with all texts';
+  const label = 'Send all texts from now on';
   addOffer(turn, {
     label,
-    hint: 'Notes, lists and settings of this folder then go along with your prompts, too, but no secrets. The settings of the agent take it back.',
+    hint: 'Notes, lists and settings of this folder then go along with this prompt and all later ones, but no secrets. The settings of the agent take it back.',
     isAside: true,
     async run() {
       await sendAllTexts(true);
