@@ -132,11 +132,9 @@ export type Kept = ReturnType<typeof keptIn>;
 export function keptIn(folder: string, inside?: string) {
   const files = trustIn(folder, inside);
   const all = () => files.readJson<readonly string[] | undefined>(FILE, undefined) ?? keptEarlier(files);
-  const replace = (names: readonly string[]) => files.writeJson(FILE, [...new Set(names)]);
   return {
     has: (name: string): boolean => all().includes(name),
-    add: (names: readonly string[]): void => replace([...all(), ...names]),
-    replace,
+    add: (names: readonly string[]): void => files.writeJson(FILE, [...new Set([...all(), ...names])]),
   };
 }
 

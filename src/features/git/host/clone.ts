@@ -16,7 +16,6 @@ import {
   UNKNOWN_SERVER,
   withoutCredentials,
 } from '../remote-url.ts';
-import { knowAsOwn } from './consent.ts';
 import { begin, readAny, reword } from './git.ts';
 import { bringAllSubmodules } from './submodules.ts';
 import type { Tokens } from './tokens.ts';
@@ -58,7 +57,6 @@ export function registerClone(bridge: Bridge, tokens: Tokens, telemetry: Telemet
     await checkOutAny(folderPath);
     // One that cannot be had keeps nobody from the rest.
     await bringAllSubmodules(folderPath).catch((error: Error) => tell(error.message));
-    await knowAsOwn(folderPath);
     void telemetry.track('workspace.cloned', { via: 'clone-repo' });
     // Whoever has gone on to another folder meanwhile, or is at work, stays there until they say so.
     const isFree = (await goingOnWith(window)).sentences.length === 0;

@@ -76,6 +76,14 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
       git('config', 'core.hooksPath', '.husky/_');
     },
   ],
+  [
+    'a hook that those which the person has for all repositories go on to',
+    ({ hook, git, root }) => {
+      hook('.git/hooks/post-commit');
+      writeAt(join(root, '../hooks/post-commit'), '#!/bin/sh\n.git/hooks/post-commit\n', 0o755);
+      git('config', '--global', 'core.hooksPath', '~/hooks');
+    },
+  ],
   ['fsmonitor', ({ git }, program) => void git('config', 'core.fsmonitor', program)],
   [
     'a filter',
@@ -515,26 +523,31 @@ test('a commit that names a repository lying here starts nothing of that one', a
   expect(await ide.gitCommit({ message: 'x' })).toMatchObject({ ok: false, asks: { folder: root } });
 });
 
-test('a clone, and a repository that begins here, raise no question for what the person has git put there', async () => {
-  const host = await openHost({ files: { '.gitconfig': `${ADA}\ttemplateDir = ~/template\n` } });
+test('a clone raises no question, unless the person has hooks put into each: those may start what it says', async () => {
+  const host = await openHost({ files: { '.gitconfig': ADA } });
   const { folder } = host.home;
-  writeAt(join(folder, 'template/hooks/post-commit'), '#!/bin/sh\n', 0o755);
   const { ide, root, gitIn } = await openShop(host);
-  expect(await ide.cloneRepo({ repoUrl: root, targetParent: folder, destinationName: 'copy' })).toMatchObject(
-    {
-      ok: true,
-    },
-  );
-  expect(existsSync(join(folder, 'copy/libs/part/a.txt'))).toBe(true);
+  const clone = async (destinationName: string) => {
+    const request = { repoUrl: root, targetParent: folder, destinationName };
+    expect(await ide.cloneRepo(request)).toMatchObject({ ok: true });
+    return join(folder, destinationName);
+  };
+  expect(existsSync(join(await clone('copy'), 'libs/part/a.txt'))).toBe(true);
   expect(await ide.gitCreateBranch({ name: 'other' })).toEqual({ ok: true });
-  // From now on there is something else.
-  gitIn(join(folder, 'copy'), 'config', 'core.hooksPath', '.husky/_');
-  expect(await ide.gitCreateBranch({ name: 'third' })).toMatchObject({ ok: false });
 
-  mkdirSync(join(folder, 'new'));
-  await ide.openWorkspace({ folderPath: join(folder, 'new') });
+  writeAt(join(folder, 'template/hooks/pre-commit'), '#!/bin/sh\n. ./.pre-commit-config\n', 0o755);
+  gitIn(folder, 'config', '--global', 'init.templateDir', '~/template');
+  const second = await clone('second');
+  expect(await ide.gitCommit({ message: 'Two' })).toMatchObject(refused(second));
+});
+
+test('a repository that begins here raises no question', async () => {
+  const host = await openHost({ files: { '.gitconfig': ADA, 'new/a.txt': '' } });
+  const { desktopIDE: ide } = await host.openWindow(async () => ({}));
+  await ide.openWorkspace({ folderPath: join(host.home.folder, 'new') });
   expect(await ide.gitInit()).toMatchObject({ ok: true });
   expect((await ide.getGitHistory()).commits).toHaveLength(1);
+  expect(await ide.gitStageAll()).toEqual({ ok: true });
 });
 
 test('a repository that begins where somebody has laid hooks out starts none of them', async () => {

@@ -13,15 +13,7 @@ import { isRepositoryData } from '../../workspace/host/repository-data.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { isWorkingTree } from './looking.ts';
 import { linksIn, mayStartSomething, refuseUnreadable } from './nearby.ts';
-import {
-  ENTERED,
-  INSIDE,
-  LARGE_FILES,
-  type Place,
-  placeOf,
-  programsOf,
-  repositoriesAmong,
-} from './programs.ts';
+import { ENTERED, type Place, placeOf, programsOf, repositoriesAmong } from './programs.ts';
 
 /**
  * All working trees of a repository have its hooks and settings, so that one answer serves them. One about the repository that holds
@@ -110,7 +102,7 @@ async function broughtIn(place: Place, by: By): Promise<Brought> {
   const kept = keptFor(place);
   const isNothing = kept.has(GIT) || (by === 'prompt' && !(await programsOf(place, { isLook: true })).length);
   if (isNothing) return askedBy(folder, []);
-  const all = (await programsOf(place)).filter(({ what }) => !kept.has(what));
+  const all = await programsOf(place);
   const isEntered = by === 'step' && all.every(({ purpose }) => purpose === ENTERED);
   if (all.length && isEntered) return askedBy(folder, []);
   return {
@@ -146,16 +138,4 @@ export async function requireOwnData(folder: string): Promise<void> {
   const place = await placeOf(folder);
   if (!place) return;
   if ([place.gitFolder, place.shared].some((path) => linksIn(path).length)) await requireConsent(folder);
-}
-
-/** For a repository that git has just made here. */
-export async function knowAsOwn(folder: string): Promise<void> {
-  const place = await placeOf(folder);
-  const all = place ? await programsOf(place) : [];
-  // What stands among the files came with them.
-  const programs = all.filter(
-    ({ purpose, what }) => ![INSIDE, LARGE_FILES].includes(purpose) && !what.endsWith('(core.hooksPath)'),
-  );
-  // Whatever was said of another one at this place does not count for it.
-  if (place) keptFor(place).replace(programs.map(({ what }) => what));
 }

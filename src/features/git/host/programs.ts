@@ -40,8 +40,8 @@ const LOOKS = 'When Git looks at your files or shows them';
 const STEPS = 'When you commit, merge, push or change branches';
 const SERVERS = 'On the way to servers, with your commits and your sign-in';
 export const ELSEWHERE = 'Places elsewhere, where files are read, replaced and deleted';
-export const INSIDE = 'In repositories inside this one';
-export const LARGE_FILES = 'Your large files go there, and not to the address that shows';
+const INSIDE = 'In repositories inside this one';
+const LARGE_FILES = 'Your large files go there, and not to the address that shows';
 /** The workbench's own steps never come to these. */
 export const ENTERED = 'When somebody enters Git commands';
 
@@ -308,12 +308,12 @@ function hooksOf(
   const other = settings.findLast(({ key }) => key === 'core.hookspath');
   const place = other && resolve(folder, other.value);
   if (!place || isSame(place, usual)) return { each: hooksIn(usual) };
+  if (other.value === '/dev/null') return { each: [] };
   // The person's own setting may still mean a folder among the project's files.
-  const isBrought = !isAbsolute(other.value) && existsSync(place);
-  const isTheirs = other.value !== '/dev/null' && (other.isOfFolder || isBrought);
-  return isTheirs
-    ? { all: `all hooks in ${other.value} (core.hooksPath)`, each: hooksIn(place) }
-    : { each: [] };
+  const isTheirs = other.isOfFolder || (!isAbsolute(other.value) && existsSync(place));
+  if (isTheirs) return { all: `all hooks in ${other.value} (core.hooksPath)`, each: hooksIn(place) };
+  // Those that somebody has for all repositories often go on to those of each.
+  return { each: hooksIn(usual) };
 }
 
 /** Whole, but for what signs somebody in. */

@@ -14,7 +14,7 @@ import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
 import { gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, isConflict, readGitStatus, shortStatus } from '../status.ts';
-import { knowAsOwn, requireInside, treesIn } from './consent.ts';
+import { requireInside, treesIn } from './consent.ts';
 import { diffOf } from './differences.ts';
 import { findUnfiltered } from './filters.ts';
 import {
@@ -241,9 +241,7 @@ async function initialise() {
   if (isOne) {
     return { already: true, message: 'Already a Git repository' };
   }
-  const isNew = !existsSync(join(openFolder(), '.git'));
   await begin(['init']);
-  if (isNew) await knowAsOwn(openFolder());
   const who: string[] = [];
   for (const field of ['email', 'name'] as const) {
     if (!(await readAny(['config', '--get', `user.${field}`]))) {
