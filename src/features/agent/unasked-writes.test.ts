@@ -1,4 +1,5 @@
 /** What an answer tries to bring to the disk, or to run, although nobody has asked for it. */
+import { execFileSync } from 'node:child_process';
 import {
   chmodSync,
   existsSync,
@@ -206,6 +207,21 @@ test('what runs or is on show starts no new file before somebody has looked at i
   await expect.poll(() => isThere('about.html')).toBe(true);
   expect(isThere('contact.html')).toBe(false);
   preview.hide();
+
+  // Many have their server or tests in a terminal of their own: that one has no parent here.
+  if (process.platform === 'linux') {
+    const isWorkedIn = async () => (await app.desktopIDE.isFolderWorkedIn()).isWorkedIn;
+    app.home.write(`${basename(project)}/open.txt`, '');
+    const program = "setInterval(() => fs.existsSync('open.txt') || process.exit(), 50)";
+    execFileSync('sh', ['-c', `node -e "${program}" >/dev/null 2>&1 &`], { cwd: project });
+    await expect.poll(isWorkedIn).toBe(true);
+    answer('price.js');
+    await ask('add one for prices');
+    await says('6 files to review');
+    expect(isThere('price.js')).toBe(false);
+    rmSync(join(project, 'open.txt'));
+    await expect.poll(isWorkedIn).toBe(false);
+  }
   answer('cart.js', 'cart.test.js');
   await ask('add another helper');
   await expect.poll(() => isThere('cart.test.js')).toBe(true);

@@ -79,6 +79,8 @@ export const changesChannels = {
     'ide:get-change-targets',
     'as is',
   ),
+  /** Whether programs are at work there that somebody has started elsewhere: they may take up new files. */
+  isFolderWorkedIn: request<void, { isWorkedIn: boolean }>('ide:is-folder-worked-in'),
   changeByAgent: request<AgentChange, AgentChangeResult>('ide:change-by-agent', 'as is'),
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
   /** Refused where it has begun or deleted the file, or where one of them is no text. */

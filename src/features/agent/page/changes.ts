@@ -77,7 +77,7 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
     made,
     onlyChecks: run.followUp === 'check',
     isOtherBranch: hasLeftBranch(run),
-    isTakenUp,
+    isTakenUp: (place) => project.isWorkedIn === true || isTakenUp(place),
     isForPerson(place) {
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));

@@ -8,8 +8,9 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import { entryAt, isFile } from '../../../real-path.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
+import { isWorkedIn } from '../../processes/host/list.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { beforeEntryDeleted, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -60,6 +61,10 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 
   bridge.handle(changesChannels.getChangeTargets, async (paths) => ({
     targets: await targetsOf(paths, startedByGit),
+  }));
+
+  bridge.handle(changesChannels.isFolderWorkedIn, async () => ({
+    isWorkedIn: await isWorkedIn(activePlace()),
   }));
 
   bridge.handle(changesChannels.getUndoableBatches, () => {

@@ -3,7 +3,7 @@
  * another project's that answers there: only one that a program of this workbench has brought up counts.
  */
 import { isTaken } from '../../../ports.ts';
-import { listProcesses } from '../../processes/host/list.ts';
+import { ourProcesses } from '../../processes/host/list.ts';
 import { listenersAt } from '../../processes/host/local-server.ts';
 import { showsPage } from './probe.ts';
 
@@ -35,17 +35,3 @@ const portOf = (url: string): number => {
   const { port, protocol } = new URL(url);
   return Number(port) || (protocol === 'https:' ? 443 : 80);
 };
-
-const MOST_STEPS = 100;
-
-/** Tells those that this host has started, itself or through others. */
-async function ourProcesses(): Promise<(pid: number) => boolean> {
-  const parents = new Map((await listProcesses()).map(({ pid, parent }) => [pid, parent]));
-  return (listener) => {
-    let pid = listener;
-    // Numbers are used again, so that some systems show rings.
-    for (let steps = 0; pid && pid !== process.pid && steps < MOST_STEPS; steps++)
-      pid = parents.get(pid) ?? 0;
-    return pid === process.pid;
-  };
-}

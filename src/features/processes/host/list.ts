@@ -1,6 +1,7 @@
 /** What runs on this machine. */
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { tmpdir } from 'node:os';
+import { liesIn } from '../../../real-path.ts';
 import { runProgram } from './program.ts';
 
 export interface Process {
@@ -51,4 +52,37 @@ function listFromFiles(): readonly Process[] {
       return [];
     }
   });
+}
+
+const MOST_STEPS = 100;
+
+/** Tells those that this host has started, itself or through others. */
+export async function ourProcesses(): Promise<(pid: number) => boolean> {
+  const parents = new Map((await listProcesses()).map(({ pid, parent }) => [pid, parent]));
+  return (listener) => {
+    let pid = listener;
+    // Numbers are used again, so that some systems show rings.
+    for (let steps = 0; pid && pid !== process.pid && steps < MOST_STEPS; steps++)
+      pid = parents.get(pid) ?? 0;
+    return pid === process.pid;
+  };
+}
+
+/** What follows the files of a project, like its server and its tests, mostly runs in one of these. */
+const INTERPRETER = /\/(?:node|deno|bun|python|ruby|php|java)[\d.]*$/;
+
+/** Whether somebody has a program at work in a folder that this host has not started. Linux alone tells where they work. */
+export async function isWorkedIn(folder: string): Promise<boolean> {
+  if (process.platform !== 'linux') return false;
+  const all = readdirSync('/proc').filter((id) => {
+    try {
+      const [place, program] = ['cwd', 'exe'].map((name) => readlinkSync(`/proc/${id}/${name}`));
+      return liesIn(folder, place!) && INTERPRETER.test(program!);
+    } catch {
+      // Another user's, or no process.
+      return false;
+    }
+  });
+  const isOurs = all.length ? await ourProcesses() : undefined;
+  return all.some((id) => !isOurs!(Number(id)));
 }
