@@ -116,9 +116,7 @@ describe('a turn', () => {
     ]);
     await ask('and in blue');
     await says('In blue.');
-    await says('2 proposed file changes, reviewed below');
-    expect(await button('Review & Apply').count()).toBe(1);
-    await button('Review & Apply').click();
+    await button('Review & Apply').last().click();
     await button('Apply').click();
     await expect
       .poll(() => existsSync(join(project, 'page.js')) && read('page.js'))

@@ -13,9 +13,9 @@ import { revealLine } from '../../editor/page/go-to.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { activeChat, latestTurn, turnsIn } from './chats.ts';
+import { latestTurn } from './chats.ts';
 import { isAsking } from './question.tsx';
-import { type Proposal, type ProposedFile, type Turn, undoneIn } from './turn.ts';
+import { type Turn, undoneIn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
@@ -93,8 +93,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
   const isOpen = proposal.state === 'open';
   const files = byFile(proposal.files);
   const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
-  const later = isOpen ? laterReview(turn, proposal) : undefined;
-  const review = () => reviewOf(later ?? turn);
+  const review = () => reviewOf(turn);
   const dismiss = () => {
     turn.proposal.value = { ...proposal, state: 'dismissed' };
     showStatus('Proposed changes dismissed');
@@ -103,11 +102,11 @@ function ProposalCard({ turn }: { turn: Turn }) {
     <section class="changes-card" data-state={proposal.state} aria-label={what}>
       <header>
         <FileDiff size={16} strokeWidth={1.75} aria-hidden="true" />
-        <h3>{later ? `${what}, reviewed below` : what}</h3>
+        <h3>{what}</h3>
         {!isOpen && <ReviewButton turn={turn} />}
       </header>
       <Files files={files} onOpen={review} />
-      {isOpen && !later && (
+      {isOpen && (
         <footer>
           <button type="button" class="quiet" onClick={dismiss}>
             Dismiss
@@ -124,16 +123,6 @@ function ProposalCard({ turn }: { turn: Turn }) {
       )}
     </section>
   );
-}
-
-/** The last review of a chat holds all that waits there. Who could answer both would dismiss here what they apply there. */
-function laterReview(turn: Turn, { files }: Proposal): Turn | undefined {
-  const turns = turnsIn(activeChat.value.bubbles.value);
-  return turns.slice(turns.indexOf(turn) + 1).findLast(({ proposal, isLive }) => {
-    const offer = proposal.value;
-    const isThere = ({ path }: ProposedFile) => offer!.files.some((file) => file.path === path);
-    return offer?.state === 'open' && !isLive.value && files.every(isThere);
-  });
 }
 
 interface FilesProps {
