@@ -36,7 +36,9 @@ export function linesOf(text = ''): string[] {
  */
 export function newTextOf(current: string, action: FileActionRecord): string {
   const text = newTextIn(withLineFeeds(current), action);
-  return current.includes('\n') ? withBreaksOf(current, text.split(/\r?\n/)) : text;
+  if (!current.includes('\n')) return text;
+  const lines = withLineFeeds(text);
+  return current.includes('\r\n') ? withBreaksOf(current, lines.split('\n')) : lines;
 }
 
 function newTextIn(current: string, action: FileActionRecord): string {
