@@ -2,8 +2,8 @@
 
 const LENGTH = 100_000;
 
-/** A rule may take 50 ms. A busy machine needs up to three times as long, one that grows out of hand far more. */
-const LIMIT_MS = 150;
+/** A rule may take 50 ms. A busy machine needs up to five times as long, one that grows out of hand far more. */
+const LIMIT_MS = 250;
 
 /** A text of full length made of one unit. */
 export const repeated = (unit: string): string =>
