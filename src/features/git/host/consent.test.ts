@@ -452,11 +452,14 @@ test('a repository that lies among the files is staged after a yes only: each lo
 
   await ide.openWorkspace({ folderPath: new_ });
   expect(await ide.gitInit()).toMatchObject({ ok: true });
+  gitIn(join(new_, 'copy'), 'config', 'alias.st', '!x');
   const { asks } = (await ide.gitStageAll()) as Refused;
   expect(asks?.programs).toContainEqual({
     purpose: 'In repositories inside this one',
     what: `copy: core.fsmonitor = echo ran >>"${mark}"`,
   });
+  // A yes would count for that, too.
+  expect(asks?.programs).toContainEqual(expect.objectContaining({ what: 'copy: alias.st = !x' }));
 });
 
 test.runIf(process.platform === 'linux')(

@@ -173,8 +173,8 @@ export async function programsOf(
     }
     // Once one is staged, each look at this repository starts what it names. A working tree of this one brings nothing new.
     const beside = (await visitAll(entries.filter((entry) => entry.endsWith('/'))))
-      .filter(({ purpose, what }) => purpose !== ENTERED && !found.some((one) => one.what === what))
-      .map(({ what }) => ({ purpose: INSIDE, what }));
+      .filter(({ what }) => !found.some((one) => one.what === what))
+      .map(({ purpose, what }) => ({ purpose: purpose === ENTERED ? ENTERED : INSIDE, what }));
     const remotes = folder ? remotesIn(folder, brought, common) : [];
     const reached = await Promise.all(remotes.map((path) => visit(path)));
     const kept = [own, common].flatMap((path) => gitFoldersIn(join(path, 'modules')));

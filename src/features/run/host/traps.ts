@@ -29,7 +29,7 @@ export async function trapsForCommands(line: string): Promise<Named[]> {
   );
   const named = line ? await waysInSettings(settings, own) : [];
   const ways = [...links, ...named].filter(([, place]) => !liesIn(own, place));
-  const places = foldersIn(line);
+  const places = /\b(?:cd|pushd)\s/.test(line) ? foldersIn(line) : new Set([folder]);
   // It begins a list of options, which stands in the file of that name.
   const isList = (path: string) => isFile(join(dirname(path), basename(path).slice(1)));
   const options = all.filter(
