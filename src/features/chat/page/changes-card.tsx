@@ -92,6 +92,9 @@ function ProposalCard({ turn }: { turn: Turn }) {
   if (!proposal || proposal.state === 'applied' || turn.isLive.value) return null;
   const isOpen = proposal.state === 'open';
   const files = byFile(proposal.files);
+  const notes = new Set(files.map(({ note }) => note));
+  /** What holds for all of them stands there once. */
+  const note = files.length > 1 && notes.size === 1 && files[0]!.note;
   const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
   const review = () => reviewOf(turn);
   const dismiss = () => {
@@ -105,7 +108,8 @@ function ProposalCard({ turn }: { turn: Turn }) {
         <h3>{what}</h3>
         {!isOpen && <ReviewButton turn={turn} />}
       </header>
-      <Files files={files} onOpen={review} />
+      {note && <em>{note}</em>}
+      <Files files={note ? files.map((file) => ({ ...file, note: '' })) : files} onOpen={review} />
       {isOpen && (
         <footer>
           <button type="button" class="quiet" onClick={dismiss}>
