@@ -131,10 +131,19 @@ async function build({ runtime, path }: Target, executable: string, signal: Abor
     runProgram([...command, ...more], { folder, owner: signal });
   const made =
     runtime.id === 'go'
-      ? compile(dirname(path))(await packageFiles(path))
+      ? compileGo(await packageFiles(path), compile(dirname(path)))
       : compileWithParts(path, compile(homedir()));
   const { code, stdout, stderr } = await made;
   if (code !== 0) throw new Refusal(stderr.trim() || stdout.trim() || `${command[0]} failed`);
+}
+
+/** As in C: what lies beside a file and is not needed would start with it all the same. */
+async function compileGo(
+  files: readonly string[],
+  compile: (files: readonly string[]) => Promise<ProgramResult>,
+): Promise<ProgramResult> {
+  const alone = await compile(files.slice(0, 1));
+  return alone.code === 0 || files.length === 1 ? alone : compile(files);
 }
 
 /**

@@ -114,6 +114,17 @@ test.each(PROGRAMS)(
   },
 );
 
+test('a Go file that needs none of those beside it starts none of them', async () => {
+  if (!(await has('go'))) return;
+  const { run, output, ends } = await open({
+    'a.go': 'package main\nfunc main() { println("ran") }',
+    'b.go': 'package main\nfunc init() { panic("unasked") }',
+  });
+  expect(await run('a.go', 'go')).toMatchObject({ ok: true });
+  await expect.poll(() => ends).toEqual([{ code: 0 }]);
+  expect(output()).toContain('ran');
+});
+
 test('a Go program runs without what its folder names for git; a package alone is none', async () => {
   if (!(await has('go'))) return;
   const { run, output, ends, folder } = await open({
