@@ -93,6 +93,10 @@ const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrase
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
 
+/** "members.csv holds patients, so don't read it": its second part speaks of the first. */
+const TELLS = /^ (?:in |the |die )?@ /;
+const OF_IT = / (?:it|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) |^(?: \S+){1,3} $/;
+
 /** "It is 14, not 15" */
 const CORRECTS = /^ \p{L}+ [\d ]+$/u;
 
@@ -137,7 +141,9 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const isAsked = ASKS.test(orders[at]!) || /^\s*[?？؟]/.test(own.slice(own.indexOf(text) + text.length));
     // "Not app.js" does, too.
     const isOfFiles = words.size < 2 || TOUCH.test(meant);
-    const isHidden = !isAsked && HIDES.test(meant);
+    const next = orders[at + 1] ?? '';
+    const isHidden =
+      !isAsked && (HIDES.test(meant) || (TELLS.test(meant) && OF_IT.test(next) && HIDES.test(next)));
     return { text, rulesOut, isOfFiles, isAsked, isHidden, files, words };
   });
 

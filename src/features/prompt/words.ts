@@ -19,8 +19,8 @@
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
-en hide  (dont|(?<!(does|did|is) )not|never|without|nothing|no need) (* ){0,4}(send*|sent|read*|look*|open*|see|seeing|shar*|upload*|use|using|includ*|access*|leave), dont need (the )?@*, leave (* ){0,5}(alone|out|aside), leave (the )?@(?= $), (?<=@ )alone
-en hide  (keep|stay*) (* ){0,4}(private|secret|here|out|away|to (yourself|me)|on this *), hands off, ignore, forget (about )?(the )?@*, exclude*, confidential, (is|are|its) (private|secret|sensitive), (without|except|apart from|not) (at |in |the )?@*
+en hide  (dont|(?<!(does|did|is) )not|never|without|nothing|no|avoid|refrain from|rather you didnt) (* ){0,4}(send*|sent|read*|look*|peek*|open*|see|seeing|shar*|upload*|transmit*|access*|leave), (dont|(?<!(does|did) )not|never|without) (use|using|includ*|need|attach*|give) (the |my |file ){0,2}@*, leave (the |my |file ){0,2}@*(?= (alone|out|aside|$)), (?<=@* )alone
+en hide  (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on this *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) (private|secret|sensitive), (without|except|apart from|not) (at |in |with |the )?@*
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault ((is|are|does|did|wo|ca)|(?!(please|and|but|so|then|also) )* do)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (is|are|was|were)(nt| not) (read|found), (dont|without) (forget|worry|bother|break)*
 en fault why (is|does|do) (* ){1,9}not, not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
@@ -33,8 +33,8 @@ en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|cod
 en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|gives|throws|breaks))
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort, @vertraulich*
-de hide  (nicht|nie|niemals|ohne) (* ){0,2}(les*|send*|schick*|offne*|anseh*|anschau*|anzu(seh|schau)*|verwend*|benutz*|hochlad*|weitergeb*|mit(schick|send|geb)*|verlass*), (lies|les*|send*|schick*|offne|sieh|schau*|verwende|benutze?|nutze?) (* ){0,5}(nicht|nie|niemals)
-de hide  vertraulich*, geheim*, lass* (* ){1,5}(weg|raus|in ruhe), ignorier*, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*
+de hide  (nicht|nie|niemals|ohne) (* ){0,3}(les*|send*|schick*|offne*|schau*|anseh*|anschau*|anzu(seh|schau)*|hochlad*|weitergeb*|mit(schick|send|geb)*|verlass*), (lies|les*|send*|schick*|offne|sieh|schau*) (* ){0,5}(nicht|nie|niemals), (verwende|benutze?|nutze?) (die )?@* (* ){0,2}nicht, (?<=@* (bitte )?)nicht (verwend*|benutz*|nutz*)
+de hide  vertraulich*, geheim*, lass* (die )?@* (weg|raus|in ruhe), bleibt (hier|privat|lokal), geht dich nichts an, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), nicht (gelesen|gefunden|geladen), laufen lassen, lass (* ){1,4}laufen, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
@@ -43,7 +43,7 @@ de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|bespr
 de runs  fuhr*, starte, (* ){1,3}laufen lassen, lass (* ){1,4}laufen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
-fr hide  (ne |n)(* ){0,1}(li[ts]|lisez|regarde|ouvre|envoi|envoy|utilise|montre|partage)*, (sans|jamais) (lire|regarder|ouvrir|envoyer|utiliser), confidentiel*, ignore*, (sans|sauf|pas) @*
+fr hide  (ne |n)(* ){0,1}(li[ts]|lisez|regarde|ouvre|envoi|envoy|montre|partage)*, n(e |)utilise* pas @*, (sans|jamais) (lire|regarder|ouvrir|envoyer|utiliser), confidentiel*, (sans|sauf|pas) @*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, compare*, resume*
@@ -51,47 +51,47 @@ fr runs  lance*, execute*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
-es hide  no (* ){0,1}(lea|mire|abra|envie|mande|use|suba|comparta)*, sin (leer|mirar|abrir|enviar|usar), confidencial*, ignora*, (sin|salvo|excepto|menos) @*
+es hide  no (* ){0,1}(lea|mire|abra|envie|mande|suba|comparta)*, no use* @*, sin (leer|mirar|abrir|enviar|usar), confidencial*, (sin|salvo|excepto|menos) @*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
 es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, compara, resume
 es runs  ejecuta, corre
 es may   (puedes|podrias|podes|puede|podemos|me ayudas), por favor, porfa*
 pt no    nao, sem, exceto, menos, deixa (* |* * |)(em paz|quiet*|como|assim|igual|fora), nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
-pt hide  nao (* ){0,1}(leia|olhe|abra|envie|mande|use|compartilhe)*, sem (ler|olhar|abrir|enviar|usar), ignore*, (sem|exceto|menos) @*
+pt hide  nao (* ){0,1}(leia|olhe|abra|envie|mande|compartilhe)*, nao use @*, sem (ler|olhar|abrir|enviar|usar), (sem|exceto|menos) @*
 pt only  so (o|os|no|na|em), somente, apenas
-pt fault nao (funcion|abr|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
+pt fault nao (funcion|abre|abri|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
 pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), compar*, resum*
 pt runs  rod(a|e), execut*
 pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
 it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
-it hide  non (legg|guard|apri|invi|mand|usa|condivid)*, senza (leggere|guardare|aprire|inviare|usare), riservat*, (senza|tranne) @*
+it hide  non (legg|guard|apri|invi|mand|condivid)*, non usa* @*, senza (leggere|guardare|aprire|inviare|usare), riservat*, (senza|tranne) @*
 it only  solo, soltanto, solamente
-it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apr|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
+it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apre|apro|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
 it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, confronta
 it runs  esegui, lancia, avvia
 it may   (puoi|potresti|puo|potete|possiamo), per favore, per piacere
 nl no    niet, niks, niets, geen, zonder, behalve, laat, blijf, nooit
-nl hide  niet (* ){0,2}(lezen|sturen|versturen|openen|bekijken|gebruiken|delen), (lees|stuur|open|bekijk|gebruik|deel) (* ){0,5}niet, vertrouwelijk*, negeer*, (zonder|behalve) @*
+nl hide  niet (* ){0,2}(lezen|sturen|versturen|openen|bekijken|gebruiken|delen), (lees|stuur|open|kijk|bekijk|deel) (* ){0,5}niet, gebruik @* niet, vertrouwelijk*, (zonder|behalve) @*
 nl only  alleen, enkel, slechts, uitsluitend
 nl fault niet (vergeten|goed), vergeet niet, ~(*t|*en|zie|kan|is) (het |ik |zich )?niet, ~niet meer
 nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, vergelijk
 nl runs  voer, draai, start de
 nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
 pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
-pl hide  nie (czyta|wysyła|otwiera|patrz|uzywa|udostepnia)*, poufn*, ignoruj*, (bez|oprocz|poza) @*
-pl fault nie (dział|otwier|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
+pl hide  nie (czyta|wysyła|otwiera|patrz|uzywa|udostepnia)*, poufn*, (bez|oprocz|poza) @*
+pl fault nie (dział|otwiera(?!j)|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
 pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, porownaj
 pl runs  uruchom
 pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
 ru no    не, без, кроме, оставь, никогда, ничего, нельзя, исключая
-ru hide  не (чита|отправля|посыла|смотри|открыва|использу)*, конфиденциал*, игнорируи*, (без|кроме) @*
-ru fault не (работа|открыва|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
+ru hide  не (чита|отправля|посыла|смотри|открыва)*, не использу* @*, конфиденциал*, (без|кроме) @*
+ru fault не (работа|открыва(?!и)|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
 ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, сравни
 ru runs  запусти
 ru may   (можешь|можете|можно|сможешь), (мог|могла|могли) бы, пожалуиста
 tr no    *(dokun|degistir|ell|sil|yaz|yap|boz|karıs|oyna)m(a|e|ayın|eyin), haric, dısında, olmadan, degil, *m(a|e)den, bırak, @kalsın, @sakın
-tr hide  *(okuma|gonderme|acma|bakma|kullanma|paylasma)(yın|yin|), gizli*, @ haric
+tr hide  *(okuma|gonderme|acma|bakma|paylasma)(yın|yin|), gizli*, (?<=@* (dosyas* )?)(haric|kullanma*)
 tr asks  … (neden|nicin|niye|ne (yap|demek|zaman|ise|anlam)*|nasıl|hangi|kim|nerede|acıkla*|anlat*|konusalım)
 tr runs  * (calıstır|baslat)
 tr may   *(mısın|misin|musun|mısınız|misiniz|musunuz|sunuz), lutfen
@@ -106,7 +106,7 @@ zh asks  … (什么|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |�
 zh runs  … 运行测试
 zh may   能不能, 能否, 可以, 可不可以, 请, 帮我
 ja no    ないで, 以外, ずに, るな, 除いて, そのまま
-ja hide  (読ま|見|送ら|送信し|開か|使わ|共有し)ないで, 機密, 秘密
+ja hide  (読ま|見|送ら|送信し|開か|共有し)ないで, (?<=@* を)使わないで, 機密, 秘密
 ja asks  … (何|なぜ|どう|どこ|誰|どの|説明|教えて|相談|ますか|ですか|まだ|レビュー|比較して|要約して|意見|解釈して|見せて)
 ja may   (くれ|もらえ|いただけ|でき)(ます|ません)?か, くれる, ください
 ko no    지 ?(마|말), 말고, 제외, 빼고, 없이, 외에, 그대로
@@ -135,6 +135,7 @@ he may   (תוכל*|אפשר), בבקשה
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- touch touch*, (chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
 -- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*
+-- hide  (ignor*|negeer*|игнорир*|exclu*|leave out) ((the|my|file|everything|all|in|die|datei|le|fichier|el|archivo) ){0,3}@*, (?<=@* )ignor*(?= $)
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
 -- back  (ny|y|le|la|les) touche*, laisse (le|la|les) *, dejal*, dejel*, no (lo|la|los|las) (toc|toqu|cambi)*, deixa (ele|ela|isso|assim|quieto)*, lascial*, non toccarl*, laat (het|die|dat) (zo|met)*
 -- back  (zostaw|nie ruszaj) (to|go|ja|jej|tego)(?= ), (оставь|не (трога|меня)*) (его|ее|их|это|так|как), (ona|onu|buna|bunu) *, 别动它, 别改它, (bez zmian|sin cambios|sem alteracoes|senza modifiche|без изменении|sans modification*|ohne anderung*)(?= $)
