@@ -74,3 +74,16 @@ test('a long log behind another tab is read once it shows', async () => {
   await pass(3000);
   expect(document.read()).toBe(log.text);
 });
+
+test('a long log in front goes on soon after a machine that was asleep while it was read', async () => {
+  const { documentAt } = await import('./documents.ts');
+  log.readingTime = 3_600_000;
+  log.text += 'before\n';
+  log.change();
+  await pass(log.readingTime);
+  log.readingTime = 20;
+  log.text += 'after\n';
+  log.change();
+  await pass(12_000);
+  expect(documentAt('/var/log/messages')!.read()).toBe(log.text);
+});

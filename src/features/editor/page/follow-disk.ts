@@ -79,7 +79,7 @@ const changedMeanwhile = new Map<OpenDocument, boolean>();
 /** A large log that grows all the time is read once at a time, and leaves the page so many times as long for the rest. */
 const REST = 9;
 /** In ms: the machine may have been busy, or asleep, and nobody waits so long to see another branch. */
-const LONGEST_REST = 2000;
+const LONGEST_REST = { short: 2000, long: 10_000 };
 const isLong = ({ savedText }: OpenDocument): boolean => savedText.length > 2 ** 22;
 
 async function follow(document: OpenDocument): Promise<void> {
@@ -87,8 +87,9 @@ async function follow(document: OpenDocument): Promise<void> {
   changedMeanwhile.set(document, false);
   const begin = performance.now();
   await takeOver(document).catch(() => {});
-  const rest = REST * (performance.now() - begin);
-  await new Promise((resolve) => setTimeout(resolve, isLong(document) ? rest : Math.min(rest, LONGEST_REST)));
+  const longest = LONGEST_REST[isLong(document) ? 'long' : 'short'];
+  const rest = Math.min(REST * (performance.now() - begin), longest);
+  await new Promise((resolve) => setTimeout(resolve, rest));
   const isDue = changedMeanwhile.get(document);
   changedMeanwhile.delete(document);
   if (isDue) void follow(document);
