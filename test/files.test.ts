@@ -81,6 +81,8 @@ test('a picture shows in the place of the text, as its file is now', async () =>
   await says('Über uns #1.png · 30 × 20');
   await draw(40);
   await says('Über uns #1.png · 40 × 20');
+  writeFileSync(join(shop, 'Über uns #1.png'), 'no picture');
+  await says('Über uns #1.png · It cannot be shown');
   await app.page.keyboard.press('Control+w');
   await app.page.getByRole('tab', { name: 'README.md', selected: true }).waitFor();
 });

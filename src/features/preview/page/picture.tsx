@@ -33,6 +33,7 @@ export function PictureView() {
         <img
           src={`${origin}/${name.split('/').map(encodeURIComponent).join('/')}?${look}`}
           alt={name}
+          onError={() => setSize(' · It cannot be shown')}
           onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
             setSize(` · ${naturalWidth} × ${naturalHeight}`)
           }
