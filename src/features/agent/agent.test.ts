@@ -127,6 +127,24 @@ describe('a turn', () => {
     await says('No file changes · no commands run · taken up by another reply');
   });
 
+  test('a follow-up goes on from the last attempt alone, and also where it reads like the prompt before', async () => {
+    const edit = (search: string, replace: string) =>
+      stream(final(`${replace}!`, { type: 'apply_edit', path: 'check.js', search, replace }));
+    platform.script(TURN, edit('2 of', 'two of'), edit('passed', 'fine'), edit('passed', 'good'));
+    await ask('go on with check.js');
+    await says('two of!');
+    await ask('go on with check.js');
+    await says('fine!');
+    await button('Regenerate').click();
+    await says('good!');
+    platform.script(TURN, edit('= 3', '= 0'));
+    await ask('and its exit code');
+    await says('= 0!');
+    await button('Review & Apply').last().click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toBe('console.log("two of 3 good");\nprocess.exitCode = 0;\n');
+  });
+
   test('a file that the agent takes back before anybody has taken it is in no review', async () => {
     const remove = { type: 'delete_file', path: 'page.js' };
     const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };

@@ -59,6 +59,8 @@ async function regenerate(again?: Again): Promise<void> {
   const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   for (const path of turn ? ownFilesOf(turn) : []) await undoTurn(turn!, path);
+  const offer = turn?.proposal.peek();
+  if (offer) turn!.proposal.value = { ...offer, isRegenerated: true };
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
   return send(prompt, { images, subject: turn?.subject, shown });

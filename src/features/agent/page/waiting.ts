@@ -36,13 +36,11 @@ export function waitingBeside(turn: Turn, own: readonly FileActionRecord[]): Fil
 }
 
 const openBefore = (turn: Turn): FileActionRecord[] =>
-  turnsBefore(turn).flatMap(({ prompt, proposal }) => {
+  turnsBefore(turn).flatMap(({ proposal }) => {
     const offer = proposal.peek();
     if (!offer || !isWaiting(offer)) return [];
-    // Who asks once more wants another answer, not more of the last one.
-    const isAgain = turn.prompt.startsWith(prompt);
     return offer.actions
-      .filter(({ meta }) => !isAgain || meta?.isEarlier)
+      .filter(({ meta }) => !offer.isRegenerated || meta?.isEarlier)
       .map(underNewName)
       .map((action) => ({ ...action, meta: { ...action.meta, isEarlier: true } }));
   });

@@ -113,6 +113,8 @@ export interface Proposal {
   readonly actions: readonly FileActionRecord[];
   /** The person has looked at them, and taken others. */
   readonly isLeft?: boolean;
+  /** The person has asked for another answer: nothing goes on from these but what earlier replies had proposed. */
+  readonly isRegenerated?: boolean;
 }
 
 export interface ProposedFile extends ChangedFile {
