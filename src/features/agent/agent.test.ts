@@ -145,6 +145,27 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toBe('console.log("two of 3 good");\nprocess.exitCode = 0;\n');
   });
 
+  test('files that get another name while changes of theirs wait take these along', async () => {
+    const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
+    const page = { type: 'create_file', path: 'page.js', content: 'show(all);\n' };
+    const rename = (path: string, to: string) => ({ type: 'rename_file', path, to });
+    platform.script(
+      TURN,
+      stream(final('Shall I?', change, page)),
+      stream(final('Renamed.', rename('page.js', 'list.js'), rename('check.js', 'count.js'))),
+    );
+    await ask('Could you show the tests on a page?');
+    await says('2 files to review · no commands run');
+    await ask('yes, but call them list.js and count.js');
+    await says('Renamed.');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await says('Applied 3 file changes');
+    expect(read('list.js')).toBe('show(all);\n');
+    expect(read('count.js')).toContain('3 of 3');
+    expect(['page.js', 'check.js'].some((path) => existsSync(join(project, path)))).toBe(false);
+  });
+
   test('a file that the agent takes back before anybody has taken it is in no review', async () => {
     const remove = { type: 'delete_file', path: 'page.js' };
     const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };

@@ -230,7 +230,8 @@ export class Run {
 
   /** Its changes, each with the text that it was made from, behind those that it goes on from. */
   async rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
-    const own = await this.given.root(actions, this.log.map(({ output }) => output ?? '').join('\n'));
+    const printed = this.log.map(({ output }) => output ?? '').join('\n');
+    const own = await this.given.root(actions, printed, this.waiting.actions);
     return [...waitingFor(this.turn, this.waiting, own), ...own];
   }
 

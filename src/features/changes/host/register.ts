@@ -223,7 +223,9 @@ function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResul
   );
   attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
-  if (like && !there) chmodSync(target, statSync(requireAgentEntry(like)).mode);
+  // What was only proposed until now has never been there under its old name.
+  const model = like && !there && statSync(requireAgentEntry(like), { throwIfNoEntry: false });
+  if (model) chmodSync(target, model.mode);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }

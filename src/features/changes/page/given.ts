@@ -14,7 +14,7 @@ import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { isSamePath, movedPath, relativePath } from '../../workspace/paths.ts';
 import { type FileActionEdit, type FileActionRecord, isEmptyFile, writesWhole } from '../actions.ts';
 import { asMeant } from '../meant.ts';
-import { isDone, linesOf, newTextIfItFits } from '../new-text.ts';
+import { isDone, linesOf, mergedTextOf, newTextIfItFits } from '../new-text.ts';
 import { secretsTaken } from '../restore-redacted.ts';
 
 /** Empty where there is none, or no folder is open. */
@@ -124,16 +124,23 @@ export class GivenTexts {
     this.show(texts);
   }
 
-  /** Its changes, each with the text that it was made from. It has also read what its commands have `printed`. */
-  async root(actions: readonly FileActionRecord[], printed = ''): Promise<FileActionRecord[]> {
+  /**
+   * Its changes, each with the text that it was made from. It has also read what its commands have `printed`, and goes on from what
+   * is `waiting`.
+   */
+  async root(
+    actions: readonly FileActionRecord[],
+    printed = '',
+    waiting: readonly FileActionRecord[] = [],
+  ): Promise<FileActionRecord[]> {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     let rooted: FileActionRecord[] = [];
     const take = async (sent: FileActionRecord): Promise<void> => {
       const path = fullPathOf(sent);
       if (isRenaming(sent)) {
-        // What somebody has typed since the prompt goes along.
-        const content = texts.has(path) ? texts.get(path) : await this.#textNow(path);
+        // What somebody has typed since the prompt goes along, and what waits for a review.
+        const content = texts.has(path) ? texts.get(path) : withAll(waiting, path, await this.#textNow(path));
         if (content !== undefined) {
           texts.set(path, content);
           const meta = { ...sent.meta, renaming: { from: sent.path, to: sent.to } };
@@ -216,6 +223,18 @@ export class GivenTexts {
     this.#texts = new Map();
   }
 }
+
+/** The text of a file with those changes of it that fit. */
+const withAll = (actions: readonly FileActionRecord[], path: string, text?: string): string | undefined =>
+  actions
+    .filter((action) => fullPathOf(action) === path)
+    .reduce((now, action) => {
+      try {
+        return mergedTextOf(now, action).text;
+      } catch {
+        return now;
+      }
+    }, text);
 
 async function inFolder(actions: readonly FileActionRecord[]): Promise<readonly FileActionRecord[]> {
   const root = folder.peek();
