@@ -264,6 +264,7 @@ test('Ctrl+L leads to the prompt from a terminal where somebody has marked or co
   await press('Escape');
   await leadsToPrompt(/^$/);
   await button('Dismiss').last().click();
+  await screen.click();
   await press('Control+`');
 });
 
