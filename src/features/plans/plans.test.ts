@@ -205,6 +205,20 @@ test('what was left out of a plan or a proposal is still left out after a look a
   expect(read('cart.js')).toBe(CART.replace('return sum', 'return sum + 1'));
 });
 
+test('who goes on with a plan in the chat has all of it in the next review, and no plan beside that', async () => {
+  const { openPlan } = await import('./page/plan.ts');
+  await plan('split the shop', planned([newFile('a.js')]));
+  await says('1 proposed file change');
+  const edit = { type: 'apply_edit', path: 'a.js', search: 'new', replace: 'newer' };
+  platform.script(TURN, stream(final('Newer.', edit)));
+  await ask('but make it newer');
+  await says('taken up by another reply');
+  expect(openPlan.peek()).toBeNull();
+  await button('Review & Apply').click();
+  await button('Apply').click();
+  await expect.poll(() => existsSync(join(project, 'a.js')) && read('a.js')).toBe('newer\n');
+});
+
 test('the card of a plan says why a change of it cannot be made', async () => {
   await plan('mend it', planned([{ type: 'apply_edit', file: 'cart.js', old_text: 'gone', new_text: 'x' }]));
   await says('1 proposed file change');

@@ -53,9 +53,9 @@ export function followPlan(): void {
     current.value = sent = null;
     hideReview();
   });
-  // Its card in the chat can dismiss it as well.
+  // Its card in the chat can dismiss it as well, and a later reply goes on with it in a review of its own.
   effect(() => {
-    if (current.value?.turn.proposal.value?.state === 'dismissed') untracked(discardPlan);
+    if (current.value && current.value.turn.proposal.value?.state !== 'open') untracked(discardPlan);
   });
 }
 
