@@ -145,6 +145,23 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toBe('console.log("two of 3 good");\nprocess.exitCode = 0;\n');
   });
 
+  test('a file that was to go, and is changed instead, is deleted by no earlier review', async () => {
+    const edit = (search: string, replace: string) =>
+      stream(final(`${replace}!`, { type: 'apply_edit', path: 'check.js', search, replace }));
+    platform.script(TURN, stream(final('Gone.', { type: 'delete_file', path: 'check.js' })));
+    await ask('Could you remove check.js?');
+    await says('1 file to review · no commands run');
+    platform.script(TURN, edit('2 of', 'two of'), edit('two of', 'all of'));
+    await ask('no, keep it and write the count as a word');
+    await says('taken up by another reply');
+    await ask('another word');
+    await says('all of!');
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('all of 3');
+    await expect.poll(() => button('Review & Apply').count()).toBe(0);
+  });
+
   test('files that get another name while changes of theirs wait take these along', async () => {
     const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
     const page = { type: 'create_file', path: 'page.js', content: 'show(all);\n' };

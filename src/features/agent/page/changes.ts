@@ -50,7 +50,7 @@ import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { beginErrand, Run } from './run.ts';
-import { leaveNoOther, waitingBeside } from './waiting.ts';
+import { deletionsDropped, leaveNoOther, waitingBeside } from './waiting.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -97,7 +97,7 @@ function hasLeftBranch({ branch, log }: Run): boolean {
 
 async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {
   const withdrawn = all.filter((action) => isWithdrawn(action, all, asked));
-  leaveNoOther(run.turn, withdrawn);
+  leaveNoOther(run.turn, [...withdrawn, ...deletionsDropped(run.turn, all)]);
   const decisions = decideChanges(
     all.filter((action) => !withdrawn.includes(action)),
     asked,

@@ -35,6 +35,13 @@ export function waitingBeside(turn: Turn, own: readonly FileActionRecord[]): Fil
   return openBefore(turn).filter((action) => !paths.has(fullPathOf(action)));
 }
 
+/** Deletions that wait, of files that the turn changes instead. */
+export function deletionsDropped(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
+  const isDeletion = ({ type, meta }: FileActionRecord) => type === 'delete_file' && !meta?.renaming;
+  const paths = new Set(own.filter((action) => !isDeletion(action)).map(fullPathOf));
+  return openBefore(turn).filter((action) => isDeletion(action) && paths.has(fullPathOf(action)));
+}
+
 const openBefore = (turn: Turn): FileActionRecord[] =>
   turnsBefore(turn).flatMap(({ proposal }) => {
     const offer = proposal.peek();
