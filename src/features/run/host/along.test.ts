@@ -314,6 +314,10 @@ test('what would have a command do something else than it says is named before a
 test.each([
   ['.cargo/config.toml', 'target-dir = "../Documents"', 'Documents'],
   ['app/tsconfig.json', '{ "compilerOptions": { "outFile": "\\u002e./../.zshenv" } }', '.zshenv'],
+  ['tsconfig.json', '{ "outDir": /* here */ "../Documents" }', 'Documents'],
+  // As many as would hold up a look that begins anew at each.
+  ['tsconfig.json', '{ "outDir":BLANKS"../Documents" }', 'Documents'],
+  ['tsconfig.json', '{ "outDir": // here\n"../Documents" }', 'Documents'],
   ['pom.xml', '<directory>target/../../Documents</directory>', 'Documents'],
   ['pom.xml', '<directory>\u0024{project.basedir}/../Documents</directory>', 'Documents'],
   ['package.json', '{ "jest": { "cacheDirectory": "<rootDir>/../Documents" } }', 'Documents'],
@@ -336,8 +340,8 @@ test.each([
     app.home.write('Documents/thesis.txt', '');
     const around = dirname(app.home.folder);
     await app.openProject(`p${++projects}`, {
-      [path]: text.replace('AROUND', around),
       'tsconfig.json': '{}',
+      [path]: text.replace('AROUND', around).replace('BLANKS', ' '.repeat(500_000)),
     });
     const named = async (command: string) =>
       (await app.desktopIDE.shellMayStart({ command })).asks?.programs.map(({ what }) => what);

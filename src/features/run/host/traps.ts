@@ -72,9 +72,12 @@ function wayOf(link: string): [Way] | [] {
 const SETTINGS = /^\.|\.(?:jsonc?|ya?ml|toml|xml|ini|cfg|properties)$/i;
 /** In bytes: what is longer holds data. */
 const LONG = 1_000_000;
-/** A path that leads up, as what a setting says: other words are those of a command, or of a text. Texts may write a dot as a number. */
+/**
+ * A path that leads up, as what a setting says, also after a comment: other words are those of a command, or of a text. Texts may write
+ * a dot as a number.
+ */
 const UP =
-  /(?<=(?<!(?:https?|url\s*|pythonpath\s*))[=:>][\s"'[]*)(?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*/g;
+  /(?:(?<!(?:https?|url\s*|pythonpath\s*))[=:>]|\*\/|(?:\/\/|#).{0,200}\n)[\s"'[]*((?:[^\s"'`=:<>()[\]]*[\\/])?\.\.(?![^\s"'`<\\/])[^\s"'`:,;<>)\]]*)/g;
 const DOT = /\\(?:u|U0000|x)(?:00)?2e|&#(?:46|x2e);/gi;
 
 /** "${project.basedir}/../..", "<rootDir>/../..": most stand for the folder itself. */
@@ -83,7 +86,7 @@ const VARIABLE = /^(?=[^\\/]*[${}%]|[\\/]+\.\.)[^\\/]*[\\/]+/;
 const namesOut = keepFinds((path) => {
   const isLong = (targetAt(path)?.size ?? 0) > LONG;
   const text = isLong ? '' : readText(path).replace(DOT, '.').replace(HERE, '.');
-  const up = Array.from(text.matchAll(UP), ([name]) => name);
+  const up = Array.from(text.matchAll(UP), ([, name]) => name!);
   const around = aroundHome().filter((place) => dirname(place) !== place && standsIn(text, place));
   return [...new Set([...up, ...up.map((name) => name.replace(VARIABLE, '')), ...around])];
 });
