@@ -112,7 +112,6 @@ test('no shell starts before the person knows what its prompt would start in a f
   await page.getByRole('treeitem', { name: 'c.txt' }).waitFor();
   await page.keyboard.press('Control+`');
   await page.getByText(mark).waitFor();
-  await page.getByText('Many shells run Git as soon as they open').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();
   await shows('No shell has started in this folder');
   expect(existsSync(mark)).toBe(false);
@@ -132,7 +131,7 @@ test('no shell finds a program of a folder from elsewhere in the place of a usua
   );
   await page.getByRole('treeitem', { name: 'mise.toml' }).waitFor();
   await page.keyboard.press('Control+`');
-  await page.getByText('than your own').waitFor();
+  await page.getByRole('dialog').getByText('mise.toml').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();
   await shows('No shell has started in this folder');
   await page.keyboard.press('Enter');

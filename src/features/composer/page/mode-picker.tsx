@@ -81,6 +81,8 @@ function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null }
   const box = useRef<HTMLDivElement>(null);
   useEffect(() => {
     menu = box.current;
+    // As soon as it shows: the next key may come before the page hears that it does.
+    document.getElementById(modes.id)!.autofocus = true;
     const column = menu?.closest('.assistant');
     const close = ({ target }: Event) => {
       if (!menu?.contains(target as Node)) closeModeMenu();
@@ -123,13 +125,10 @@ function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null }
       id="composerModeMenu"
       class="menu mode-menu"
       popover="auto"
+      onBeforeToggle={() => modes.goTo(mode.peek())}
       onToggle={(event) => {
-        const box = event.currentTarget;
         isOpen.value = event.newState === 'open';
-        if (!isOpen.peek()) return;
-        place(box);
-        modes.goTo(mode.peek());
-        document.getElementById(modes.id)!.focus();
+        if (isOpen.peek()) place(event.currentTarget);
       }}
     >
       <ListView
