@@ -259,6 +259,15 @@ test('Ctrl+L leads to the prompt from a terminal where somebody has marked or co
   await press('Control+c');
   await app.page.getByText('Copied terminal selection').waitFor();
   await leadsToPrompt(/^$/);
+  // Who has used it elsewhere meanwhile means the shell's own key.
+  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
+  await press('Control+c');
+  await expect.poll(() => app.page.locator('.bottom-panel .xterm-selection div').count()).toBe(0);
+  await prompt().focus();
+  await screen.click();
+  await press('Control+l');
+  await expect.poll(() => line.count()).toBe(0);
+  expect(await prompt().evaluate((box) => box === document.activeElement)).toBe(false);
   await button('Review & Apply').last().click();
   await app.page.locator('dialog .review-file, dialog h2').first().click();
   await press('Escape');

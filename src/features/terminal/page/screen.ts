@@ -157,6 +157,8 @@ export function createScreen({
       if (!terminal.element) {
         terminal.open(element);
         opened.set(terminal.textarea!, terminal);
+        // Who comes back later has long used what they have copied.
+        terminal.textarea!.addEventListener('blur', () => (copiedAt = Number.NEGATIVE_INFINITY));
         blinkCursor(terminal);
         offerFind(terminal);
         terminal.element!.addEventListener(
