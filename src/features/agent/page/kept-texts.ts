@@ -7,13 +7,12 @@ import { recordOf, textOf } from '../../../json.ts';
 import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
 import { rulesIn } from '../../context/page/rules.ts';
-import { currentDocument } from '../../editor/page/documents.ts';
+import { namedIn } from '../../context/page/targets.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
-import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isPersonal, workspaceFiles } from '../../workspace/page/tree.ts';
+import { isPersonal } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Run } from './run.ts';
 
@@ -33,13 +32,12 @@ async function isKept(path: string): Promise<boolean> {
 export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> {
   const { turn, errand, changes } = run;
   const root = folder.peek();
-  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const said = [reply, ...changes.map(({ path }) => path)].join('\n');
   // The rules went along, and what it has changed it knew well enough.
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
   const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
-  const missed = [...filesNamedIn(said, root, files, currentDocument.peek()?.path)].filter(
+  const missed = [...namedIn(said)].filter(
     (path) => !known.has(path) && !isBlockedPath(relativePath(root, path)),
   );
   const answers = await Promise.all(missed.map(isKept));

@@ -7,7 +7,8 @@ import { filesInReply, onlySaid } from '../../changes/decide.ts';
 import { replacementOnDisk } from '../../changes/page/infer.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
-import { targetOf } from '../../context/page/targets.ts';
+import { namedIn } from '../../context/page/targets.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { isAboutOutput } from '../../prompt/subject.ts';
 import { basename } from '../../workspace/paths.ts';
 import { type Asking, askForActions, listed } from './ask-again.ts';
@@ -149,8 +150,11 @@ const isSilent = (run: Run): boolean => !run.changes.length && !run.changedPaths
 const inReply = async (run: Run, reply: string): Promise<FileActionRecord[]> =>
   filesInReply(reply, await askedOf(run, []));
 
-async function inPrompt({ prompt }: Run): Promise<FileActionRecord[]> {
-  const edit = await replacementOnDisk(prompt, targetOf(prompt));
+/** In the file that it names, else in the one that shows. */
+async function inPrompt({ prompt, errand: { wish } }: Run): Promise<FileActionRecord[]> {
+  const isNamed = wish.parts.some(({ files }) => files.length > 0);
+  const [target = isNamed ? '' : currentDocument.peek()?.path] = namedIn(prompt);
+  const edit = await replacementOnDisk(prompt, target ?? '');
   return edit ? [edit] : [];
 }
 

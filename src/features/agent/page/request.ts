@@ -11,6 +11,7 @@ import { type AiContextPayload, buildContext, type ContextRun } from '../../cont
 import { startDraft } from '../../context/page/draft.ts';
 import { mentionsLeft } from '../../context/page/mentions.ts';
 import { rulesIn } from '../../context/page/rules.ts';
+import { namedIn } from '../../context/page/targets.ts';
 import {
   createAudit,
   type RedactionAudit,
@@ -25,7 +26,6 @@ import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { isCode } from '../../workspace/language.ts';
-import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
@@ -174,7 +174,6 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
  * changed. "Put that back" may mean what somebody has undone.
  */
 function recentFiles(turn: Turn): string[] {
-  const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
   const changed: string[] = [];
   let named: string[] | undefined;
   for (const { batches, proposal, reply } of turnsIn(bubblesBefore(turn)).slice(-MOST_SENT).toReversed()) {
@@ -182,8 +181,7 @@ function recentFiles(turn: Turn): string[] {
     changed.push(...files.map(({ path }) => path).filter(isSentAlong));
     if (named) continue;
     // Looking for names takes long in a large project.
-    const found = filesNamedIn(reply.peek(), folder.peek(), known, currentDocument.peek()?.path);
-    const those = [...changed, ...[...found].filter(isSentAlong)];
+    const those = [...changed, ...[...namedIn(reply.peek())].filter(isSentAlong)];
     if (those.length) named = those;
   }
   return [...new Set([...(named ?? []), ...changed])];

@@ -15,7 +15,7 @@ import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
-import { codeNamedIn, filesMeantBy, likelyFiles, targetOf, withSiblings } from './targets.ts';
+import { codeNamedIn, filesMeantBy, likelyFiles, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
@@ -55,7 +55,7 @@ export async function buildContext(
   await draft.ask('memories');
   await draft.ask('tools');
   if (isTask) {
-    await draft.addFiles([...run.audit.shown, targetOf(order)].filter(Boolean), { most: MOST_SHOWN });
+    await draft.addFiles([...run.audit.shown], { most: MOST_SHOWN });
     await draft.addFiles(codeNamedIn(prompt), { most: MOST_NAMED });
     await draft.addFiles(filesMeantBy(order));
   }

@@ -2,17 +2,15 @@
 import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
-import { currentDocument } from '../../editor/page/documents.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { isCode } from '../../workspace/language.ts';
-import { filesNamedIn } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { type FileText, noteKeptBack, type RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
+import { namedIn } from './targets.ts';
 
 /** What the context needs to know of the run that it is built for. */
 export interface ContextRun {
@@ -95,8 +93,6 @@ const withoutRepeats = (chunks: readonly object[]): object[] => [
  * named: the newest comes first.
  */
 export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly string[]): void {
-  const known = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const namedIn = (said: string) => filesNamedIn(said, folder.peek(), known, currentDocument.peek()?.path);
   for (const said of prompts) {
     const [named, wanted] = [namedIn(withoutPasted(said)), namedIn(wantedIn(said))];
     for (const path of wanted) shown.add(path);

@@ -19,7 +19,7 @@ import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
 import { sendable } from './sendable.ts';
 import { addContextSource, type ContextPlace } from './sources.ts';
-import { placeOf, targetOf } from './targets.ts';
+import { placeOf } from './targets.ts';
 
 const MOST_LABELS = 24;
 const MOST_LISTED = 36;
@@ -78,9 +78,9 @@ export async function addMentions(draft: Draft): Promise<void> {
     // The menu writes whole paths; a sentence may go on right behind one.
     const whole = path.replace(/[.,;:!?]+$/, '');
     const exact = joinWorkspacePath(folder.peek(), whole);
-    // Not every file is in the list of names.
+    // Not every file is in the list of names; what is named without its folder comes with all else that the prompt names.
     const { mtimeMs: isThere } = await desktopIDE.getFileTime(exact);
-    await draft.addFiles([isThere ? exact : targetOf(`@${path}`)], { isAskedFor: isThere !== undefined });
+    if (isThere) await draft.addFiles([exact], { isAskedFor: true });
   }
   if (has('symbol')) await addSymbols(draft, symbols);
   if (has('memories')) {

@@ -1,5 +1,5 @@
 /** Which files of the open folder a prompt is likely to be about. */
-import { currentDocument, documents } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn } from '../../workspace/named.ts';
@@ -13,16 +13,12 @@ import {
   nameOf,
   type ProjectFile,
 } from '../intent.ts';
-import { resolvePromptTargetFilePath } from '../target.ts';
 
-/** The file that the prompt is about: absolute path, which need not exist; empty when nothing tells. */
-export const targetOf = (prompt: string): string =>
-  resolvePromptTargetFilePath(prompt, {
-    folder: folder.peek(),
-    files: workspaceFiles.peek().map((file) => file.fullPath),
-    open: documents.peek().map((document) => document.path),
-    current: currentDocument.peek()?.path ?? '',
-  });
+/** Those of the open folder's files that a text names, by absolute path. */
+export const namedIn = (
+  said: string,
+  paths = workspaceFiles.peek().map(({ fullPath }) => fullPath),
+): ReadonlySet<string> => filesNamedIn(said, folder.peek(), paths, currentDocument.peek()?.path);
 
 /** A file of the tree as seen from the open folder: "/src/app.js". Quick enough for every file there is. */
 export const placeOf = (path: string): string =>
@@ -92,7 +88,7 @@ export function codeNamedIn(prompt: string): string[] {
   const inFolders = folders.size
     ? code.flatMap(({ fullPath }) => (isIn(placeOf(fullPath).toLowerCase()) ? fullPath : []))
     : [];
-  return [...filesNamedIn(prompt, folder.peek(), named, currentDocument.peek()?.path), ...inFolders];
+  return [...namedIn(prompt, named), ...inFolders];
 }
 
 /** Files by their places in the folder, each with what belongs to it, by absolute path. */
