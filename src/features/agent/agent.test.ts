@@ -481,6 +481,7 @@ describe('a turn', () => {
     platform.script(TURN, stream(...asksToRun('node check.js | sort')));
     await ask('sort the output of check.js');
     await says('node check.js | sort did not run: Shell chaining/operators are not allowed');
+    await says('No file changes · node check.js | sort did not run');
     platform.script(TURN, stream(...asksToRun(`node check.js ${'a.js '.repeat(99)}| sort`)));
     await ask('sort them all');
     await says(/… did not run: Shell chaining/);

@@ -10,7 +10,7 @@ import type { StatusLogEntry } from './status-log.ts';
 export interface CommandRun {
   readonly command: string;
   /** Its exit code, or why it has none. */
-  readonly end: number | 'declined' | 'did not finish' | 'left running';
+  readonly end: number | 'declined' | 'did not run' | 'did not finish' | 'left running';
   /** When it ended, in ms since the epoch. */
   readonly at: number;
 }
@@ -31,16 +31,20 @@ interface Write {
   readonly isUndone: boolean;
 }
 
-/** How the commands of a log ended, as the host and the person have told it. */
+/** How the commands of a log ended, as the host, the person and the workbench have told it; the agent's word is no fact. */
 export const commandsIn = (log: readonly StatusLogEntry[]): CommandRun[] =>
   log.flatMap((row) => {
-    const isTold = row.user_denied ? isShellTool(row) : row._inlineShell && row.status !== 'loading';
+    const isFact = isShellTool(row) && row.status !== 'loading' && (row._inlineShell || !row.isTold);
     const command = (row.command || row.detail || '').replace(/\s+/g, ' ').trim();
-    const open = row.status === 'success' ? 'left running' : 'did not finish';
-    const ended = row.exitCode === ENDED ? 'did not finish' : (row.exitCode ?? open);
-    const end = row.user_denied ? 'declined' : ended;
-    return isTold && command ? { command, end, at: row.ts } : [];
+    return isFact && command ? { command, end: endOf(row), at: row.ts } : [];
   });
+
+function endOf({ user_denied, _inlineShell, exitCode, status }: StatusLogEntry): CommandRun['end'] {
+  if (user_denied) return 'declined';
+  if (!_inlineShell) return 'did not run';
+  if (exitCode === ENDED) return 'did not finish';
+  return exitCode ?? (status === 'success' ? 'left running' : 'did not finish');
+}
 
 // ── What a command proves ───────────────────────────────────────────────────────────────────────────────────
 
@@ -147,7 +151,7 @@ function signOf(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean
 
 const filesIn = (writes: readonly Write[]): Set<string> => new Set(writes.flatMap(({ files }) => files));
 
-const hasRun = ({ end }: CommandRun): boolean => end !== 'declined';
+export const hasRun = ({ end }: CommandRun): boolean => end !== 'declined' && end !== 'did not run';
 const hasFailed = (run: CommandRun): boolean => hasRun(run) && run.end !== 0 && run.end !== 'left running';
 const isCheck = ({ command }: CommandRun): boolean => /test|check/.test(kindOfCommand(command));
 

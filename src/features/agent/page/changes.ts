@@ -27,7 +27,7 @@ import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
-import { commandsIn } from '../../chat/facts.ts';
+import { commandsIn, hasRun } from '../../chat/facts.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import {
   addNotes,
@@ -92,7 +92,8 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
 /** A command of the agent's may have gone there for the person. Where there was none, one was only begun. */
 function hasLeftBranch({ branch, log }: Run): boolean {
   const now = repository.peek()?.branch ?? branch;
-  return !!branch && now !== branch && !commandsIn(log).some(({ command }) => /\bgit\b/.test(command));
+  const mayHaveGone = commandsIn(log).some((one) => hasRun(one) && /\bgit\b/.test(one.command));
+  return !!branch && now !== branch && !mayHaveGone;
 }
 
 async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {

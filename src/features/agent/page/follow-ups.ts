@@ -75,7 +75,8 @@ const writtenBy = ({ turn }: Run): readonly WrittenBatch[] =>
 function wasChecked(run: Run): boolean {
   const written = Math.max(...writtenBy(run).map(({ at }) => at));
   return commandsIn(run.log).some(
-    ({ command, at }) => at >= written && /test|check/.test(kindOfCommand(command)),
+    ({ command, at, end }) =>
+      at >= written && end !== 'did not run' && /test|check/.test(kindOfCommand(command)),
   );
 }
 

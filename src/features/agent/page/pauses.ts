@@ -46,6 +46,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   const shown = command.trim() || '(command not shown)';
   // Else a line of the steps has no room for what follows.
   const brief = shown.length > LONG_COMMAND ? `${shown.slice(0, LONG_COMMAND)}…` : shown;
+  const step = { tool: 'run_terminal_command', command: shown, detail: shown };
   const resume = (answer: object) => {
     if (!run.isActive) return;
     desktopIDE.startAiAgentTerminalResumeStream({
@@ -59,12 +60,11 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
   const danger = shellBlockReason(shown);
   if (danger) {
-    run.note(`Blocked dangerous shell command: ${danger}`, 'error', { kind: 'tool' });
+    run.note(`Blocked dangerous shell command: ${danger}`, 'error', { ...step, phase: 'failed' });
     showStatus('Dangerous command blocked by Command Watchdog.');
     return resume({});
   }
 
-  const step = { tool: 'run_terminal_command', command: shown, detail: shown };
   const refusal = hasDesktop ? validateAgentTerminalCommand(command) : 'Only the desktop app runs commands.';
   if (refusal) {
     run.note(`${brief} did not run: ${refusal}`, 'error', { ...step, phase: 'failed' });
