@@ -3,11 +3,10 @@ import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { type FileText, noteKeptBack, type RedactionAudit } from '../redact.ts';
+import type { FileText, RedactionAudit } from '../redact.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
 import { namedIn } from './targets.ts';
@@ -113,12 +112,8 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   noteNamed(run.audit, [order, ...(run.earlier ?? [])]);
 
-  const isMissing = (path: string): boolean => {
-    const name = relativePath(folder.peek(), path);
-    if (isBlockedPath(name)) noteKeptBack(run.audit, name);
-    else return !context.files.some((file) => file.path === name);
-    return false;
-  };
+  const isMissing = (path: string): boolean =>
+    !context.files.some((file) => file.path === relativePath(folder.peek(), path));
 
   const draft: Draft = {
     prompt,
