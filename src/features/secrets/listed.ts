@@ -171,9 +171,8 @@ function inKubernetesSecrets(text: string): Place[] {
 const COOKIES: readonly RegExp[] = [
   // `Cookie: SID=…; theme=dark`, and `-b 'SID=…'` in the command that browsers copy.
   /(?:cookies?["']?(?:[ \t]*[:=]{1,2}|,\s{0,40}"value"\s{0,9}:)|\s(?:-b|--cookie))[ \t]*[\^$]?["'`]?(?=[^\s=;"'`{}]{1,80}=)((?:="[^"\n]*"|[^"'`\n]){8,8000})/gi,
-  /cookies?["']?[ \t]*[:=][ \t]*(\{[^{}]{1,20000}|\[[^[\]]{1,20000})/gi,
-  // `setCookie({ name: "SID", value: "…" })`, `cookies.set("SID", "…")`.
-  /cookies?(?:\.\w{1,20})?\(([^()]{1,2000})\)/gi,
+  // `cookies = { SID: "…" }`, `setCookie({ name: "SID", value: "…" })`, `cookies.set("SID", "…")`.
+  /cookies?(?:["']?[ \t]*[:=][ \t]*|\.\w{1,20})?(\{[^{}]{1,20000}|\[[^[\]]{1,20000}|\([^()]{1,2000})/gi,
   // One by one, as programs keep them.
   /\{(?=[^{}]{0,2000}"httpOnly")([^{}]{1,2000})\}/g,
 ];

@@ -282,6 +282,7 @@ const COMMANDS = [
   'ConvertTo-SecureString[ \\t]+(?:-\\w+[ \\t]+){0,3}(?=["\'])',
   'IDENTIFIED (?:WITH \\w+ )?BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
+  '(?:Unp|P)rotect[ (]+(?=")',
 ];
 
 /** Calls that sign somebody in. In `requireAuth("orders", "write")` and `signIn("google", "popup")` nothing is secret. */
@@ -342,8 +343,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     isOpen,
   ],
   // It stands behind the name of its owner, which has a form of its own.
-  [/(\b(?:AKIA|ASIA)[A-Z\d]{16}["'],[\s+-]{0,40}["'])[\w/+]{40}/g, () => true],
-  [/(\bAC[\da-f]{32}["'],[\s+-]{0,40}["'])[\da-f]{32}/g, () => true],
+  [/(\b(?:(?:AKIA|ASIA)[A-Z\d]{16}|AC[\da-f]{32})["'],[\s+-]{0,40}["'])[\w/+]{32,40}/g, () => true],
   // Whoever has the key of a wallet has what is in it: `new Wallet("0x…")`, `accounts: ["0x…"]`.
   [
     /((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\(|from_key\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi,
@@ -359,12 +359,10 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /([ \t](?:--(?:value|body)[ \t=]+|(?:--from-literal=)?\w+=)["']?(?<=\b(?:secrets?[ \t]+(?:set|generic)|kv put|config:set|SecureString)\b[^\n|;]{0,120}))[^\s"']{4,}/g,
     isOpen,
   ],
-  // `ActiveSheet.Unprotect "…"`.
-  [/(\.(?:Unp|P)rotect[ (]+")[^"\n]{1,80}/g, isOpen],
   // `sqlplus ann/…@shop`, `cx_Oracle.connect("ann/…@db/shop")`.
   [/(\b(?:sqlplus|connect)\b[^\n"']{0,40}["'( \t]\w{1,40}\/)[^\s"'/@]{4,80}(?=@\w)/gi, isOpen],
   // The lines of a `.pgpass`, whatever it is called.
-  [/(^[^\s:]{1,80}:(?:\d{2,5}|\*):[^\s:]{1,60}:[^\s:]{1,60}:)\S{4,}$/gm, isOpen],
+  [/(^[^\s:]{1,80}:(?:\d{2,5}|\*):[^\s:]{1,60}:[^\s:]{1,60}:)(?:[^\s:\\]|\\.){4,}$/gm, isOpen],
   // Other calls that sign in may take such words, too: `requireAuth("orders", "write")`.
   [
     /((?:[cC]onnect(?:ion)?|[aA]uth|[lL]ogin|[bB]ind|_password)\((?:[^,()\n]{1,120},){1,3}[ \t]*["'])[^"'\n]{4,80}(?=["'])/g,
@@ -375,9 +373,8 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /(\becho[ \t]+["']?(?:\w{1,40}:)?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|(?:sudo )?chpasswd|[^\n|]{1,80}--password-stdin))/g,
     isOpen,
   ],
-  // What signs the tokens of a .NET service, and 256 bits: `"Jwt": { "Key": "…" }`, `encryption:\n key: "…="`.
+  // What signs the tokens of a .NET service: `"Jwt": { "Key": "…" }`.
   [/("Jwt\w{0,20}"\s{0,9}:\s{0,9}\{[^{}]{0,300}"Key"\s{0,9}:\s{0,9}")[^"\n]{4,200}/g, isOpen],
-  [/(\bkey:[ \t]*["']?)[A-Za-z\d+/]{43}=/g, () => true],
   // As a browser's cookies are saved for programs that download.
   [/(^\S+\t(?:TRUE|FALSE)\t\S*\t(?:TRUE|FALSE)\t\d+\t\S+\t)\S{8,}/gm, () => true],
   // "Login: admin / …"
