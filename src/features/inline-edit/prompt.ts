@@ -1,5 +1,5 @@
 /** What the AI is told of an inline edit: the instruction, the selected text and a little of what is around it. */
-import { scrubText } from '../secrets/texts.ts';
+import { scrubPieces } from '../secrets/texts.ts';
 
 const INLINE_CONTEXT_LINES = 24;
 const MOST_CONTEXT = 2500;
@@ -13,42 +13,18 @@ export interface Surroundings {
   readonly after: string;
 }
 
-/**
- * The text from `start` to `end` with the lines around it, as it may leave the machine. Undefined when one of the two
- * ends lies inside a secret, which would then be sent in halves that nobody recognises.
- */
+/** The text from `start` to `end` with the lines around it, as it may leave the machine. Undefined when one of them lies in a secret. */
 export function surroundingsOf(text: string, start: number, end: number): Surroundings | undefined {
-  const seen = scrubText(text);
-  const from = placeIn(seen, text, start);
-  const to = placeIn(seen, text, end);
-  if (from === undefined || to === undefined) return undefined;
+  const [before, selected = '', after = ''] = scrubPieces(text, start, end) ?? [];
+  if (before === undefined) return undefined;
   return {
-    before: seen
-      .slice(0, from)
+    before: before
       .split('\n')
       .slice(-1 - INLINE_CONTEXT_LINES)
       .join('\n'),
-    selected: seen.slice(from, to),
-    after: seen
-      .slice(to)
-      .split('\n', 1 + INLINE_CONTEXT_LINES)
-      .join('\n'),
+    selected,
+    after: after.split('\n', 1 + INLINE_CONTEXT_LINES).join('\n'),
   };
-}
-
-/** Where a place of the text is once it is scrubbed, which keeps its lines. */
-function placeIn(seen: string, text: string, at: number): number | undefined {
-  if (seen === text) return at;
-  const linesBefore = text.slice(0, at).split('\n');
-  const column = linesBefore.pop()!.length;
-  const line = text.split('\n')[linesBefore.length]!;
-  const seenLines = seen.split('\n');
-  const seenLine = seenLines[linesBefore.length]!;
-  const lineAt = seenLines.slice(0, linesBefore.length).reduce((sum, { length }) => sum + length + 1, 0);
-  if (line.slice(0, column) === seenLine.slice(0, column)) return lineAt + column;
-  const columnFromEnd = seenLine.length - (line.length - column);
-  if (line.slice(column) === seenLine.slice(columnFromEnd)) return lineAt + columnFromEnd;
-  return undefined;
 }
 
 interface Wish extends Surroundings {

@@ -66,6 +66,20 @@ export function scrubPart(text: string, from: number, to: number, counts?: Redac
   return scrubbed + text.slice(done, to);
 }
 
+/**
+ * The text in pieces, cut at some places. Undefined where one of these lies within a secret: it would leave in halves that nobody
+ * recognises.
+ */
+export function scrubPieces(text: string, ...cuts: readonly number[]): string[] | undefined {
+  const found = redactionsIn(text);
+  if (found.some(({ start, end }) => cuts.some((cut) => start < cut && cut < end))) return undefined;
+  const scrubbed = replaced(text, found, ({ mark }) => mark);
+  const ends = cuts.map((cut) =>
+    found.reduce((at, { start, end, mark }) => (end <= cut ? at + mark.length - (end - start) : at), cut),
+  );
+  return [0, ...ends].map((from, piece) => scrubbed.slice(from, ends[piece]));
+}
+
 /** The value of a variable whose name stands elsewhere. */
 export function scrubNamed(name: string, value: string, counts?: Redactions): string {
   const quote = /^["'`]/.test(value) ? '' : '"';

@@ -12,7 +12,7 @@ import { fitted } from '../../editor/fit.ts';
 import type { OpenDocument } from '../../editor/page/documents.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf, stepIn } from '../../editor/page/models.ts';
-import { scrubText } from '../../secrets/texts.ts';
+import { scrubPieces } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import { isCode } from '../../workspace/language.ts';
 import {
@@ -137,10 +137,11 @@ function promptAt(model: Model, offset: number): string | undefined {
   if (!document || !PACKS.has(language)) return undefined;
   const [before, after] = [textAt(model, offset - AROUND, offset), textAt(model, offset, offset + AROUND)];
   if (before.trim().length < LEAST_BEFORE) return undefined;
-  const clean = { before: scrubText(before), after: scrubText(after) };
-  // A secret that lies on both sides of the cursor shows in neither.
-  if (scrubText(before + after) !== clean.before + clean.after) return undefined;
-  return buildNextSuggestPrompt({ language, fileName: document.name, ...clean });
+  const clean = scrubPieces(before + after, before.length);
+  return (
+    clean &&
+    buildNextSuggestPrompt({ language, fileName: document.name, before: clean[0]!, after: clean[1]! })
+  );
 }
 
 // ---- what is known already
