@@ -12,6 +12,7 @@ import {
   shownIn,
   unsavedElsewhere,
 } from '../../editor/page/documents.ts';
+import { scrubText } from '../../secrets/texts.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
@@ -65,6 +66,15 @@ export async function textToSend(
   if (text.length > limit) noteKeptBack(audit, name, 'long');
   else audit.sent.set(open?.path ?? path, text);
   return text.slice(0, limit);
+}
+
+/** A secret that ends beyond the limit is recognised only as a whole. */
+const MARGIN = 1_000;
+
+/** The beginning of a file, for a prompt that the workbench writes. Empty for one that cannot be read, holds nothing or stays here. */
+export async function sectionOf(path: string, most: number): Promise<string> {
+  const text = await textToSend(path, most + MARGIN);
+  return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
 }
 
 async function readClosed(path: string, limit: number, shown: ReadonlySet<string> | undefined) {

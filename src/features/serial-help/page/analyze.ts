@@ -3,7 +3,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { currentRun } from '../../agent/page/run.ts';
 import { send } from '../../agent/page/send.ts';
 import { activeChat, addTurn, newChat } from '../../chat/page/chats.ts';
-import { textToSend } from '../../context/page/sendable.ts';
+import { sectionOf } from '../../context/page/sendable.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { chatNameOf, type Subject } from '../../prompt/subject.ts';
@@ -53,8 +53,6 @@ export async function triggerAnalyzeWithQav(): Promise<void> {
 const MOST_LINES = 40;
 const MOST_OF_ACTIVE = 2_500;
 const MOST_OF_FILE = 2_000;
-/** A secret that ends beyond the limit is recognised only as a whole. */
-const MARGIN = 1_000;
 
 async function buildIotHardwareDebugPrompt({ text, path, baudRate }: IotLogSnapshot): Promise<string> {
   const lines = scrubText(text)
@@ -110,10 +108,4 @@ function looksLikeFirmware(path: string): boolean {
   const name = path.toLowerCase().replaceAll('\\', '/');
   if (/\.(?:html?|css|md|json|lock)$|(?:^|\/)(?:public|css|js|node_modules)\//.test(name)) return false;
   return /\.(?:ino|cpp|c|h|hpp|py|rs|toml)$|(?:^|\/)device\//.test(name);
-}
-
-/** Empty for a file that cannot be read, holds nothing or never leaves the machine. */
-async function sectionOf(path: string, most: number): Promise<string> {
-  const text = await textToSend(path, most + MARGIN);
-  return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
 }

@@ -1,5 +1,5 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
-import { textToSend } from '../../context/page/sendable.ts';
+import { sectionOf } from '../../context/page/sendable.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { linesOnScreen } from '../../processes/output.ts';
 import { scrubText } from '../../secrets/texts.ts';
@@ -9,8 +9,6 @@ import { extractLikelyFilePathsFromText, ofFailedCommand } from '../shell-errors
 const MOST_OUTPUT = 4000;
 const MOST_LINES = 40;
 const MOST_OF_FILE = 3000;
-/** A secret that ends beyond the limit is recognised only as a whole. */
-const MARGIN = 1000;
 /** How a shell leads a long command on to the next row: no line ends there, and no program begins it anew. */
 const WRAPPED = / \r(?=[^\r\n])/g;
 
@@ -23,10 +21,11 @@ interface Failed {
 export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed): Promise<string> {
   const said = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n')).split('\n');
   const lines = ofFailedCommand(said).slice(-MOST_LINES).join('\n').slice(-MOST_OUTPUT);
-  const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(sectionOf));
+  const section = (path: string) => sectionOf(path, MOST_OF_FILE);
+  const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(section));
   const sections = named.filter(Boolean);
   const active = currentDocument.peek();
-  if (!sections.length && active) sections.push(await sectionOf(active.path));
+  if (!sections.length && active) sections.push(await section(active.path));
   return [
     'Fix this terminal error in my project.',
     `Terminal session: ${terminal.id}`,
@@ -45,10 +44,4 @@ export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed
     '2) exact file/code changes',
     '3) commands to verify the fix',
   ].join('\n');
-}
-
-/** Empty for a file that cannot be read, holds nothing or never leaves the machine. */
-async function sectionOf(path: string): Promise<string> {
-  const text = await textToSend(path, MOST_OF_FILE + MARGIN);
-  return text ? `### ${path}\n${scrubText(text).slice(0, MOST_OF_FILE)}` : '';
 }
