@@ -28,7 +28,7 @@ export function IconButton({ icon: Icon, label, tip = label, chord, size = 16, .
       aria-label={label}
       data-tip={chord ? `${tip} (${chord})` : tip}
     >
-      <Icon size={size} strokeWidth={1.75} aria-hidden="true" />
+      <Icon size={size} />
     </button>
   );
 }
@@ -148,7 +148,7 @@ interface EmptyProps {
 export function Empty({ icon: Icon, title, children }: EmptyProps) {
   return (
     <div class="empty">
-      {Icon && <Icon size={22} strokeWidth={1.5} aria-hidden="true" />}
+      {Icon && <Icon size={22} />}
       <p>{title}</p>
       {children}
     </div>

@@ -111,7 +111,7 @@ export function MenuRow({ item, onChoose }: { item: Omit<MenuItem, 'run'>; onCho
       tabIndex={-1}
       onClick={onChoose}
     >
-      {checked !== undefined && <Check size={14} class="menu-check" aria-hidden="true" />}
+      {checked !== undefined && <Check size={14} class="menu-check" />}
       <span class="menu-label">{item.label}</span>
       {item.hint && <span class="menu-hint">{asPressed(item.hint)}</span>}
     </button>

@@ -7,7 +7,7 @@ export function HostGone() {
   if (hostIsThere.value) return null;
   return (
     <div class="host-gone" role="alert">
-      <CircleAlert size={16} aria-hidden="true" />
+      <CircleAlert size={16} />
       <p>
         <strong>Quorvia has stopped.</strong> Start it again and open the address it shows: your unsaved files
         come back there. Leave this tab open until then.

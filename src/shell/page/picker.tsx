@@ -170,7 +170,7 @@ function Entries({ picking }: PartProps) {
       >
         {({ name, isFolder }) => (
           <>
-            {isFolder ? <Folder size={15} aria-hidden /> : <File size={15} aria-hidden />}
+            {isFolder ? <Folder size={16} /> : <File size={15} />}
             <span>{name}</span>
           </>
         )}
@@ -229,7 +229,7 @@ function emptyText(pick: PickerView['pick'], typed: string): string {
 function NewFolder({ create }: { create: (name: string) => void }) {
   return (
     <div class="picker-new">
-      <FolderPlus size={15} aria-hidden />
+      <FolderPlus size={16} />
       <input
         aria-label="Name of the new folder"
         placeholder="Name of the new folder"

@@ -22,7 +22,7 @@ export function Avatar({ size }: { size: number }) {
       data-signed-in={authenticated || undefined}
       aria-hidden="true"
     >
-      {(authenticated && initials.toUpperCase()) || <UserRound size={size * 0.6} strokeWidth={1.75} />}
+      {(authenticated && initials.toUpperCase()) || <UserRound size={size * 0.6} />}
     </span>
   );
 }

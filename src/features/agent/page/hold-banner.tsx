@@ -16,7 +16,7 @@ export function HoldBanner({ onDismiss }: { onDismiss: () => void }) {
   return (
     <div id="ideConnectionHoldBanner" class="hold-banner" role="alert">
       <p id="ideConnectionHoldBannerText">
-        <CloudOff size={16} strokeWidth={1.75} aria-hidden="true" />
+        <CloudOff size={16} />
         {message}
       </p>
       <Answers>

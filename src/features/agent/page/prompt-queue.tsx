@@ -75,7 +75,7 @@ export function PromptQueue() {
                 if (step && moveAiPromptQueueItem(at, at + step)) event.preventDefault();
               }}
             >
-              <GripVertical size={14} aria-hidden="true" />
+              <GripVertical size={14} />
             </button>
             <span title={text.length > 120 ? `${text.slice(0, 117)}...` : text}>
               {at + 1}. {text}

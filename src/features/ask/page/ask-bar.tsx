@@ -56,11 +56,7 @@ export function AskBar({
       }}
     >
       <div class="ask-bar-line">
-        {ask.isBusy.value ? (
-          <span class="spinner" />
-        ) : (
-          <Sparkles size={14} strokeWidth={1.75} aria-hidden="true" />
-        )}
+        {ask.isBusy.value ? <span class="spinner" /> : <Sparkles size={14} />}
         <input
           ref={input}
           id={inputId}

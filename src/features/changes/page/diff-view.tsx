@@ -35,7 +35,7 @@ function Part({ part: { isFolded, lines } }: { part: DiffPart }) {
       ))}
       {left > 0 && (
         <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
-          <UnfoldVertical size={13} aria-hidden="true" />
+          <UnfoldVertical size={14} />
           {left} {isFolded ? 'unchanged' : 'more'} lines
         </button>
       )}

@@ -290,7 +290,7 @@ function Outcome({ changes }: { changes: readonly PreviewedChange[] }) {
 
 const Blocked = () => (
   <span class="review-blocked">
-    <TriangleAlert size={13} aria-hidden="true" />
+    <TriangleAlert size={14} />
     <span>blocked</span>
   </span>
 );

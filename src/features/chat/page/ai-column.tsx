@@ -184,7 +184,7 @@ function ContextList() {
       <ul>
         {rows.map(([Icon, text]) => (
           <li key={text}>
-            <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+            <Icon size={14} />
             {text}
           </li>
         ))}
@@ -254,7 +254,7 @@ function QuickPrompts() {
           disabled={!isEnabled(composerAgent)}
           onClick={() => runCommand(composerAgent.id)}
         >
-          <Layers size={13} strokeWidth={1.75} aria-hidden="true" />
+          <Layers size={14} />
           {labelOf(composerAgent)}
         </button>
       )}

@@ -45,11 +45,11 @@ function AppliedCard({ turn }: { turn: Turn }) {
   return (
     <section class="changes-card" data-state={standing.length ? 'applied' : 'undone'} aria-label={what}>
       <header>
-        <FileCheck2 size={16} strokeWidth={1.75} aria-hidden="true" />
+        <FileCheck2 size={16} />
         <h3>{what}</h3>
         {isUndoable && (
           <button type="button" class="quiet" disabled={atWork} onClick={() => undo()}>
-            <Undo2 size={14} strokeWidth={1.75} aria-hidden="true" />
+            <Undo2 size={14} />
             Undo
           </button>
         )}
@@ -104,7 +104,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
   return (
     <section class="changes-card" data-state={proposal.state} aria-label={what}>
       <header>
-        <FileDiff size={16} strokeWidth={1.75} aria-hidden="true" />
+        <FileDiff size={16} />
         <h3>{what}</h3>
         {!isOpen && <ReviewButton turn={turn} />}
       </header>
@@ -148,7 +148,7 @@ const Files = ({ files, onOpen, onUndo }: FilesProps) => (
         <ins>{file.plus > 0 && `+${file.plus}`}</ins>
         <del>{file.minus > 0 && `-${file.minus}`}</del>
         {onUndo && (
-          <IconButton icon={Undo2} label={`Undo ${file.name}`} size={13} onClick={() => onUndo(file)} />
+          <IconButton icon={Undo2} label={`Undo ${file.name}`} size={14} onClick={() => onUndo(file)} />
         )}
       </li>
     ))}

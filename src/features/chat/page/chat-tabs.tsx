@@ -126,7 +126,7 @@ function Tab({ chat }: { chat: Chat }) {
           }}
           onDblClick={(event) => event.stopPropagation()}
         >
-          <X size={14} aria-hidden="true" />
+          <X size={14} />
         </button>
       )}
     </div>

@@ -125,7 +125,7 @@ function Found({ onChoose, during }: FoundProps) {
   return (
     <>
       <label class="history-search">
-        <Search size={14} strokeWidth={1.75} aria-hidden="true" />
+        <Search size={14} />
         <input
           ref={field}
           id="aiHistorySearchInput"
@@ -192,7 +192,7 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
   return (
     <div class="history-entry">
       <strong dir="auto">{title}</strong>
-      {pinned && <Pin size={12} strokeWidth={1.75} aria-label="Pinned" />}
+      {pinned && <Pin size={12} aria-label="Pinned" />}
       <time data-tip={new Date(ts).toLocaleString()}>{timeOf(ts)}</time>
       <button
         type="button"
@@ -206,7 +206,7 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
           onMenu(event.currentTarget);
         }}
       >
-        <Ellipsis size={16} aria-hidden="true" />
+        <Ellipsis size={16} />
       </button>
       <p dir="auto">{hasAll ? inOneLine(more) : more}</p>
     </div>

@@ -84,7 +84,7 @@ export function AgentQuestion() {
       }}
     >
       <h3 id="agentQuestionTitle">
-        <Icon size={16} strokeWidth={1.75} aria-hidden="true" />
+        <Icon size={16} />
         {title}
       </h3>
       {/* It takes no keyboard: who hears the screen is told what is asked. */}

@@ -25,7 +25,7 @@ export function RunLines({ lines, printed, isLive, isWaiting }: RunLinesProps) {
   return (
     <details class="fold-line run-steps" open={lines.some((line) => /^[✗–]/.test(line))}>
       <summary>
-        <ChevronRight size={14} aria-hidden="true" />
+        <ChevronRight size={14} />
         {counted(lines.length, 'step')}
       </summary>
       {list}
@@ -66,7 +66,7 @@ function RunLine({ text, printed, isAtWork }: RunLineProps) {
       <details class="run-printed">
         <summary>
           <Plain text={told} />
-          <ChevronRight size={14} aria-hidden="true" />
+          <ChevronRight size={14} />
         </summary>
         <pre>{printed}</pre>
       </details>
@@ -88,7 +88,7 @@ export function Narrative({
         return details.length ? (
           <details key={at} class="status-line" open={isAtWork}>
             <summary>
-              <ChevronRight size={14} aria-hidden="true" />
+              <ChevronRight size={14} />
               <NarrativeText text={summary} />
               {mark}
             </summary>

@@ -147,7 +147,7 @@ function FileChangeView({ change, place }: Placed & { change: FileChange }) {
   const Icon = CHANGE_ICONS[action];
   return (
     <div {...place} class="file-change" data-action={action}>
-      <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
+      <Icon size={16} />
       <FileLink path={path} />
       <span class="line-counts">
         {added > 0 && <ins>+{added}</ins>}

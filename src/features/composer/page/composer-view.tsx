@@ -209,7 +209,7 @@ function ModelPicker() {
   return (
     <div class="composer-choice composer-model" data-tip="Model">
       <span aria-hidden="true">{MODEL_OPTIONS.find(({ id }) => id === model.value)?.label}</span>
-      <ChevronDown size={12} aria-hidden="true" />
+      <ChevronDown size={12} />
       <select
         id="aiModelSelect"
         aria-label="Model"
@@ -272,11 +272,7 @@ function SendButton() {
       disabled={isLocked}
       onClick={() => (isStop ? stopRun('AI stream stopped') : sendPrompt())}
     >
-      {isStop ? (
-        <Square size={12} fill="currentcolor" aria-hidden="true" />
-      ) : (
-        <ArrowUp size={16} aria-hidden="true" />
-      )}
+      {isStop ? <Square size={12} fill="currentcolor" /> : <ArrowUp size={16} />}
     </button>
   );
 }

@@ -33,7 +33,7 @@ const KIND_ICONS: Partial<Record<MentionKind, LucideIcon>> = {
 function MentionIcon({ item }: { item: MentionCandidate }) {
   const Icon = KIND_ICONS[item.kind];
   if (!Icon) return <FileIcon name={item.primary} />;
-  return <Icon size={16} strokeWidth={1.75} aria-hidden="true" />;
+  return <Icon size={16} />;
 }
 
 interface Props {

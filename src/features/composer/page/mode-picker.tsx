@@ -25,7 +25,7 @@ const ICONS: Record<ComposerMode, LucideIcon> = {
 
 function ModeIcon({ id }: { id: ComposerMode }) {
   const Icon = ICONS[id];
-  return <Icon size={16} strokeWidth={1.75} aria-hidden="true" />;
+  return <Icon size={16} />;
 }
 
 const modes = createList({
@@ -70,7 +70,7 @@ export function ModePicker() {
       >
         <ModeIcon id={mode.value} />
         {label}
-        <ChevronDown size={12} aria-hidden="true" />
+        <ChevronDown size={12} />
       </button>
       <ModeMenu anchor={button} />
     </div>

@@ -84,7 +84,7 @@ function DatasetRow({ dataset }: { dataset: EnterpriseDatasetManifest }) {
             data-danger={action === 'Delete' || undefined}
             onClick={run}
           >
-            <Icon size={14} strokeWidth={1.6} aria-hidden="true" />
+            <Icon size={14} />
             <span>{action}</span>
           </button>
         ))}

@@ -76,7 +76,7 @@ export function DemoPackCard() {
           disabled={!packDir.value && !bridgeInfo.value?.demoPackExists}
           onClick={openFolder}
         >
-          <FolderOpen size={15} strokeWidth={1.6} aria-hidden="true" />
+          <FolderOpen size={16} />
           Open demo folder
         </button>
       </div>

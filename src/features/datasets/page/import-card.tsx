@@ -132,7 +132,7 @@ export function ImportCard() {
           disabled={reading.value !== undefined}
           onClick={() => take('the file', () => desktopIDE.enterpriseBridgePickImportFile())}
         >
-          <Upload size={15} strokeWidth={1.6} aria-hidden="true" />
+          <Upload size={16} />
           Choose file to import
         </button>
         <span>CSV, Excel, JSON, SQL, and more</span>
@@ -140,13 +140,13 @@ export function ImportCard() {
       {reading.value && <Reading {...reading.value} />}
       {file && !reading.value && (
         <p id="dataBridgePendingFile" class="data-bridge-picked">
-          <FileSpreadsheet size={16} strokeWidth={1.6} aria-hidden="true" />
+          <FileSpreadsheet size={16} />
           Selected: {file.fileName} ({file.format.toUpperCase()})
         </p>
       )}
       {file?.warning && !reading.value && (
         <p class="data-bridge-warning" role="status">
-          <TriangleAlert size={16} strokeWidth={1.6} aria-hidden="true" />
+          <TriangleAlert size={16} />
           {file.warning}
         </p>
       )}

@@ -112,7 +112,7 @@ const Profile = () => (
     onStart={() => isActive.peek() || void startDebugging()}
   >
     <button type="button" id="debugUseCurrentBtn" data-tip="The file in the editor" onClick={takeCurrentFile}>
-      <FileCode2 size={14} aria-hidden="true" />
+      <FileCode2 size={14} />
       Current
     </button>
   </ProgramFields>
@@ -138,7 +138,7 @@ const Step = ({ id, icon: Icon, label, tip, command, action }: StepProps) => (
     data-tip={`${tip} (${chordText(command)})`}
     onClick={() => act(action)}
   >
-    <Icon size={14} aria-hidden="true" />
+    <Icon size={14} />
     {label}
   </button>
 );
@@ -153,7 +153,7 @@ function Controls() {
         disabled={isActive.value}
         onClick={() => void startDebugging()}
       >
-        <Play size={14} aria-hidden="true" />
+        <Play size={14} />
         Start
       </button>
       <Step
@@ -165,7 +165,7 @@ function Controls() {
         action="cont"
       />
       <button type="button" id="debugPauseBtn" disabled={!canPause.value} onClick={() => act('pause')}>
-        <Pause size={14} aria-hidden="true" />
+        <Pause size={14} />
         Pause
       </button>
       {/* What another window has started can be stopped here too. */}
@@ -175,7 +175,7 @@ function Controls() {
         data-tip={`Stop (${chordText('stop-debugging')})`}
         onClick={stopDebugging}
       >
-        <Square size={13} aria-hidden="true" />
+        <Square size={14} />
         Stop
       </button>
       <Step
@@ -209,7 +209,7 @@ function Controls() {
         data-tip="Send debug console to QAV Agent"
         onClick={askAboutDebugging}
       >
-        <Sparkles size={13} aria-hidden="true" />
+        <Sparkles size={14} />
         Ask
       </button>
     </div>
@@ -243,7 +243,7 @@ function Watches() {
       {watches.value.map((name) => (
         <div key={name} class="debug-row">
           <Shown of={known.find((watch) => watch.name === name) ?? { name, value: '' }} />
-          <IconButton icon={X} size={13} label="Remove" onClick={() => removeWatch(name)} />
+          <IconButton icon={X} size={14} label="Remove" onClick={() => removeWatch(name)} />
         </div>
       ))}
     </>
@@ -279,7 +279,7 @@ function Standing() {
           return (
             <details key={at} class="fold-line debug-libraries">
               <summary>
-                <ChevronRight size={13} aria-hidden="true" />
+                <ChevronRight size={14} />
                 {counted(calls.length, 'call')} within libraries
               </summary>
               {rows}

@@ -1,9 +1,10 @@
 /** The middle of the workbench: the tabs, and under them one editor or two side by side. */
 import './editor.css';
 import { computed, signal } from '@preact/signals';
-import { SquareSplitHorizontal } from 'lucide-preact';
+import { Columns2 } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
 import { chordText, runCommand } from '../../workbench/page/commands.ts';
 import { EmptyState } from '../../workbench/page/empty-state.tsx';
 import type { Extent } from '../../workbench/page/extent.ts';
@@ -59,16 +60,13 @@ function SplitButton() {
     ? ['Single editor', 'Single editor (merge panes)']
     : ['Split editor', `Split editor (${chordText('toggle-split')})`];
   return (
-    <button
-      type="button"
-      class="icon-button"
+    <IconButton
       id="toggleSplitBtn"
-      aria-label={label}
-      data-tip={tip}
+      icon={Columns2}
+      label={label}
+      tip={tip}
       onClick={() => runCommand('toggle-split')}
-    >
-      <SquareSplitHorizontal size={16} strokeWidth={1.75} aria-hidden="true" />
-    </button>
+    />
   );
 }
 

@@ -117,7 +117,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
           void closeDocument(document);
         }}
       >
-        <X size={14} aria-hidden="true" />
+        <X size={14} />
       </button>
     </div>
   );
@@ -129,7 +129,7 @@ export function DocumentName({ document }: { document: OpenDocument }) {
   const folder = folderOfTwin(document);
   return (
     <>
-      {isUntitled ? <FileText size={14} strokeWidth={1.75} aria-hidden="true" /> : <FileIcon name={name} />}
+      {isUntitled ? <FileText size={14} /> : <FileIcon name={name} />}
       <FileName name={name} />
       {folder && <span class="editor-tab-folder">{folder}</span>}
     </>

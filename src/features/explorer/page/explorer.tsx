@@ -99,8 +99,8 @@ function FolderIcons({ isOpen }: { isOpen: boolean }) {
   const Icon = isOpen ? FolderOpen : Folder;
   return (
     <>
-      <ChevronRight size={14} class="chevron" data-open={isOpen ? '' : undefined} aria-hidden="true" />
-      <Icon size={15} strokeWidth={1.6} class="folder-icon" aria-hidden="true" />
+      <ChevronRight size={14} class="chevron" data-open={isOpen ? '' : undefined} />
+      <Icon size={16} class="folder-icon" />
     </>
   );
 }

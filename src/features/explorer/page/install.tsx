@@ -55,7 +55,7 @@ function Actions() {
           }}
         />
       )}
-      <IconButton icon={RefreshCw} label="Refresh" size={15} onClick={() => void refresh()} />
+      <IconButton icon={RefreshCw} label="Refresh" onClick={() => void refresh()} />
     </>
   );
 }

@@ -24,7 +24,7 @@ export function DiffPage() {
   return (
     <div key={file.filePath} class="git-diff">
       <header>
-        <FileDiff size={15} strokeWidth={1.75} aria-hidden="true" />
+        <FileDiff size={16} />
         <h2>Git Diff - {file.filePath}</h2>
         <button type="button" id="gitDiffCloseBtn" onClick={leaveDiff}>
           Close
@@ -149,7 +149,7 @@ function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colour
       )}
       {left > 0 && (
         <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
-          <UnfoldVertical size={13} aria-hidden="true" />
+          <UnfoldVertical size={14} />
           {left} {stretch.kind === 'changed' ? 'more' : 'unchanged'} lines
         </button>
       )}

@@ -37,7 +37,7 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
   const { Icon, tone } = markOf(file);
   return (
     <div class="git-file" data-tone={tone}>
-      {Icon ? <Icon size={13} strokeWidth={2.25} aria-hidden="true" /> : <span />}
+      {Icon ? <Icon size={14} /> : <span />}
       <span class="git-word">{statusWord(file)}</span>
       <PathName path={file.filePath} />
       <Buttons>

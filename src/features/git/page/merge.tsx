@@ -296,7 +296,7 @@ function Conflicts({ paths, ways }: ConflictsProps) {
     <ul class="git-conflicts" aria-label="Conflict files">
       {paths.slice(0, MOST_SHOWN).map((path) => (
         <li key={path} aria-label={path}>
-          <GitPullRequest size={13} strokeWidth={2.25} class="git-conflict" aria-label="Conflict" />
+          <GitPullRequest size={14} class="git-conflict" aria-label="Conflict" />
           <button
             type="button"
             class="git-path-place"

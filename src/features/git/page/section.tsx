@@ -145,7 +145,7 @@ function CommitForm() {
           disabled={isGenerating.value}
           onClick={() => generateAiCommitMessage(field.current!)}
         >
-          <Sparkles size={13} strokeWidth={1.75} aria-hidden="true" />
+          <Sparkles size={14} />
           {isGenerating.value ? '…' : 'Generate'}
         </button>
       </div>

@@ -52,7 +52,7 @@ const ExportButton = ({ id, template, icon: Icon, tip, children }: ExportButtonP
     aria-disabled={scaffolding.value === template || undefined}
     onClick={() => void scaffoldProject(template)}
   >
-    <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+    <Icon size={14} />
     {children}
   </button>
 );

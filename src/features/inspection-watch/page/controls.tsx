@@ -76,9 +76,9 @@ export function AlertStrip() {
           data-tip="Click to dismiss"
           onClick={clearAlert}
         >
-          <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
+          <Icon size={16} />
           <span>{alert.message}</span>
-          <X size={13} strokeWidth={1.75} aria-hidden="true" />
+          <X size={14} />
         </button>
       )}
     </div>

@@ -57,7 +57,7 @@ function ModeSwitch() {
             focusEditor('primary');
           }}
         >
-          <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+          <Icon size={14} />
           <span>{label}</span>
         </button>
       ))}

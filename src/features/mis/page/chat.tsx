@@ -69,7 +69,7 @@ export function Chat() {
     <aside class="mis-chat" aria-label="QAV Enterprise AI">
       <header>
         <h2>
-          <Sparkles size={16} strokeWidth={1.7} aria-hidden="true" />
+          <Sparkles size={16} />
           QAV Enterprise AI
         </h2>
         <span class="business-chip">Powered by Gemini</span>

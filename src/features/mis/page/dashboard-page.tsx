@@ -89,7 +89,7 @@ function Plants() {
             aria-pressed={id === activePlant.value}
             onClick={() => choose(id)}
           >
-            {id === activePlant.value && <Check size={14} aria-hidden="true" />}
+            {id === activePlant.value && <Check size={14} />}
             {name}
           </button>
         ))}
@@ -118,7 +118,7 @@ function Tabs() {
             activeModule.value = id;
           }}
         >
-          {id === 'imported_analytics' && <Database size={15} strokeWidth={1.6} aria-hidden="true" />}
+          {id === 'imported_analytics' && <Database size={16} />}
           {label}
         </button>
       ))}

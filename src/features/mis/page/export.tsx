@@ -187,7 +187,7 @@ export function ShareBar() {
               data-share-action={action}
               onClick={() => share(file, action)}
             >
-              <Icon size={14} strokeWidth={1.7} aria-hidden="true" />
+              <Icon size={14} />
               {label}
             </button>
           ),

@@ -122,7 +122,7 @@ export function ImportedAnalytics() {
           data-tip="Reload charts from Data Bridge"
           onClick={reload}
         >
-          <RefreshCw size={14} strokeWidth={1.7} aria-hidden="true" />
+          <RefreshCw size={14} />
           Refresh
         </button>
         <ExportButton
@@ -130,7 +130,7 @@ export function ImportedAnalytics() {
           tip="Export all charts into one PDF report"
           run={() => exportReport(inOrder)}
         >
-          <FileDown size={14} strokeWidth={1.7} aria-hidden="true" />
+          <FileDown size={14} />
           Export full report (PDF)
         </ExportButton>
       </header>

@@ -31,7 +31,7 @@ function Kpi({ card: { label, value, sub, trend, gauge } }: { card: KpiCard }) {
       {gauge && <Gauge {...gauge} />}
       {trend && (
         <span class="mis-trend" data-positive={trend.positive || undefined}>
-          <Way size={14} strokeWidth={1.8} aria-hidden="true" />
+          <Way size={14} />
           {trend.text}
         </span>
       )}
@@ -98,7 +98,7 @@ function AlertRow({ alert: { severity, module, plant, text } }: { alert: Alert }
   return (
     <li data-severity={severity}>
       <strong>
-        <Icon size={16} strokeWidth={1.7} aria-hidden="true" />
+        <Icon size={16} />
         {severity[0]!.toUpperCase() + severity.slice(1)}
       </strong>
       <p>

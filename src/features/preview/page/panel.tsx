@@ -33,13 +33,8 @@ export function PreviewPanel() {
     <div class="preview">
       <header class="side-title">
         <h2>Live Preview</h2>
-        <IconButton icon={RotateCw} label="Refresh" size={15} onClick={() => reloadCurrent()} />
-        <IconButton
-          icon={ExternalLink}
-          label="Open in system browser"
-          size={15}
-          onClick={openInSystemBrowser}
-        />
+        <IconButton icon={RotateCw} label="Refresh" onClick={() => reloadCurrent()} />
+        <IconButton icon={ExternalLink} label="Open in system browser" onClick={openInSystemBrowser} />
         <IconButton icon={X} label="Close preview" onClick={hide} />
       </header>
       <form

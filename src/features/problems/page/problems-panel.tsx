@@ -42,7 +42,7 @@ function Problem(mark: Mark) {
   const Icon = severity === 'error' ? CircleX : TriangleAlert;
   return (
     <div class="problem" data-severity={severity}>
-      <Icon size={14} strokeWidth={1.75} aria-label={severity} />
+      <Icon size={14} aria-label={severity} />
       <code>{placeOf(mark)}</code>
       <span class="problem-message">{message}</span>
       <small>{source}</small>

@@ -62,7 +62,7 @@ export function Picker<Row>({
   return (
     <div class="picker" data-picker>
       <label class="picker-field">
-        <Search size={17} strokeWidth={1.75} aria-hidden="true" />
+        <Search size={16} />
         <input
           {...fieldOf(list, { onChoose, onKeyDown })}
           id={id}

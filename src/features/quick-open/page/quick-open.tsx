@@ -145,7 +145,7 @@ const MOST_CHIPS = 8;
 
 const Recent = ({ onChoose }: { onChoose: (path: string) => void }) => (
   <div class="picker-recent">
-    <History size={15} strokeWidth={1.75} aria-hidden="true" />
+    <History size={16} />
     <HistoryChips
       label="Recent files"
       values={recentFiles.value.slice(0, MOST_CHIPS)}

@@ -53,7 +53,7 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
     <>
       {laterFailure.value && (
         <div class="inspection-failure" role="alert">
-          <TriangleAlert size={15} strokeWidth={1.75} aria-hidden="true" />
+          <TriangleAlert size={16} />
           <p>
             {laterFailure.value}
             <small>Found before, at {time}:</small>

@@ -90,7 +90,7 @@ export function RoboticsPanel() {
             disabled={!shownRecord.value}
             onClick={copyRecord}
           >
-            <Copy size={14} strokeWidth={1.75} aria-hidden="true" />
+            <Copy size={14} />
             Copy JSON
           </button>
         </div>
@@ -193,7 +193,7 @@ function Capture() {
         data-tip="One image or up to 4 for batch"
         onClick={() => chooser.current!.click()}
       >
-        <ImagePlus size={15} strokeWidth={1.75} aria-hidden="true" />
+        <ImagePlus size={16} />
         Choose image(s)
       </button>
       <button

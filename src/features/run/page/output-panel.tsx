@@ -68,7 +68,7 @@ export const SessionActions = ({ of: session }: { readonly of: Session }) => {
       )}
       <SessionBadge of={session} />
       {program?.isActive.value && <IconButton icon={Square} label="Stop" size={14} onClick={program.stop} />}
-      {ask && <IconButton icon={Sparkles} label="Ask QAV about this output" size={15} onClick={ask} />}
+      {ask && <IconButton icon={Sparkles} label="Ask QAV about this output" onClick={ask} />}
     </>
   );
 };

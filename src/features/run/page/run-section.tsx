@@ -21,12 +21,12 @@ export function RunSection() {
       <Fold title="Run & output" storageKey={FOLDS} name="run">
         <div class="beside equal pairs">
           <button type="button" id="runStartBtn" class="primary" onClick={runForm}>
-            <Play size={14} aria-hidden="true" />
+            <Play size={14} />
             Run
           </button>
           {/* What another window has started can be stopped here too. */}
           <button type="button" id="runStopBtn" onClick={stopRun}>
-            <Square size={13} aria-hidden="true" />
+            <Square size={14} />
             Stop
           </button>
           <button
@@ -36,7 +36,7 @@ export function RunSection() {
             disabled={isPackaging.value}
             onClick={packageForThisComputer}
           >
-            <Package size={14} aria-hidden="true" />
+            <Package size={14} />
             Package
           </button>
           <button
@@ -45,7 +45,7 @@ export function RunSection() {
             data-tip="Send run output to QAV Agent"
             onClick={askAboutRun}
           >
-            <Sparkles size={13} aria-hidden="true" />
+            <Sparkles size={14} />
             Ask QAV
           </button>
         </div>
@@ -76,7 +76,7 @@ function Configurations() {
       </p>
       <div class="beside equal">
         <button type="button" id="runBrowseTargetBtn" onClick={browse}>
-          <FolderOpen size={14} aria-hidden="true" />
+          <FolderOpen size={14} />
           Browse
         </button>
         <button
@@ -85,7 +85,7 @@ function Configurations() {
           data-tip="The file in the editor"
           onClick={takeCurrentFile}
         >
-          <FileCode2 size={14} aria-hidden="true" />
+          <FileCode2 size={14} />
           Current
         </button>
       </div>

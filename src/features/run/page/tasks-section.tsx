@@ -26,11 +26,11 @@ export const TasksSection = () => (
     <Fold title="Run & output" storageKey={FOLDS} name="run">
       <div class="beside equal">
         <button type="button" id="taskRunBtn" class="primary" onClick={runTask}>
-          <Play size={14} aria-hidden="true" />
+          <Play size={14} />
           Run Task
         </button>
         <button type="button" id="taskStopBtn" onClick={task.program.stop}>
-          <Square size={13} aria-hidden="true" />
+          <Square size={14} />
           Stop Task
         </button>
       </div>

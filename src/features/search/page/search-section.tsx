@@ -148,7 +148,7 @@ let hasMoved = false;
 
 const Field = ({ icon: Icon, children }: { icon: LucideIcon; children: ComponentChildren }) => (
   <div class="search-field">
-    <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+    <Icon size={14} />
     {children}
   </div>
 );

@@ -39,7 +39,7 @@ export function SerialActions() {
         data-tip="Analyze hardware logs with QAV AI"
         onClick={analyze}
       >
-        <Sparkles size={14} strokeWidth={1.75} aria-hidden="true" />
+        <Sparkles size={14} />
         Analyze with QAV
       </button>
     </>

@@ -124,7 +124,7 @@ function Navigation() {
   return (
     <nav class="settings-nav">
       <label class="settings-search">
-        <Search size={14} aria-hidden="true" />
+        <Search size={14} />
         <input
           {...fieldOf(panels)}
           id="settingsSearchInput"
@@ -147,7 +147,7 @@ function Navigation() {
           const Icon = ICONS[id];
           return (
             <>
-              <Icon size={15} strokeWidth={1.75} aria-hidden="true" />
+              <Icon size={16} />
               {PANELS.find((panel) => panel.id === id)!.label}
             </>
           );
@@ -162,9 +162,9 @@ function Navigation() {
           data-tip="Open documentation in browser"
           onClick={() => void openDocs()}
         >
-          <BookOpen size={15} strokeWidth={1.75} aria-hidden="true" />
+          <BookOpen size={16} />
           Docs
-          <SquareArrowOutUpRight size={12} aria-hidden="true" />
+          <SquareArrowOutUpRight size={12} />
         </button>
       )}
     </nav>

@@ -20,14 +20,14 @@ export function BusinessFrame() {
   return (
     <div class="business">
       <header class="business-strip">
-        <BrandLogo size={19} />
+        <BrandLogo size={20} />
         <button id={page.back.id} type="button" class="business-back" onClick={leaveBusinessPage}>
-          <ArrowLeft size={15} aria-hidden="true" />
+          <ArrowLeft size={16} />
           {page.back.label}
         </button>
         {page.banner && (
           <p class="business-banner">
-            {page.id === 'data-bridge' && <Lock size={15} strokeWidth={1.6} aria-hidden="true" />}
+            {page.id === 'data-bridge' && <Lock size={16} />}
             {page.banner}
           </p>
         )}
@@ -66,7 +66,7 @@ function ThemeSwitch() {
             data-tip={`${label} theme`}
             onClick={() => runCommand('prefs-set-theme', { theme: name })}
           >
-            <Icon size={14} strokeWidth={1.6} aria-hidden="true" />
+            <Icon size={14} />
             <span>{label}</span>
           </button>
         ))}

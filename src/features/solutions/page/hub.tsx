@@ -52,7 +52,7 @@ export function Hub() {
         <ul class="hub-features">
           {FEATURES.map(([Icon, text]) => (
             <li key={text}>
-              <Icon size={16} strokeWidth={1.6} aria-hidden="true" />
+              <Icon size={16} />
               {text}
             </li>
           ))}
@@ -93,7 +93,7 @@ export function Hub() {
 const CardHead = ({ icon: Icon, name, chip }: { icon: LucideIcon; name: string; chip: string }) => (
   <span class="hub-card-head">
     <span class="hub-icon">
-      <Icon size={19} strokeWidth={1.6} aria-hidden="true" />
+      <Icon size={18} />
     </span>
     <strong>{name}</strong>
     <span class="business-chip">{chip}</span>

@@ -95,7 +95,7 @@ export function MisReports() {
         <div>
           {hasBusinessPage('ev-mis') && (
             <article class="business-card">
-              <ChartColumn size={19} strokeWidth={1.6} aria-hidden="true" />
+              <ChartColumn size={18} />
               <small>Demo template</small>
               <h3>EV Manufacturing & Energy Ops</h3>
               <p>Pre-loaded MIS dashboard with Volt Energy plants, warehouses, and dispatch data.</p>
@@ -111,7 +111,7 @@ export function MisReports() {
           )}
           {hasBusinessPage('data-bridge') && (
             <article class="business-card">
-              <Database size={19} strokeWidth={1.6} aria-hidden="true" />
+              <Database size={18} />
               <small>Your data</small>
               <h3>QAV Data Bridge</h3>
               <p>Import client datasets locally so MIS AI can answer from your real operational data.</p>
@@ -161,7 +161,7 @@ export function MisReports() {
 
       <footer>
         <button id="misReportsOpenSalesScriptBtn" type="button" onClick={openSalesScript}>
-          <FileText size={15} strokeWidth={1.6} aria-hidden="true" />
+          <FileText size={16} />
           Sales demo script
         </button>
         <p>

@@ -41,12 +41,12 @@ const MESSAGES: Readonly<Record<ShellError, string>> = {
 function ErrorBar({ error }: { error: FoundError }) {
   return (
     <section class="terminal-error" aria-label="Terminal error">
-      <TriangleAlert size={14} strokeWidth={1.75} aria-hidden="true" />
+      <TriangleAlert size={14} />
       <p role="status" data-tip={MESSAGES[error.kind]}>
         {MESSAGES[error.kind]}
       </p>
       <button id="terminalFixWithAiBtn" type="button" onClick={() => attempt(() => askForFix(error))}>
-        <Sparkles size={13} strokeWidth={1.75} aria-hidden="true" />
+        <Sparkles size={14} />
         AI Suggestion
       </button>
       <IconButton icon={X} label="Dismiss" size={14} onClick={() => dismissError(error)} />

@@ -68,13 +68,13 @@ function TerminalList() {
               data-tip={terminal.label.value}
               onClick={() => selectTerminal(terminal)}
             >
-              <Icon size={14} strokeWidth={1.75} aria-hidden="true" />
+              <Icon size={14} />
               <span>{inShort(terminal.label.value)}</span>
             </button>
             <IconButton
               icon={Trash2}
               label="Kill (Delete)"
-              size={13}
+              size={14}
               onClick={() => closeTerminal(terminal)}
             />
           </li>

@@ -53,7 +53,7 @@ export function RecentProjects() {
   return (
     <>
       <label class="welcome-search">
-        <Search size={15} aria-hidden="true" />
+        <Search size={14} />
         <input
           {...fieldOf(projects, { onKeyDown: openPalette, onChoose: open })}
           ref={field}

@@ -77,7 +77,7 @@ interface ActionProps {
 function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
   return (
     <button id={id} type="button" class="welcome-action" aria-label={label} onClick={run}>
-      <Icon size={18} strokeWidth={1.6} aria-hidden="true" />
+      <Icon size={18} />
       <span>
         {label}
         <small>{detail}</small>

@@ -267,7 +267,7 @@ function FlyoutRow({ row, isOpen, isFirst, onShow, onLeave }: FlyoutRowProps) {
         onClick={pin}
       >
         <span class="menu-label">{row.label}</span>
-        <ChevronRight size={14} aria-hidden="true" />
+        <ChevronRight size={14} />
       </button>
       {isOpen && (
         <Panel id={isFirst ? 'ideMenuFlyoutPanel' : undefined} label={row.label} rule="beside">

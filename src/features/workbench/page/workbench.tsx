@@ -119,12 +119,12 @@ function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boo
   return (
     <header class="title-bar">
       <div class="title-start">
-        <BrandLogo size={19} />
+        <BrandLogo size={20} />
         <MenuBar isWelcome={isWelcome} />
       </div>
       {hasFolder && findCommand('quick-open') && (
         <button type="button" class="command-centre" onClick={() => runCommand('quick-open')}>
-          <Search size={13} aria-hidden="true" />
+          <Search size={14} />
           <span>{name}</span>
           <kbd>{chordText('quick-open')}</kbd>
         </button>
@@ -258,7 +258,7 @@ const Activity = ({ id, icon: Icon, label, tip, isPressed, onClick, children }: 
     data-tip-place="beside"
     onClick={onClick}
   >
-    <Icon size={19} strokeWidth={1.6} aria-hidden="true" />
+    <Icon size={18} />
     {children}
   </button>
 );
