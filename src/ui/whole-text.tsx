@@ -13,7 +13,17 @@ export function Plain({ text }: { readonly text: string }) {
   return (
     <>
       {parts.map((part, at) => {
-        if (at % 2 === 0) return part;
+        // "--" at the end of a line would be another option than the one that it begins.
+        if (at % 2 === 0)
+          return part.split(/(--\w)/).map((piece, i) =>
+            i % 2 ? (
+              <span key={i} class="whole-text-option">
+                {piece}
+              </span>
+            ) : (
+              piece
+            ),
+          );
         const lines = part.split('\n').length - 1;
         return [
           <mark key={at} class="whole-text-mark">
