@@ -11,8 +11,8 @@ test.each([
   ['sidebar', ['Toggle Primary Side Bar']],
   ['new file', ['New Text File', 'New Window', 'New Empty Window']],
   ['theme', ['Dark', 'Light', 'Open Appearance settings…']],
-  ['file: open', []],
   ['file open', ['Open Quick Open', 'Open File...', 'Open Folder...', 'Open Workspace from File...']],
+  ['Git: Clone', ['Clone Repository']],
 ])('%j finds %j', (query, found) => {
   expect(labels(query)).toEqual(found);
 });

@@ -66,7 +66,7 @@ export function filterPalette(
       hint: argument ? '' : hint,
     }),
   ).filter(canRun);
-  const words = wanted.split(/\s+/);
+  const words = wanted.split(/:?\s+/);
   const all = [...rows, ...others, ...inMenus]
     .filter(({ group, label }) => words.every((word) => holds(`${group} ${label}`.toLowerCase(), word)))
     .sort((a, b) => distance(a.label, wanted) - distance(b.label, wanted));
