@@ -200,92 +200,31 @@ test('a change that nobody has ticked yet is ticked with a space and applied wit
   await expect.poll(() => read('ruled.txt')).toBe('begun anew\n');
 });
 
-test('who has answered the agent and presses Ctrl+L writes the next prompt, also from a terminal', async () => {
+test('Ctrl+L leads to the prompt from a terminal, with what is marked there; pressed twice it clears the screen', async () => {
   await press('Control+`');
-  const terminal = app.page.locator('.bottom-panel .xterm-helper-textarea:focus');
-  await terminal.waitFor({ state: 'attached' });
-  platform.script(TURN, stream(...asksToRun('node --version')));
-  await prompt().fill('answer me once more');
-  await press('Enter');
-  await button('OK').waitFor();
-  await app.page.locator('.bottom-panel .xterm-screen').click();
-  await button('Cancel').click();
-  await press('Control+l');
-  await type('and then');
-  await expect.poll(() => prompt().inputValue()).toBe('and then');
-  await prompt().fill('');
-  await app.page.locator('.bottom-panel .xterm-screen').click();
-  await button('Web search without asking').dblclick();
-  // Who goes on in the shell there, also with an earlier line, clears its screen.
-  await press('ArrowUp');
-  await press('Enter');
-  await press('Control+l');
-  await type('#');
-  await terminal.waitFor({ state: 'attached' });
-  expect(await prompt().inputValue()).toBe('');
-  await press('Backspace');
-  // Who has not meant that presses it once more.
-  await press('Control+l');
-  await press('Control+l');
-  await app.page.locator('#aiPromptInput:focus').waitFor();
-  await press('Control+`');
-  await press('Control+`');
-});
-
-test('Ctrl+L leads to the prompt from a terminal where somebody has marked or copied something, or after a review', async () => {
-  await openFile('other.txt');
-  platform.script(
-    TURN,
-    stream(final('Offered.', { type: 'write_full_file', path: 'other.txt', content: 'x\n' })),
-  );
-  await prompt().fill('Would other.txt be better shorter?');
-  await press('Enter');
-  await says('Offered.');
-  await press('Control+`');
-  const screen = app.page.locator('.bottom-panel .xterm-screen');
-  const leadsToPrompt = async (expected: RegExp) => {
-    await press('Control+l');
-    await app.page.locator('#aiPromptInput:focus').waitFor();
-    await expect.poll(() => prompt().inputValue()).toMatch(expected);
-    await prompt().fill('');
-    await screen.click();
-  };
-  await screen.click();
+  const shell = app.page.locator('.bottom-panel .xterm-helper-textarea:focus');
+  await shell.waitFor({ state: 'attached' });
   await type('echo mark-me\n');
   const line = app.page.locator('.bottom-panel .xterm-rows > div', { hasText: /^mark-me/ });
-  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
-  await leadsToPrompt(/^mark-me\n$/);
-  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
-  await press('Control+c');
-  await app.page.getByText('Copied terminal selection').waitFor();
-  await leadsToPrompt(/^$/);
-  // Who has used it elsewhere meanwhile means the shell's own key.
-  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
-  await press('Control+c');
-  await expect.poll(() => app.page.locator('.bottom-panel .xterm-selection div').count()).toBe(0);
-  await prompt().focus();
-  await screen.click();
+  await line.waitFor();
   await press('Control+l');
-  await expect.poll(() => line.count()).toBe(0);
-  expect(await prompt().evaluate((box) => box === document.activeElement)).toBe(false);
-  await button('Review & Apply').last().click();
-  await app.page.locator('dialog .review-file, dialog h2').first().click();
-  await press('Escape');
-  await leadsToPrompt(/^$/);
-  await button('Dismiss').last().click();
-  await screen.click();
-  await press('Control+`');
-});
-
-test('Ctrl+L leads to the prompt from a program that reads lines: the next prompts would go to that', async () => {
-  await press('Control+`');
-  await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });
-  await type('cat > heard.txt\n');
-  await expect.poll(() => existsSync(join(project, 'heard.txt'))).toBe(true);
-  await press('Control+l');
-  await app.page.locator('#aiPromptInput:focus').waitFor();
   await type('and then');
   expect(await prompt().inputValue()).toBe('and then');
+  await prompt().fill('');
+  await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
+  await press('Control+l');
+  await expect.poll(() => prompt().inputValue()).toBe('mark-me\n');
+  await prompt().fill('');
+  await app.page.locator('.bottom-panel .xterm-screen').click();
+  await press('Control+l');
+  await press('Control+l');
+  await expect.poll(() => line.count()).toBe(0);
+  await type('cat > heard.txt\n');
+  await expect.poll(() => existsSync(join(project, 'heard.txt'))).toBe(true);
+  // A program there would take the next prompt for its own.
+  await press('Control+l');
+  await type('for the agent');
+  expect(await prompt().inputValue()).toBe('for the agent');
   await prompt().fill('');
   await app.page.locator('.bottom-panel .xterm-screen').click();
   await type('for the program\n');

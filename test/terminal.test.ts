@@ -861,7 +861,7 @@ test('what is pasted as a terminal opens runs no sooner than Enter is pressed', 
 test('Ctrl+F finds in all that was said, the newest first, and a place in a file leads there', async () => {
   await openPanel();
   await page.keyboard.type('seq 3000 3400; echo "at full.mjs:3:7"\n');
-  await shows('at full.mjs');
+  await shows(/3400\s+at full\.mjs/);
   await page.keyboard.press('Control+f');
   await page.keyboard.type('311');
   const says = page.locator('.terminal-find [role="status"]');

@@ -8,7 +8,7 @@ import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { theme, themeColors } from '../../../ui/theme.ts';
-import { knowOutput, openComposer } from '../../composer/page/composer.ts';
+import { knowOutput } from '../../composer/page/composer.ts';
 import { notePasted } from '../../composer/page/pasted.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { openOutside, openServer } from '../../preview/page/preview.ts';
@@ -157,8 +157,6 @@ export function createScreen({
       if (!terminal.element) {
         terminal.open(element);
         opened.set(terminal.textarea!, terminal);
-        // Who comes back later has long used what they have copied.
-        terminal.textarea!.addEventListener('blur', () => (copiedAt = Number.NEGATIVE_INFINITY));
         blinkCursor(terminal);
         offerFind(terminal);
         terminal.element!.addEventListener(
@@ -313,14 +311,7 @@ function usesClipboard(terminal: Terminal, event: KeyboardEvent, take: Take): bo
     else terminal.clearSelection();
     return true;
   }
-  const hasCopied = copiedAt > Number.NEGATIVE_INFINITY;
   if (key.length === 1) copiedAt = Number.NEGATIVE_INFINITY;
-  // Who has marked or copied something wants to ask about it, and no clear screen: their question would run in the shell.
-  if (hasCtrl && key === 'l' && !event.shiftKey && (hasCopied || terminal.hasSelection())) {
-    event.preventDefault();
-    openComposer();
-    return true;
-  }
   if (hasCtrl && key === 'a' && terminal.textarea!.matches(SAID)) {
     event.preventDefault();
     terminal.selectAll();

@@ -3,7 +3,6 @@ import { computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
-import { runCommand } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
 import { isLongMeant, LONG, marked, partsOf } from './pasted.ts';
@@ -92,12 +91,6 @@ function signForShell(event: KeyboardEvent | ClipboardEvent): string {
   return /^[a-uw-z]$/i.test(event.key) ? String.fromCharCode(event.key.charCodeAt(0) & 31) : '';
 }
 
-/**
- * Ctrl+L, with which a shell clears its screen. A program that reads whole lines has no use for it, so that the system shows it as
- * a sign in the line: who presses it there is on the way to the prompt, and the next words would be the program's.
- */
-const CLEAR = { sent: '\f', shown: '^L', takenBack: '\x7f' };
-
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
@@ -116,7 +109,6 @@ export function createSession(sessionId: string, profile: string): Session {
   const unsent: { data: string; isBinary?: boolean; isPasted?: boolean }[] = [];
   /** The shell has shown its prompt, or takes long to. */
   let isReading = false;
-  let lastSent = '';
 
   function start(): void {
     run = ++lastRun;
@@ -163,15 +155,11 @@ export function createSession(sessionId: string, profile: string): Session {
   function send(data: string, isBinary: boolean): void {
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
-    lastSent = data;
     if (/[\r\x04]/.test(data)) enteredAt = performance.now();
     if (data.includes('\r')) programs.lookSoon();
   }
 
   function onInput(data: string, isBinary: boolean): void {
-    // The shell has just cleared its screen: who presses it once more has not meant that.
-    const isAgain = data === CLEAR.sent && lastSent === data;
-    if (isAgain && !programs.now.peek().length) return void runCommand('focus-ai');
     // A sequence may be the terminal's own answer to what a program asks of it.
     isTypedInto ||= !data.startsWith('\x1b');
     if (isRunning.peek()) send(data, isBinary);
@@ -235,10 +223,6 @@ export function createSession(sessionId: string, profile: string): Session {
       if (held?.isInUse) screen.focus();
     },
     show(output) {
-      if (lastSent === CLEAR.sent && output.startsWith(CLEAR.shown) && session.hasFocus()) {
-        send(CLEAR.takenBack, false);
-        void runCommand('focus-ai');
-      }
       // A prompt ends no line: what ran before it may be over.
       if (programs.now.peek().length && !output.endsWith('\n')) programs.lookSoon();
       const written = screen?.write(output);

@@ -69,6 +69,22 @@ const mayLeadBack: Where = (event) => inside('.panes')(event) && !isMac;
 const isAtWorkInTerminal: Where = (event) =>
   inside(TERMINAL)(event) && (!isKeyboardLed() || isKeyboardLed('.bottom-panel'));
 
+/** On a Mac the workbench has Cmd, and a shell keeps its Ctrl. */
+const isForWorkbench: Where = (event) => !isMac || !event.ctrlKey || outside(TERMINAL)(event);
+
+const AGAIN_MS = 2000;
+let leftTerminalAt = Number.NEGATIVE_INFINITY;
+/**
+ * Shells clear their screen with Ctrl+L. Who means that sees that it has not happened, and presses it once more. Who means the prompt
+ * types on without a look: in the shell that would run.
+ */
+const hasJustLeftTerminal: Where = (event) => {
+  const isThere = inside(TERMINAL)(event);
+  const isAgain = !isThere && !event.repeat && event.timeStamp - leftTerminalAt < AGAIN_MS;
+  leftTerminalAt = isThere ? event.timeStamp : Number.NEGATIVE_INFINITY;
+  return isAgain;
+};
+
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
 
@@ -86,14 +102,9 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'maximize-ai-panel', chord: 'Ctrl+Alt+E', isFirst: true, where: outside(TERMINAL) },
   // As in a browser: who is at a page means its address.
   { command: 'focus-preview-address', chord: 'Ctrl+L', isFirst: true, where: inside('.preview') },
-  // These two lead there from wherever one is, and never away: who presses them types on at once. In a terminal Ctrl+L clears
-  // the screen, but not for who has just answered the agent: their next prompt would run in the shell.
-  {
-    command: 'focus-ai',
-    chord: 'Ctrl+L',
-    isFirst: true,
-    where: (event) => outside(TERMINAL)(event) || isKeyboardLed('.assistant'),
-  },
+  // These two lead there from wherever one is, and never away: who presses them types on at once.
+  { command: 'clear-terminal', chord: 'Ctrl+L', isFirst: true, where: hasJustLeftTerminal },
+  { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: isForWorkbench },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
   { command: 'write-commit-message', chord: 'Ctrl+Shift+G', isFirst: true },
   { command: 'focus-left-editor', chord: 'Ctrl+1', isFirst: true },
