@@ -1,13 +1,17 @@
 /** Draws a difference line by line; what did not change opens on a click. */
 import './diff.css';
 import { UnfoldVertical } from 'lucide-preact';
-import { useMemo, useState } from 'preact/hooks';
+import { useEffect, useMemo, useState } from 'preact/hooks';
+import { colouredLines } from '../../editor/page/colours.ts';
+import { editors } from '../../editor/page/editors.ts';
+import { detectLanguage } from '../../workspace/language.ts';
 import { type DiffLine, type DiffPart, foldEqualLines } from '../aligned-diff.ts';
 
 /** Lines drawn at once of a long stretch. */
 const PAGE = 300;
 
-export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
+export function DiffView({ path, lines }: { path: string; lines: readonly DiffLine[] }) {
+  const colours = useColours(path, lines);
   const parts = useMemo(() => foldEqualLines(lines), [lines]);
   if (!lines.some(({ kind }) => kind !== 'same'))
     return (
@@ -18,20 +22,25 @@ export function DiffView({ lines }: { lines: readonly DiffLine[] }) {
   return (
     <div class="diff" data-selectable>
       {parts.map((part, index) => (
-        <Part key={index} part={part} />
+        <Part key={index} part={part} colours={colours} />
       ))}
     </div>
   );
 }
 
-function Part({ part: { isFolded, lines } }: { part: DiffPart }) {
+function Part({ part: { isFolded, lines }, colours }: { part: DiffPart; colours: Colours | undefined }) {
   const [more, setMore] = useState(0);
   const shown = more + (isFolded ? 0 : PAGE);
   const left = lines.length - shown;
   return (
     <>
       {lines.slice(0, shown).map((line) => (
-        <Line key={`${line.oldNumber}:${line.newNumber}`} line={line} />
+        <div key={`${line.oldNumber}:${line.newNumber}`} class="diff-line" data-kind={line.kind}>
+          <span data-line={line.oldNumber} />
+          <span data-line={line.newNumber} />
+          <span data-sign={SIGN[line.kind]} />
+          <LineText line={line} colours={colours} />
+        </div>
       ))}
       {left > 0 && (
         <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
@@ -43,20 +52,59 @@ function Part({ part: { isFolded, lines } }: { part: DiffPart }) {
   );
 }
 
-const SIGN = { same: ' ', removed: '−', added: '+' } as const;
+export const SIGN = { same: ' ', removed: '−', added: '+' } as const;
 
-function Line({ line: { kind, oldNumber, newNumber, text, changed } }: { line: DiffLine }) {
-  const [from, to] = changed ?? [0, 0];
+/** Lines as the editor colours them, by their number; undefined until it has. */
+export interface Colours {
+  readonly old: readonly string[];
+  readonly now: readonly string[];
+}
+
+/** Longer texts stay in one colour, in characters. */
+const MOST_COLOURED = 200_000;
+const TAB = 4;
+
+export function useColours(path: string, lines: readonly DiffLine[]): Colours | undefined {
+  const [colours, setColours] = useState<Colours>();
+  const monaco = editors.value?.monaco;
+  useEffect(() => {
+    setColours(undefined);
+    const textWithout = (kind: DiffLine['kind']) =>
+      lines.flatMap((line) => (line.kind === kind ? [] : line.text)).join('\n');
+    const texts = [textWithout('added'), textWithout('removed')];
+    if (!monaco || texts.join('').length > MOST_COLOURED) return;
+    let isWanted = true;
+    Promise.all(texts.map((text) => colouredLines(monaco, text, detectLanguage(path), TAB))).then(
+      ([old = [], now = []]) => isWanted && setColours({ old, now }),
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [monaco, path, lines]);
+  return colours;
+}
+
+interface LineTextProps {
+  readonly line: DiffLine;
+  readonly side?: keyof Colours;
+  readonly colours: Colours | undefined;
+}
+
+export function LineText({ line, side = line.kind === 'removed' ? 'old' : 'now', colours }: LineTextProps) {
+  const { text, changed: [from, to] = [0, 0] } = line;
+  const html = colours?.[side][(side === 'old' ? line.oldNumber : line.newNumber)! - 1];
   return (
-    <div class="diff-line" data-kind={kind}>
-      <span data-line={oldNumber} />
-      <span data-line={newNumber} />
-      <span data-sign={SIGN[kind]} />
-      <code>
-        {text.slice(0, from)}
-        {to > from && <mark>{text.slice(from, to)}</mark>}
-        {text.slice(to)}
-      </code>
+    <div class="diff-text">
+      {/* Lies below the text, so that the text keeps its colours. */}
+      {to > from && (
+        <code class="diff-words" aria-hidden="true">
+          {text.slice(0, from)}
+          <mark>{text.slice(from, to)}</mark>
+          {text.slice(to)}
+        </code>
+      )}
+      {html === undefined ? <code>{text}</code> : <code dangerouslySetInnerHTML={{ __html: html }} />}
     </div>
   );
 }

@@ -5,6 +5,7 @@ import type { ComponentChildren, TargetedKeyboardEvent } from 'preact';
 import { useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FileName, PathName } from '../../../ui/file-name.tsx';
+import { LineCounts } from '../../../ui/line-counts.tsx';
 import { Answers, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { folderThatDiffers, relativePath } from '../../workspace/paths.ts';
@@ -283,7 +284,7 @@ function Outcome({ changes }: { changes: readonly PreviewedChange[] }) {
   return (
     <>
       {changes.some(({ problem }) => problem) && <Blocked />}
-      {changes.some(({ problem }) => !problem) && <Counts plus={sum('plus')} minus={sum('minus')} />}
+      {changes.some(({ problem }) => !problem) && <LineCounts plus={sum('plus')} minus={sum('minus')} />}
     </>
   );
 }
@@ -292,12 +293,6 @@ const Blocked = () => (
   <span class="review-blocked">
     <TriangleAlert size={14} />
     <span>blocked</span>
-  </span>
-);
-
-const Counts = ({ plus, minus }: { plus: number; minus: number }) => (
-  <span class="review-counts">
-    <ins>+{plus}</ins> <del>−{minus}</del>
   </span>
 );
 
@@ -344,7 +339,7 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
             {change.problem ? (
               <p class="review-problem">{change.problem}</p>
             ) : (
-              <DiffView lines={change.diff} />
+              <DiffView path={path} lines={change.diff} />
             )}
           </div>
         ))}

@@ -2,6 +2,7 @@
 import { FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
 import { type ComponentChildren, createContext, type VNode } from 'preact';
 import { useContext, useRef } from 'preact/hooks';
+import { LineCounts } from '../../../ui/line-counts.tsx';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { Block, CodeBlock, FileChange, Inline, Line, ReplyTree, Table } from '../markup.ts';
@@ -149,10 +150,7 @@ function FileChangeView({ change, place }: Placed & { change: FileChange }) {
     <div {...place} class="file-change" data-action={action}>
       <Icon size={16} />
       <FileLink path={path} />
-      <span class="line-counts">
-        {added > 0 && <ins>+{added}</ins>}
-        {removed > 0 && <del>-{removed}</del>}
-      </span>
+      <LineCounts plus={added} minus={removed} />
       <button type="button" class="quiet" onClick={() => reviewOf(turn)}>
         Review
       </button>

@@ -1,14 +1,12 @@
 /** What has changed in a file, side by side: what is not staged yet, and below it what is. */
-import '../../changes/page/diff.css';
 import './diff.css';
 import { FileDiff, UnfoldVertical } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
 import { onFreeEscape } from '../../../ui/escape.ts';
+import { LineCounts } from '../../../ui/line-counts.tsx';
 import { alignedDiff, countChangedLines, type DiffLine } from '../../changes/aligned-diff.ts';
-import { colouredLines } from '../../editor/page/colours.ts';
-import { editors } from '../../editor/page/editors.ts';
+import { type Colours, LineText, SIGN, useColours } from '../../changes/page/diff-view.tsx';
 import { isInEditors } from '../../editor/page/hands.ts';
-import { detectLanguage } from '../../workspace/language.ts';
 import type { GitTexts } from '../channels.ts';
 import { type Stretch, sideBySide } from '../side-by-side.ts';
 import { closeDiff, leaveDiff, shownDiff } from './diff.ts';
@@ -56,14 +54,10 @@ function Half({ title, path, patch, texts }: HalfProps) {
     <section aria-label={title}>
       <h3>
         {title}
-        {texts && (
-          <small>
-            <ins>+{plus}</ins> <del>-{minus}</del>
-          </small>
-        )}
+        <LineCounts plus={plus} minus={minus} />
       </h3>
       {plus + minus > 0 ? (
-        <Columns lines={lines} path={path} before={before} after={after} />
+        <Columns lines={lines} path={path} />
       ) : (
         // What is no text, or differs in its rights only, git describes better.
         <pre class="git-diff-none">
@@ -76,44 +70,8 @@ function Half({ title, path, patch, texts }: HalfProps) {
   );
 }
 
-/** Lines as the editor colours them, by their number; undefined until it has. */
-interface Colours {
-  readonly old: readonly string[];
-  readonly now: readonly string[];
-}
-
-/** Longer texts stay in one colour, in characters. */
-const MOST_COLOURED = 200_000;
-const TAB = 4;
-
-function useColours(path: string, before: string, after: string): Colours | undefined {
-  const [colours, setColours] = useState<Colours>();
-  const monaco = editors.value?.monaco;
-  useEffect(() => {
-    setColours(undefined);
-    if (!monaco || before.length + after.length > MOST_COLOURED) return;
-    let isWanted = true;
-    const linesOf = (text: string) => colouredLines(monaco, text, detectLanguage(path), TAB);
-    Promise.all([linesOf(before), linesOf(after)]).then(
-      ([old, now]) => isWanted && setColours({ old, now }),
-      () => {},
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [monaco, path, before, after]);
-  return colours;
-}
-
-interface ColumnsProps {
-  readonly lines: readonly DiffLine[];
-  readonly path: string;
-  readonly before: string;
-  readonly after: string;
-}
-
-function Columns({ lines, path, before, after }: ColumnsProps) {
-  const colours = useColours(path, before, after);
+function Columns({ lines, path }: { readonly lines: readonly DiffLine[]; readonly path: string }) {
+  const colours = useColours(path, lines);
   const stretches = useMemo(() => sideBySide(lines), [lines]);
   return (
     <div class="diff" data-selectable>
@@ -163,27 +121,10 @@ interface LineProps {
   readonly colours: Colours | undefined;
 }
 
-const SIGNS = { same: '', removed: '-', added: '+' };
-
-function Line({ line: { kind, oldNumber, newNumber, text, changed }, side, colours }: LineProps) {
-  const number = side === 'old' ? oldNumber : newNumber;
-  const html = colours?.[side][number! - 1];
-  const [from, to] = changed ?? [0, 0];
-  return (
-    <div class="diff-line" data-kind={kind}>
-      <span data-line={number} />
-      <span data-sign={SIGNS[kind]} />
-      <div class="git-diff-text">
-        {/* Lies below the text, so that the text keeps its colours. */}
-        {to > from && (
-          <code class="git-diff-words" aria-hidden="true">
-            {text.slice(0, from)}
-            <mark>{text.slice(from, to)}</mark>
-            {text.slice(to)}
-          </code>
-        )}
-        {html === undefined ? <code>{text}</code> : <code dangerouslySetInnerHTML={{ __html: html }} />}
-      </div>
-    </div>
-  );
-}
+const Line = ({ line, side, colours }: LineProps) => (
+  <div class="diff-line" data-kind={line.kind}>
+    <span data-line={side === 'old' ? line.oldNumber : line.newNumber} />
+    <span data-sign={SIGN[line.kind]} />
+    <LineText line={line} side={side} colours={colours} />
+  </div>
+);
