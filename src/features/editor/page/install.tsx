@@ -3,7 +3,7 @@ import { effect } from '@preact/signals';
 import { hasDesktop, hostIsSilent } from '../../../bridge/page/bridge.ts';
 import { holdWindow, nameWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
-import { addStatusItem } from '../../workbench/page/places.ts';
+import { addEditorAction, addStatusItem } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { installAutoSave } from './auto-save.ts';
@@ -23,6 +23,7 @@ import { installFollowDisk } from './follow-disk.ts';
 import { watchHands } from './hands.ts';
 import { installImports } from './imports.ts';
 import { installMarks } from './marks.ts';
+import { SplitButton } from './panes.tsx';
 import { installTextsPage } from './texts-page.tsx';
 import { installWordCompletion } from './word-completion.ts';
 import { endWordLinks } from './word-links.ts';
@@ -40,6 +41,7 @@ export function installEditor(): void {
   installWordCompletion();
   whenEditorsExist(endWordLinks);
   installTextsPage();
+  addEditorAction({ id: 'split', label: 'Split editor', order: 2, view: SplitButton });
   addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });
 
   // On the website page storage keeps untitled texts as well.

@@ -26,7 +26,6 @@ export function Panes({ children }: { children?: ComponentChildren }) {
       <header class="editor-bar">
         <Tabs />
         <div class="editor-actions">
-          {!isEmpty && <SplitButton />}
           <Places of={editorActions.value} isSmall />
           {children}
         </div>
@@ -55,7 +54,8 @@ export function Panes({ children }: { children?: ComponentChildren }) {
   );
 }
 
-function SplitButton() {
+export function SplitButton() {
+  if (!activeDocument.value) return null;
   const [label, tip] = isSplit.value
     ? ['Single editor', 'Single editor (merge panes)']
     : ['Split editor', `Split editor (${chordText('toggle-split')})`];

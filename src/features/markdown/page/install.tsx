@@ -16,7 +16,8 @@ export function installMarkdown(): void {
     { id: 'toggle-markdown-preview', label: 'Toggle Markdown Preview', run: toggle },
     { id: 'open-markdown-preview', label: 'Open Markdown Preview', run: openPreview },
   );
-  addEditorAction({ id: 'markdown-mode', label: 'Markdown view mode', order: 10, view: ModeSwitch });
+  // Before the others, which keep their places where it does not show.
+  addEditorAction({ id: 'markdown-mode', label: 'Markdown view mode', order: 1, view: ModeSwitch });
   addDocumentView({
     id: 'markdown',
     label: 'Markdown preview',
