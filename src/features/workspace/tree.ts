@@ -55,7 +55,7 @@ export interface FileSearch {
 }
 
 /** Of the folders that lead to a file. Below "src" such a name is a package of the person's own. */
-export function isBuiltIn(folders: readonly string[]): boolean {
+function isBuiltIn(folders: readonly string[]): boolean {
   const first = folders.find((name) => name === 'src' || BUILT.has(name));
   return first !== undefined && first !== 'src';
 }

@@ -3,29 +3,24 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
-import { relativePath } from '../../workspace/paths.ts';
-import { isBuiltIn } from '../../workspace/tree.ts';
-import { runtimeOf } from '../runtimes.ts';
+import { isPartOf } from './parts.ts';
 
 /**
- * Tells once of a file in the open folder that was written after `since`, whoever has written it: the program's own one, or another
- * of its language that was not built. Gives back how to hear no more.
+ * Tells once of a file in the open folder that was written after `since`, whoever has written it: the program's own one, or one that
+ * it takes in. Gives back how to hear no more.
  */
 export function hearOfChange(path: string, since: number, tell: (path: string) => void): () => void {
-  const kind = runtimeOf(path, '');
   const own = activeWorkspace();
   let isOver = false;
   const leave = onFilesChange(async ({ root, folders }) => {
     if (root !== own) return;
     for (const folder of folders) {
-      const mayBePart = kind !== undefined && !isBuiltIn(relativePath(root, folder).split(/[\\/]/));
       const names = await readdir(folder).catch(() => []);
       for (const file of names.map((name) => join(folder, name))) {
-        if (file !== path && !(mayBePart && runtimeOf(file, '') === kind)) continue;
         const state = await stat(file).catch(() => undefined);
         if (isOver) return;
         // The system's own time: archives and copies bring another one along, which may lie ahead.
-        if (!state || state.ctimeMs <= since) continue;
+        if (!state || state.ctimeMs <= since || (file !== path && !isPartOf(path, file, root))) continue;
         forget();
         return tell(file);
       }

@@ -116,7 +116,7 @@ test('says that what runs is older than its files, whoever has changed them, and
     'lib/part.sh': 'echo old',
     'dist/all.sh': '',
     'other.sh': '',
-    'serve.sh': 'bash lib/part.sh; echo x >log.txt; sleep 60',
+    'serve.sh': '. lib/part.sh; echo x >log.txt; sleep 60',
   });
   // Out of an archive from further east.
   const ahead = new Date(Date.now() + 3_600_000);
@@ -128,6 +128,7 @@ test('says that what runs is older than its files, whoever has changed them, and
   await expect.poll(() => run.output.text()).toContain('old');
   await writeFile(join(folder, 'notes.txt'), 'for nobody');
   await writeFile(join(folder, 'dist/all.sh'), 'built by what runs');
+  await writeFile(join(folder, 'other.sh'), 'no part of it');
   await sleep(300);
   expect(program!.outdated!.value).toBe('');
   await writeFile(join(folder, 'lib/part.sh'), 'echo new');

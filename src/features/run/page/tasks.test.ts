@@ -56,7 +56,7 @@ test('a task asks first what the folder would start with it, and takes Python as
 
 test('a server that runs on is started anew in its own folder alone: elsewhere its line means the program of another', async () => {
   const { page, openProject, desktopIDE, close } = await openWorkbench();
-  const files = { 'server.js': 'setInterval(() => {}, 1000)', 'cart.js': '' };
+  const files = { 'server.js': "require('./cart.js'); setInterval(() => {}, 1000)", 'cart.js': '' };
   const own = await openProject('own', files);
   const { runCommand } = await import('../../workbench/page/commands.ts');
   runCommand('open-tasks-panel');
