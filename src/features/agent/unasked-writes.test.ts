@@ -875,6 +875,14 @@ test('a file that the agent renames stays whole, and neither half of a renaming 
   await expect.poll(() => isThere('src/run.sh')).toBe(false);
   expect(read('src/start.sh')).toBe(text);
 
+  // Other programs read it in the letters in which it stood.
+  const table = Buffer.from('name;town\r\nMüller;Köln\r\n', 'latin1');
+  writeFileSync(join(project, 'old.csv'), table);
+  platform.script(TURN, stream(final('Renamed.', rename('old.csv', 'new.csv'))));
+  await ask('rename old.csv to new.csv');
+  await expect.poll(() => isThere('old.csv')).toBe(false);
+  expect(readFileSync(join(project, 'new.csv')).equals(table)).toBe(true);
+
   // An empty one waits for no text.
   app.home.write(`${basename(project)}/notes.txt`, '');
   const before = platform.requests('sorvik/ai-chat').length;

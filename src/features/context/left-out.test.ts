@@ -1,4 +1,5 @@
 /** Texts that nobody has shown or allowed, however their names got into a prompt. */
+import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
@@ -171,4 +172,28 @@ test('the file of a difference is in front, and a text behind it is not', async 
     context: { active_file: { path: 'members.csv' } },
   });
   isOpen.value = false;
+});
+
+test('a table that the agent only puts elsewhere stays here, before and after the person takes that; code goes along', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  const move = (path: string, to: string) => ({ type: 'rename_file', path, to });
+  for (const aiAutoApplyActions of [false, true]) {
+    changeSettings({ aiAutoApplyActions });
+    const root = await app.openProject(`tidy-${aiAutoApplyActions}`, {
+      'a.js': 'export const a = 1;\n',
+      'members.csv': 'Hilde;41000\n',
+    });
+    platform.reset();
+    const moves = [move('members.csv', 'old/members.csv'), move('a.js', 'old/a.js')];
+    platform.script(TURN, stream(final('Tidy now.', ...moves)), stream(final('Blue.')));
+    await ask('Tidy up');
+    await button(aiAutoApplyActions ? 'Undo' : 'Review & Apply').waitFor();
+    await ask('And now make it blue');
+    await expect.poll(() => platform.requests(TURN).length).toBe(2);
+    await button('Send').waitFor();
+    expect(existsSync(join(root, 'old/a.js'))).toBe(aiAutoApplyActions);
+    const sent = JSON.stringify(platform.requests(TURN)[1]!.body);
+    expect(sent).toContain('"path":"old/a.js"');
+    expect(sent).not.toContain('41000');
+  }
 });

@@ -35,17 +35,21 @@ export interface RedactionAudit extends Redactions {
   readonly ruledOut: Set<string>;
   /** What files would read like, by absolute path, once the person takes what earlier replies propose: the agent goes on from there. */
   readonly proposed: ReadonlyMap<string, string>;
+  /** Where those of them still lie that would only be moved: that says whether they may go. */
+  readonly moved: ReadonlyMap<string, string>;
 }
 
 export const createAudit = (
   shown = new Set<string>(),
   proposed: ReadonlyMap<string, string> = new Map(),
+  moved: ReadonlyMap<string, string> = new Map(),
 ): RedactionAudit => ({
   keptBack: new Map(),
   sent: new Map(),
   shown,
   ruledOut: new Set(),
   proposed,
+  moved,
   totalRedactions: 0,
 });
 

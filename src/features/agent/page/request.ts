@@ -195,7 +195,7 @@ const isSentAlong = (path: string): boolean =>
 const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
   mode: run.mode,
   images: run.images,
-  audit: createAudit(run.errand.shown, run.waiting.texts),
+  audit: createAudit(run.errand.shown, run.waiting.texts, run.waiting.moved),
   signal,
   wanted: [...run.missingFiles],
   // What it asks by itself speaks of nothing else.

@@ -105,7 +105,7 @@ export class Run {
   /** What it has seen of the files. */
   given = new GivenTexts();
   /** What it goes on from. */
-  waiting: Waiting = { actions: [], texts: new Map() };
+  waiting: Waiting = { actions: [], texts: new Map(), moved: new Map() };
   /** The changes that it has sent, without those that were written before a later one came. */
   changes: readonly FileActionRecord[] = [];
   /** The folder that it works in; what comes after another one was opened changes nothing there. */

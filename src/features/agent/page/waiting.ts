@@ -7,6 +7,7 @@ import { fullPathOf, underNewName } from '../../changes/page/given.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { bubblesBefore, chatOf, turnsIn } from '../../chat/page/chats.ts';
 import { addNotes, type Proposal, type Turn } from '../../chat/page/turn.ts';
+import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
@@ -14,19 +15,24 @@ export interface Waiting {
   readonly actions: readonly FileActionRecord[];
   /** What its files would hold, by absolute path. */
   readonly texts: ReadonlyMap<string, string>;
+  /** Where those still lie that would only be moved. */
+  readonly moved: ReadonlyMap<string, string>;
 }
 
 export async function waitingBefore(turn: Turn): Promise<Waiting> {
   const actions = openBefore(turn);
   const texts = new Map<string, string>();
+  const moved = new Map<string, string>();
   const unfit = new Set<string>();
   for (const { action, filePath, after, problem, doubt } of await buildAiActionsPreview(actions)) {
     // What speaks against a change may be that it has lost half of the file.
     if (problem || doubt || action.type === 'delete_file') unfit.add(filePath);
     texts.set(filePath, after);
+    const from = action.meta?.renaming && resolveActionFilePath(action.meta.renaming.from, folder.peek());
+    if (from && from !== filePath) moved.set(filePath, moved.get(from) ?? from);
   }
   for (const path of unfit) texts.delete(path);
-  return onlySent({ actions, texts }, texts);
+  return onlySent({ actions, texts, moved }, texts);
 }
 
 /** What waits beside a turn's own changes: part of these may not work without it. */
@@ -53,9 +59,10 @@ const openBefore = (turn: Turn): FileActionRecord[] =>
   });
 
 /** Without those of files that the agent does not see. */
-export const onlySent = ({ actions, texts }: Waiting, sent: ReadonlyMap<string, string>): Waiting => ({
+export const onlySent = ({ actions, texts, moved }: Waiting, sent: ReadonlyMap<string, string>): Waiting => ({
   actions: actions.filter((action) => sent.has(fullPathOf(action))),
   texts: new Map([...texts].filter(([path]) => sent.has(path))),
+  moved,
 });
 
 const isWaiting = ({ state, isLeft, files }: Proposal): boolean =>

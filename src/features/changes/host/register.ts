@@ -7,6 +7,7 @@ import { dirname } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import { entryAt, isFile } from '../../../real-path.ts';
+import { fileText, withEndsOf } from '../../editor/file-text.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import { isWorkedIn } from '../../processes/host/list.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -15,7 +16,7 @@ import { decodeText } from '../../workspace/host/encoding.ts';
 import { beforeEntryDeleted, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { attempt, bytesFor, hashOf, writeTextFile } from '../../workspace/host/text.ts';
+import { attempt, bytesFor, hashOf, type Shape, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
@@ -206,6 +207,9 @@ function fileOfAgent(path: string) {
   }
 }
 
+/** Its mark and its line ends, too. */
+const asItStood: Shape = (file, text) => fileText(file).mark + withEndsOf(file, text);
+
 function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResult {
   const { batch, turn, path, base, content, like } = change;
   if (content === undefined) return deleteEntry(store, change);
@@ -215,7 +219,9 @@ function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResul
   if ((there?.hash ?? '') !== base) {
     throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
   }
-  const bytes = attempt(target, () => bytesFor(target, content));
+  // What was only proposed until now has never been there under its old name.
+  const model = like && !there ? requireAgentEntry(like) : target;
+  const bytes = attempt(target, () => bytesFor(model, content, model === target ? undefined : asItStood));
   const hash = hashOf(bytes);
   const newFolder = there ? '' : missingFolderAbove(target);
   const id = attempt(target, () =>
@@ -223,9 +229,8 @@ function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResul
   );
   attempt(target, () => changing.tell([{ path: target, before: there?.hash ?? '' }]));
   writeTextFile(target, bytes);
-  // What was only proposed until now has never been there under its old name.
-  const model = like && !there && statSync(requireAgentEntry(like), { throwIfNoEntry: false });
-  if (model) chmodSync(target, model.mode);
+  const mode = model !== target && statSync(model, { throwIfNoEntry: false })?.mode;
+  if (mode) chmodSync(target, mode);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }

@@ -106,6 +106,7 @@ async function applyBatch(
 ): Promise<AiApplyResult> {
   const batch: Batch = { id: '', turn };
   const changes: FileChange[] = [];
+  const wereOpen = new Set(documents.peek().map(({ path }) => path));
   const notDone: NotDone[] = [];
   let stopped: Error | undefined;
 
@@ -140,7 +141,7 @@ async function applyBatch(
   }
 
   if (changes.length) {
-    await finishBatch(changes, isFree);
+    await finishBatch(changes, isFree, wereOpen);
   }
   if (stopped) throw stopped;
   const failed = notDone.find(({ how }) => how === 'failed');
@@ -260,10 +261,17 @@ function remember(changes: FileChange[], change: FileChange): void {
   else changes.push(change);
 }
 
-async function finishBatch(changes: readonly FileChange[], isFree: Free): Promise<void> {
+async function finishBatch(
+  changes: readonly FileChange[],
+  isFree: Free,
+  wereOpen: ReadonlySet<string>,
+): Promise<void> {
   rewritten.tell();
   await lookForUndoable();
-  const first = changes.find(({ after }) => after !== undefined);
+  // What was only moved nobody has asked to see.
+  const isMoved = (text: Content) =>
+    changes.some(({ path, before, after }) => after === undefined && before === text && !wereOpen.has(path));
+  const first = changes.find(({ after }) => after !== undefined && !isMoved(after));
   if (!first) return;
   const isNew = first.before === undefined;
   // What one has in view is what the next key runs, searches or saves: a file that was there before takes nothing's place.

@@ -47,6 +47,9 @@ export async function textToSend(
   audit = createAudit(inFront()),
   isAskedFor = false,
 ): Promise<string | undefined> {
+  const from = audit.moved.get(path);
+  if (from !== undefined && (await textToSend(from, limit, audit, isAskedFor)) === undefined)
+    return undefined;
   if (audit.ruledOut.has(path)) {
     noteKeptBack(audit, nameOf(path), 'unasked');
     return undefined;
