@@ -85,6 +85,16 @@ test('a page that has to be built first waits for the development server', async
   const { preview } = await open({ 'w/index.html': page }, { KUV_IDE_DEV_SERVER_URL: running });
   await preview.toggle();
   expect(preview.order.value.address).toBe(running);
+  // Who presses into the server's terminal in passing keeps the page on which they are.
+  const basket = new URL('/basket', running).href;
+  await preview.navigate(basket);
+  for (const [isAsked, shown] of [
+    [false, basket],
+    [true, running],
+  ] as const) {
+    await preview.openServer(running, isAsked);
+    expect(preview.order.value.address).toBe(shown);
+  }
 
   const other = await open({ 'w/index.html': page }, { KUV_IDE_DEV_SERVER_URL: 'http://localhost:9' });
   await other.preview.toggle();

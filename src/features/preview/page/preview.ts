@@ -178,7 +178,10 @@ async function openPage(filePath: string) {
   return answer;
 }
 
-export async function openServer(url: string): Promise<void> {
+/** Who presses into a terminal only to stop its server may hit the line that names it: the page of it that shows stays then. */
+export async function openServer(url: string, isAsked = true): Promise<void> {
+  const isIt = (shown: string) => new URL(shown).port === new URL(complete(url)).port;
+  if (!isAsked && isShowingPage() && isIt(currentUrl.peek())) return;
   show();
   await navigate(url);
 }

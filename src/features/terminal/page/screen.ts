@@ -211,7 +211,7 @@ function markUse({ element, buffer, modes }: Terminal): void {
 
 /** A server shows in the live preview. */
 const serverLinksIn = (line: string): ScreenLink[] =>
-  serversIn(line).map(({ url, ...place }) => ({ ...place, open: () => openServer(url) }));
+  serversIn(line).map(({ url, ...place }) => ({ ...place, open: (isAsked) => openServer(url, isAsked) }));
 
 /** The words of such a link may say something else than its address. */
 async function openNamed({ host, href }: URL): Promise<void> {
