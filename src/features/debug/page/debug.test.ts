@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { packDemos } from '../../../../scripts/pack-demos.js';
@@ -316,6 +317,21 @@ test('"Continue" starts a program anew that was changed while it waits for an an
   await expect.poll(() => debug.stop.value).toBeDefined();
   await findCommand('debug-continue')!.run();
   await expect.poll(() => debug.shown.output.text()).toMatch(/^New\?/m);
+});
+
+test('"Continue" starts a program anew that has failed', async () => {
+  const { debug, documents, folder, findCommand } = await open({ 'a.py': 'print("begun")\nopen("missing")' });
+  await documents.openFileByPath(join(folder, 'a.py'));
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value).toBeDefined();
+  await findCommand('debug-continue')!.run();
+  await expect.poll(() => debug.stop.value?.hasFailed).toBe(true);
+  writeFileSync(join(folder, 'missing'), '');
+  await findCommand('debug-continue')!.run();
+  await expect.poll(() => debug.stop.value?.hasFailed).toBe(false);
+  await findCommand('debug-continue')!.run();
+  await expect.poll(() => debug.isActive.value).toBe(false);
+  expect(debug.shown.output.text()).toMatch(/exited: 0/);
 });
 
 test('debugs a program with the arguments that were typed to run it', async () => {

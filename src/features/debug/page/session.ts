@@ -24,7 +24,7 @@ import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/p
 import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
-import { addCommands } from '../../workbench/page/commands.ts';
+import { addCommands, chordText } from '../../workbench/page/commands.ts';
 import { isIn } from '../../workbench/page/focus.ts';
 import { showSection, sidebarSection, sidebarShown } from '../../workbench/page/layout.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
@@ -312,7 +312,11 @@ async function showPause({ frames: [top], hasFailed }: Stop): Promise<void> {
       `${name} has changed since the program began: start it again to run it as it stands now`,
       8_000,
     );
-  } else if (hasFailed) showStatus(`${name} failed on line ${line} — Cont ends it`, 8_000);
+  } else if (hasFailed)
+    showStatus(
+      `${name} failed on line ${line} — Cont ends it, ${chordText('debug-continue')} starts it again`,
+      8_000,
+    );
   else if (isShown) showStatus(`${notInFront || 'Paused at breakpoint'} — Cont / Step available`);
   else showStatus(`Paused in ${name} on line ${line} — Cont / Step available`, 8_000);
   notInFront = '';
@@ -350,10 +354,14 @@ effect(() => {
 
 // ---- commands, and the agent
 
-/** While the program runs there is nothing to continue: who has changed it since means it as it is now. */
+/**
+ * While the program runs there is nothing to continue: who has changed it since means it as it is now. Where it has failed it would
+ * only end.
+ */
 async function goOn(): Promise<void> {
-  if (stop.peek()) return act('cont');
-  if (edited.peek().size) {
+  const hasFailed = stop.peek()?.hasFailed;
+  if (stop.peek() && !hasFailed) return act('cont');
+  if (hasFailed || edited.peek().size) {
     const saving = saveForProgram(folder.peek());
     await stopDebugging();
     return startDebugging(saving);
