@@ -14,6 +14,10 @@ interface Begun extends RunTarget {
 let last: Begun | undefined;
 export const noteProgram = (program: Begun): void => void (last = program);
 
+/** Who looks at what it has written means the program. */
+export const programBegun = (): RunTarget | undefined =>
+  last && isWithin(folder.peek(), last.targetPath) ? last : undefined;
+
 /**
  * The one that began last, where the file is a part of it and begins nothing itself; else the file. `isAlone`: somebody means
  * the file, where it can run without the others.
@@ -21,7 +25,7 @@ export const noteProgram = (program: Begun): void => void (last = program);
 export async function programOf(file: RunTarget, isAlone = false): Promise<RunTarget> {
   const { runtime: own, targetPath: path } = file;
   if (isAlone && !/^(?:c|cpp|java)$/.test(own)) return file;
-  if (!last || !isWithin(folder.peek(), last.targetPath)) return file;
+  if (!last || !programBegun()) return file;
   const { runtime, targetPath: program, hasTold } = last;
   if (isSamePath(program, path) || hasMain(documentAt(path)?.read() ?? '')) return file;
   // What it has told of needs no look, but it has to be there still.

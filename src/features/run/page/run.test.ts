@@ -88,6 +88,7 @@ test('F5 in a part of the program that ran last starts that anew, unasked also w
     'server.js': "require('./lib/cart'); setInterval(() => {}, 1_000);",
     'lib/cart.js': "console.log('old');",
     'seed.js': "console.log('seeded');",
+    'result.csv': '',
   });
   const press = async (name: string, text?: string) => {
     const document = (await documents.openFileByPath(join(folder, name)))!;
@@ -109,6 +110,10 @@ test('F5 in a part of the program that ran last starts that anew, unasked also w
   await expect.poll(() => run.isActive.value).toBe(false);
   await press('seed.js');
   await says('seeded');
+  await expect.poll(() => run.isActive.value).toBe(false);
+  // Who looks at what came of it.
+  await press('result.csv');
+  expect(statusText.value).toBe('Running node: seed.js');
 });
 
 test('says that what runs is older than its files, whoever has changed them, and starts it anew', async () => {

@@ -19,7 +19,7 @@ import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { hintsAfter } from './hints.ts';
 import { openProgramForm, type Program } from './program-form.ts';
-import { noteProgram, programOf } from './program-of.ts';
+import { noteProgram, programBegun, programOf } from './program-of.ts';
 import {
   addSession,
   answerFromNow,
@@ -185,15 +185,17 @@ export async function runCurrentFileNow(
   const { path } = document;
   if (await isShown(path, saving)) return;
   const own = runtimeOf(path, document.read());
-  if (!own) {
+  const begun = isAlone || isActive.peek() ? undefined : programBegun();
+  const meant = own ? await programOf({ runtime: own, targetPath: path }, isAlone) : begun;
+  if (!meant) {
     const why = `${basename(path)} is not known as a program — to run it, choose its runtime under Run`;
     return showStatus(why, 5_000);
   }
-  const { runtime, targetPath } = await programOf({ runtime: own, targetPath: path }, isAlone);
+  const { runtime, targetPath } = meant;
   if (!(await makeRoom(targetPath))) return;
   showRun();
   const program = { runtime, targetPath, args: config.argsFor(targetPath).trim() };
-  const isPart = !isSamePath(path, targetPath);
+  const isPart = own && !isSamePath(path, targetPath);
   const why = isPart ? ` — ${basename(path)} is a part of it` : '';
   const problem = await start(program, saving, `Running ${runtime}: ${basename(targetPath)}${why}`);
   if (problem) {
