@@ -204,7 +204,7 @@ function Donut({ chart: { segments, total } }: { chart: SegmentChart }) {
         })}
         <circle class="chart-edge" cx="48" cy="48" r={RING.outer} />
         <circle class="chart-edge" cx="48" cy="48" r={RING.inner} />
-        <text x="48" y="49" style={{ fontSize: `${Math.min(13, 78 / text.length)}px` }}>
+        <text x="48" y="46" style={{ fontSize: `${Math.min(13, 78 / text.length)}px` }}>
           {text}
         </text>
         <text x="48" y="60" class="chart-total">
