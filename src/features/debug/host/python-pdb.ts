@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
+import { onThisSystem } from '../../run/host/launch.ts';
 import { pythonTarget } from '../../run/host/python.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -39,7 +40,8 @@ export const pythonPdb: Debugger = {
     const start = join(folder(), 'start.py');
     writeFileSync(start, scriptNamed('pdb-start.py'));
     const workspace = realPath(activeWorkspace());
-    const [file] = await Promise.all([pythonTarget(target, workspace), forgetReplaced(workspace)]);
+    const [python] = await onThisSystem(['python3'], target);
+    const [file] = await Promise.all([pythonTarget(target, workspace, python), forgetReplaced(workspace)]);
     return { command: ['python3', '-u', start, ...file, ...args] };
   },
   prompt: '(Pdb) ',

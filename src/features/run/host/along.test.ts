@@ -416,15 +416,21 @@ test("a git of the folder is asked about where the person's search path leads th
   expect(await named()).toEqual(['bin/git', 'shop/bin/git']);
 });
 
-test('what a repository says of its programs counts also where only one of its packages is open', async () => {
+test('what a project says of its programs counts also where only a part of it is open', async () => {
   const folder = await app.openProject('several-packages', {
     '.tool-versions': 'nodejs path:./own',
+    '.cargo/config.toml': '[build]\nrustc-wrapper = "./own"',
     'packages/web/a.js': '',
+    'packages/web/src/main.rs': '',
+    'packages/web/Cargo.toml': '[package]',
   });
-  gitAt(folder, app.home.env)('init', '-q');
   const web = join(folder, 'packages/web');
   await app.desktopIDE.openWorkspace({ folderPath: web });
-  expect(await namedFor('node', join(web, 'a.js'))).toEqual(['../../.tool-versions']);
+  const named = [
+    ...(await namedFor('node', join(web, 'a.js'))),
+    ...(await namedFor('rust', join(web, 'src/main.rs'))),
+  ];
+  expect(named).toEqual(expect.arrayContaining(['../../.tool-versions', '../../.cargo/config.toml']));
 });
 
 test.each([

@@ -4,7 +4,7 @@
  */
 import { existsSync } from 'node:fs';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
+import { readText, realPath } from '../../../real-path.ts';
 import { isProgram } from '../../../search-path.ts';
 import { askedBy, type Brought, bringing } from '../../consent/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
@@ -13,20 +13,17 @@ import { personalEnvironment } from '../../processes/host/environment.ts';
 import { namingPrograms } from '../../processes/host/named-programs.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { everythingThere } from '../../workspace/host/open-files.ts';
-import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { runtimeOf } from '../runtimes.ts';
 import { resourcesFor } from './java.ts';
-import { above, cargoPackage, ownPython } from './launch.ts';
+import { above, around, cargoPackage, ownPython } from './launch.ts';
 import { trapsForCommands } from './traps.ts';
 
 /** Where version managers read which programs a folder wants, beside the folder itself. */
 const PLACES = ['', 'mise/', '.mise/', '.config/', '.config/mise/', '.config/mise/conf.d/'];
 
-/** They count for all that lies below them: for the open folder as far up as its repository goes. */
-function versionsAround(path: string, folder: string): string[] {
-  const { root } = findWorkingTree(folder) ?? { root: folder };
-  const around = [...above(path), folder, ...foldersAbove(folder).filter((each) => liesIn(root, each))];
-  const places = around.flatMap((at) => PLACES.map((place) => join(at, place)));
+/** They count for all that lies below them. */
+function versionsAround(path: string): string[] {
+  const places = around(path).flatMap((at) => PLACES.map((place) => join(at, place)));
   return namingPrograms(places.flatMap((place) => entriesOf(place).map((name) => join(place, name))));
 }
 
@@ -64,7 +61,7 @@ const TAKEN: Readonly<Record<string, Look>> = {
   perl: () => thingsLike(/\.pmc$/),
   // It brings all packages of a project before a program of it starts, and their scripts run where the project says so.
   deno: (path) =>
-    above(path)
+    around(path)
       .flatMap((at) => ['deno.json', 'deno.jsonc'].map((name) => join(at, name)))
       .filter((settings) => /allowScripts|\\u/.test(readText(settings))),
   shell: async (path, folder, line) => [
@@ -82,7 +79,7 @@ export async function findAlong(runtime: string, path: string, line = ''): Promi
   const isShell = runtime === 'shell';
   const purpose = isShell ? 'In terminals and with commands' : 'When you run a file';
   return askedBy(folder, [
-    ...bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path, folder)]),
+    ...bringing(purpose, [...taken.filter(existsSync), ...versionsAround(path)]),
     ...(isShell ? await trapsForCommands(line) : []),
   ]);
 }
@@ -199,7 +196,7 @@ function precompiled(): Promise<readonly string[]> {
 function partsOfPackage(path: string): string[] {
   const manifest = cargoPackage(path);
   if (!manifest) return [];
-  const places = above(manifest);
+  const places = around(manifest);
   const settings = places.flatMap((at) => ['config.toml', 'config'].map((name) => join(at, '.cargo', name)));
   const targets = places.map((at) => join(at, 'target')).filter((target) => !isBuiltHere(target));
   return [...(isJustBegun(manifest) ? [] : [manifest]), ...settings, ...targets];
@@ -215,7 +212,7 @@ const isJustBegun = (manifest: string): boolean =>
     .every((line) => BEGUN.test(line)) &&
   !existsSync(join(dirname(manifest), 'build.rs')) &&
   // One further up has a say, too.
-  above(manifest).filter((at) => existsSync(join(at, 'Cargo.toml'))).length === 1;
+  around(manifest).filter((at) => existsSync(join(at, 'Cargo.toml'))).length === 1;
 
 /**
  * Cargo takes what was built of other texts for new where the times agree, and archives bring those along. It notes the place where

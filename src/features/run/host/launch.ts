@@ -5,7 +5,7 @@ import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, extname, isAbsolute, join, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
-import { foldersAbove, readText, realPath } from '../../../real-path.ts';
+import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
@@ -47,7 +47,7 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
     if (runtime.id === 'ts') first.push(...settingsOf(path));
     if (runtime.id !== 'python') return { command: [tool, ...first, path, ...args], folder, problem };
-    const [file] = await Promise.all([pythonTarget(path, folder), forgetReplaced(folder)]);
+    const [file] = await Promise.all([pythonTarget(path, folder, tool), forgetReplaced(folder)]);
     return { command: [tool, ...first, ...file, ...args], folder, env: withOwnCompiled(), problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
@@ -245,6 +245,12 @@ export function ownPython(path: string): string | undefined {
 /** The folders around a file, from the nearest to the open one. */
 export const above = (path: string): string[] =>
   foldersAbove(path).filter((folder) => isWithin(activeWorkspace(), folder));
+
+/** And those above that one, up to the person's own: many tools follow settings there, too. */
+export const around = (path: string): string[] =>
+  foldersAbove(path).filter(
+    (folder) => isWithin(activeWorkspace(), folder) || !liesIn(folder, realPath(homedir())),
+  );
 
 // ---- what is there
 

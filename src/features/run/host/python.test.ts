@@ -15,7 +15,7 @@ test.skipIf(process.platform === 'win32')(
     chmodSync(join(home.folder, 'bin/python3'), 0o755);
     process.env.PATH = `${join(home.folder, 'bin')}:${process.env.PATH}`;
     const file = join(home.folder, 'w/tools/plain.py');
-    await pythonTarget(file, join(home.folder, 'w'));
-    expect(await pythonTarget(file, join(home.folder, 'w'))).toEqual([file]);
+    await pythonTarget(file, join(home.folder, 'w'), 'python3');
+    expect(await pythonTarget(file, join(home.folder, 'w'), 'python3')).toEqual([file]);
   },
 );

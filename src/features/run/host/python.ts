@@ -12,7 +12,7 @@ const IMPORTED = /^[ \t]*(?:from|import)[ \t]+(\.|\w+)/gm;
  * A file alone finds only what lies beside it. One that imports from the open folder, where it runs, is a module of that: so
  * its project starts it too.
  */
-export async function pythonTarget(path: string, folder: string): Promise<string[]> {
+export async function pythonTarget(path: string, folder: string, python: string): Promise<string[]> {
   const names = [...readText(path).matchAll(IMPORTED)].map(([, name]) => name!);
   const isIn = (place: string) => (name: string) =>
     existsSync(join(place, `${name}.py`)) || existsSync(join(place, name, '__init__.py'));
@@ -20,22 +20,31 @@ export async function pythonTarget(path: string, folder: string): Promise<string
   const [, module] = /^([^.]+)\.py$/.exec(relative(folder, path)) ?? [];
   if (!module || beside === folder || !liesIn(folder, path)) return [path];
   const isModule =
-    names.includes('.') || (!names.some(isIn(beside)) && (await hasOther(names.filter(isIn(folder)))));
+    names.includes('.') ||
+    (!names.some(isIn(beside)) && (await hasOther(names.filter(isIn(folder)), python)));
   return isModule ? ['-m', module.replaceAll(sep, '.')] : [path];
 }
 
-/** Whether one of the names is none of Python's own: who has an exercise "random.py" means the other one elsewhere. */
-async function hasOther(names: readonly string[]): Promise<boolean> {
+/**
+ * Whether one of the names is none that Python has anyway, as its own or installed: who has an exercise "random.py" or has downloaded
+ * a "requests.py" means the other one elsewhere.
+ */
+async function hasOther(names: readonly string[], python: string): Promise<boolean> {
   if (!names.length) return false;
-  known ??= runProgram([process.platform === 'win32' ? 'python' : 'python3', '-c', LIST], {
-    folder: homedir(),
-    limitMs: 8_000,
-  }).then(({ stdout }) => new Set(stdout.match(/\w+/g)));
-  const own = await known;
+  const asked =
+    known.get(python) ??
+    runProgram([python, '-c', LIST], { folder: homedir(), limitMs: 8_000 }).then(
+      ({ stdout }) => new Set(stdout.match(/\w+/g)),
+    );
+  known.set(python, asked);
+  const own = await asked;
   // It was too slow to say so: the next run asks again.
-  if (!own.size) known = undefined;
+  if (!own.size) known.delete(python);
   return names.some((name) => !own.has(name));
 }
 
-const LIST = 'import sys; print(*sys.stdlib_module_names)';
-let known: Promise<ReadonlySet<string>> | undefined;
+/** Without what lies in the folder where it is asked. */
+const LIST = `import pkgutil, sys
+sys.path = [place for place in sys.path if place]
+print(*sys.stdlib_module_names, *(module.name for module in pkgutil.iter_modules()))`;
+const known = new Map<string, Promise<ReadonlySet<string>>>();
