@@ -133,6 +133,16 @@ test('in a small window all stands in view in the order of the work, and no mess
     await problem.waitFor({ state: 'detached' });
     expect(places(await buttons())).toEqual(places(before));
   }
+  // What fails further down covers no button either.
+  await page.getByText('Branches & merge').click();
+  await page.getByLabel('Branch name').fill('gone');
+  await page.getByRole('button', { name: 'Switch', exact: true }).click();
+  await problem.waitFor();
+  for (const name of ['Fetch', 'Pull', 'Push'])
+    await page.getByRole('button', { name, exact: true }).click({ trial: true });
+  await page.getByRole('button', { name: 'Dismiss' }).click();
+  await page.getByLabel('Branch name').fill('');
+  await page.getByText('Branches & merge').click();
   // Why a file was not staged stands at the foot of the files, whatever was pressed before.
   await page.getByLabel('Commit message').click();
   const lock = join(folderPath, '.git', 'index.lock');

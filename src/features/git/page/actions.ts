@@ -1,5 +1,5 @@
 /** What the buttons of the panel do. Each says how it went, and the panel then shows the repository as it is. */
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName } from '../../../text.ts';
 import type { MayAsk } from '../../consent/channels.ts';
@@ -23,6 +23,8 @@ interface Problem {
 
 /** Why the last step failed, in git's own words; they are often too long for the status line. */
 export const problem = signal<Problem | undefined>();
+// Who has gone to another branch in a terminal since has dealt with it.
+computed(() => repository.value?.branch).subscribe(() => void (problem.value = undefined));
 
 interface Answer extends MayAsk {
   readonly ok: boolean;

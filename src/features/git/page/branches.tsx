@@ -5,10 +5,10 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { act } from './actions.ts';
-import { repository } from './state.ts';
+import { refreshGitStatus, repository } from './state.ts';
 
 const typed = signal('');
-/** From the list, where git has refused it: "Switch" means that one, too. */
+/** From the list, where git has not gone there yet, or has refused to: "Switch" means that one, too. */
 let chosen = '';
 const forget = () => void (typed.value = chosen = '');
 folder.subscribe(forget);
@@ -40,7 +40,11 @@ async function switchGitBranch(name: string): Promise<void> {
     });
     if (isWanted) answer = await switchTo(true);
   }
-  if (answer?.ok) forget();
+  if (!answer?.ok) return;
+  typed.value = '';
+  // Until it shows, "Switch" still means this one.
+  await refreshGitStatus().catch(() => {});
+  if (chosen === name) chosen = '';
 }
 
 export function Branches() {

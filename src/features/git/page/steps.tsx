@@ -30,8 +30,16 @@ function Problem({ text, side }: { readonly text: string; readonly side: Side })
   const [at, setAt] = useState(side);
   useLayoutEffect(() => {
     const { parentElement: steps, offsetHeight: height } = element.current!;
-    const view = steps!.closest('.git')!.getBoundingClientRect();
+    const git = steps!.closest('.git')!;
+    const view = git.getBoundingClientRect();
     const { top, bottom } = steps!.getBoundingClientRect();
+    // At the foot of the changed files it covers no button that one may need next.
+    const files = git.querySelector('.git-changes')?.getBoundingClientRect();
+    const hasRoom = files && files.bottom - Math.max(files.top, view.top) >= height;
+    if (hasRoom && top >= files.bottom) {
+      element.current!.style.inset = `${files.bottom - height - top}px 0 auto`;
+      return;
+    }
     const room = { above: top - view.top, below: view.bottom - bottom };
     const other = side === 'above' ? 'below' : 'above';
     if (room[side] < height && room[other] > room[side]) setAt(other);
