@@ -77,11 +77,9 @@ export function loseNetwork(run: Run, message: string, detail = ''): void {
   stopStreams();
   const text = message.trim() || DEFAULT_NETWORK;
   run.note(text, 'loading', { kind: 'connect' });
-  run.announce(text);
-  run.closeLog('error');
   if (detail) logDev({ category: 'ai_network', message: detail.slice(0, 1_200) });
   holdRequest(run, 'network');
-  run.end('failed');
+  run.fail(text);
   showStatus('Connection lost — tap Retry to send your prompt again.', 8_000);
 }
 
