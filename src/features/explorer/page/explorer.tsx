@@ -10,6 +10,7 @@ import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
 import { currentDocument, documents, type OpenDocument } from '../../editor/page/documents.ts';
 import { openPicked } from '../../editor/page/go-to.ts';
 import { fileMark } from '../../git/page/marks.ts';
+import { picture } from '../../preview/page/pictures.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
 import { isIn } from '../../workbench/page/focus.ts';
@@ -122,7 +123,7 @@ const attributesOf = ({ name, fullPath, depth, isDirectory, isOpen, position, si
   'aria-posinset': position,
   'aria-setsize': siblings,
   'aria-expanded': isDirectory ? isOpen : undefined,
-  'aria-selected': isSamePath(fullPath, currentDocument.value?.path ?? ''),
+  'aria-selected': isSamePath(fullPath, picture.value || (currentDocument.value?.path ?? '')),
   'data-tip': isAltHeld.value ? fullPath : relativePath(folder.value, fullPath),
   'data-tip-place': 'beside',
 });
