@@ -61,34 +61,36 @@ export function RunSection() {
 function Configurations() {
   const { text, isGood } = hint.value;
   return (
-    <ProgramFields
-      of={config}
-      label="Run configuration"
-      none="No configs"
-      placeholders={['Config name', 'Arguments (optional)']}
-      runtimes={RUNTIMES}
-      ids={['runConfigSelect', 'runNewConfigBtn', 'runSaveConfigBtn', 'runDeleteConfigBtn']}
-      part="run"
-      onStart={runForm}
-    >
-      <p id="runHint" class="run-hint" aria-live="polite" data-good={isGood}>
+    <>
+      <ProgramFields
+        of={config}
+        label="Run configuration"
+        none="No configs"
+        placeholders={['Config name', 'Arguments (optional)']}
+        runtimes={RUNTIMES}
+        ids={['runConfigSelect', 'runNewConfigBtn', 'runSaveConfigBtn', 'runDeleteConfigBtn']}
+        part="run"
+        onStart={runForm}
+      >
+        <div class="beside equal">
+          <button type="button" id="runBrowseTargetBtn" onClick={browse}>
+            <FolderOpen size={14} />
+            Browse
+          </button>
+          <button
+            type="button"
+            id="runUseCurrentBtn"
+            data-tip="The file in the editor"
+            onClick={takeCurrentFile}
+          >
+            <FileCode2 size={14} />
+            Current
+          </button>
+        </div>
+      </ProgramFields>
+      <p id="runHint" class="run-hint run-about" aria-live="polite" data-good={isGood}>
         {text}
       </p>
-      <div class="beside equal">
-        <button type="button" id="runBrowseTargetBtn" onClick={browse}>
-          <FolderOpen size={14} />
-          Browse
-        </button>
-        <button
-          type="button"
-          id="runUseCurrentBtn"
-          data-tip="The file in the editor"
-          onClick={takeCurrentFile}
-        >
-          <FileCode2 size={14} />
-          Current
-        </button>
-      </div>
-    </ProgramFields>
+    </>
   );
 }
