@@ -74,7 +74,7 @@ const RULES: readonly Rule[] = [
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[a-z0-9]{3,}/g) ?? [];
 /** The last piece of a path with forward slashes. */
-export const nameOf = (place: string): string => place.slice(place.lastIndexOf('/') + 1);
+const nameOf = (place: string): string => place.slice(place.lastIndexOf('/') + 1);
 const withoutExtension = (path: string): string => path.replace(/\.[^./]*$/, '');
 
 /** `active` is the file that the person looks at; empty without one. */

@@ -258,6 +258,14 @@ test('nothing is sent because a folder opens; the first prompt finds what it spe
   expect((await search('what comes later?')).found).toContain('src/later.js later');
 });
 
+test('a first prompt without any word of the project finds what says most of it', async () => {
+  const parts = Array.from({ length: 40 }, (_, at) => [`lib/${at}.js`, `round(${at});`]);
+  await start({ 'README.md': 'A shop.', 'package.json': '{ "name": "shop" }', ...Object.fromEntries(parts) });
+  const { found } = await search('Worum geht es hier?', 15);
+  expect(found).toHaveLength(15);
+  expect(found.join()).toMatch(/README.*package|package.*README/);
+});
+
 test('once somebody has pressed Stop, or opened another folder, nothing more is sent for the index', async () => {
   await start(Object.fromEntries(Array.from({ length: 90 }, (_, at) => [`${at}.js`, `round(${at});`])));
   const asked = () => platform.requests(EMBED).length;

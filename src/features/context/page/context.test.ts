@@ -305,6 +305,9 @@ test('small talk takes no files along, a task the likeliest ones', async () => {
     'index.html',
     'script.js',
   ]);
+  // "Why does it not start?" speaks of none.
+  await openFolder({ 'lib/cart.go': 'package lib', 'main.go': 'package main', 'out/index.html': '<p>Hi' });
+  expect(await pathsFor('Warum startet es nicht?')).toEqual(['main.go', 'lib/cart.go', 'out/index.html']);
 });
 
 test('what the prompt names comes first, then what the chat was about, then what the search index has found', async () => {

@@ -15,7 +15,7 @@ import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
 import { loadProjectRules } from './rules.ts';
 import { sendable } from './sendable.ts';
-import { codeNamedIn, filesMeantBy, likelyFiles, withSiblings } from './targets.ts';
+import { codeFromTop, codeNamedIn, filesMeantBy, likelyFiles, withSiblings } from './targets.ts';
 
 export type { AiContextPayload, ContextRun } from './draft.ts';
 
@@ -128,6 +128,7 @@ async function addLikelyFiles({ prompt, context, addFiles }: Draft): Promise<voi
   const { targets, paths } = likelyFiles(prompt);
   if (targets && !isPersonal) context.inferred_targets = targets;
   await addFiles(paths, { most: MOST_LIKELY_FILES });
+  if (!context.files.length) await addFiles(codeFromTop(), { most: MOST_LIKELY_FILES });
 }
 
 /** What a turn is sent to repair comes first; else the agent sees what the editor complains about. */

@@ -10,7 +10,6 @@ import {
   gatherPageSiblingBundle,
   gatherProactiveContextFilePaths,
   inferPromptWorkspaceIntent,
-  nameOf,
   type ProjectFile,
 } from '../intent.ts';
 
@@ -39,7 +38,8 @@ export function likelyFiles(prompt: string): LikelyFiles {
   const current = currentDocument.peek()?.path;
   const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
   const { primary, related, summary } = intent;
-  const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => nameOf(lower) === name) ?? []);
+  // Deeper ones may be what a program has written.
+  const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => lower === name) ?? []);
   return {
     targets: summary
       ? {
@@ -50,6 +50,16 @@ export function likelyFiles(prompt: string): LikelyFiles {
       : undefined,
     paths: [...gatherProactiveContextFilePaths(intent, files), ...page.map(({ path }) => path)],
   };
+}
+
+/** "Why does it not start?" speaks of none: a project begins at its top. */
+export function codeFromTop(): string[] {
+  const depthOf = (path: string) => placeOf(path).split('/').length;
+  return workspaceFiles
+    .peek()
+    .filter(({ name, fullPath }) => isCode(name) && !placeOf(fullPath).includes('/.'))
+    .map(({ fullPath }) => fullPath)
+    .sort((a, b) => depthOf(a) - depthOf(b));
 }
 
 const MOST_MEANT = 3;

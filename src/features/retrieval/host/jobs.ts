@@ -165,7 +165,9 @@ export const jobs = {
     const others = isNew
       ? mostUseful(home.workspace, paths).map(({ path }) => path)
       : beyond.filter((path) => free.has(path));
-    const chunks = others.length ? likelyChunks(query, others, { most: BATCH - 1, read, isHere }) : [];
+    const chunks = others.length
+      ? likelyChunks(query, others, { most: BATCH - 1, isWhole: isNew, read, isHere })
+      : [];
     const begun = isNew ? others.slice(0, MAX_INDEX_FILES) : [];
     return { chunks, texts: chunks.map(textToEmbed), begun };
   },
