@@ -1,5 +1,4 @@
-/** Reads in a terminal's output what went wrong, and which files it speaks of. */
-import { joinWorkspacePath } from '../workspace/action-paths.ts';
+/** Reads in a terminal's output what went wrong. */
 
 export type ShellError = 'permission' | 'not_found';
 
@@ -33,17 +32,4 @@ export function ofFailedCommand(lines: readonly string[]): string[] {
   const start = lines.slice(0, failedAt).findLastIndex(isCommand);
   const next = lines.findIndex((line, at) => at > failedAt && isCommand(line));
   return lines.slice(start < 0 ? Math.max(0, failedAt - LINES_BEFORE) : start, next < 0 ? undefined : next);
-}
-
-const ABSOLUTE = /\/[^\s"'`:<>()[\]]*\.[A-Za-z0-9]{1,8}/g;
-const RELATIVE = /(?<=^|[\s"'`(])[A-Za-z0-9_./-]+\.[A-Za-z0-9]{1,8}(?=$|[\s"'`:),\]])/g;
-const MOST_FILES = 4;
-
-export function extractLikelyFilePathsFromText(text: string, workspace: string): string[] {
-  const absolute = text.match(ABSOLUTE) ?? [];
-  const relative = (text.match(RELATIVE) ?? []).flatMap((path) => {
-    if (path.startsWith('/')) return path;
-    return workspace ? joinWorkspacePath(workspace, path) : [];
-  });
-  return [...new Set([...absolute, ...relative])].slice(0, MOST_FILES);
 }

@@ -1,7 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand } from './command.ts';
-import { extractLikelyFilePathsFromText, ofFailedCommand, shellErrorIn } from './shell-errors.ts';
+import { ofFailedCommand, shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([
@@ -33,14 +33,6 @@ it.each([
 
 it('lines read as they do on the screen', () =>
   expect(linesOnScreen('$ ls -la\b\b\x07x\r\r\n 10%\r 20%\r\n')).toEqual(['$ ls -x', ' 20%', '']));
-
-it.each([
-  ['error in src/main.py:12', ['/main.py', '/w/src/main.py']],
-  ['see `a/b.txt` and (c.js)', ['/b.txt', '/w/a/b.txt', '/w/c.js']],
-  ['/opt/x.conf /opt/x.conf', ['/opt/x.conf']],
-])('the files that %j names', (text, paths) =>
-  expect(extractLikelyFilePathsFromText(text, '/w')).toEqual(paths),
-);
 
 describe('the command in an answer', () => {
   it.each([

@@ -4,6 +4,7 @@ import { currentRun } from '../../agent/page/run.ts';
 import { send } from '../../agent/page/send.ts';
 import { activeChat, addTurn, newChat } from '../../chat/page/chats.ts';
 import { sectionOf } from '../../context/page/sendable.ts';
+import { namedIn } from '../../context/page/targets.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { chatNameOf, type Subject } from '../../prompt/subject.ts';
@@ -13,9 +14,9 @@ import { highlightIotLogsFromAiResponse } from '../../serial/page/monitor.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from '../../serial/page/state.ts';
 import { analyzeVirtualDevice } from '../../serial/page/virtual-device.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { extractLikelyFilePathsFromText } from '../../terminal-help/shell-errors.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 
 export async function triggerAnalyzeWithQav(): Promise<void> {
@@ -90,7 +91,8 @@ async function buildIotHardwareDebugPrompt({ text, path, baudRate }: IotLogSnaps
 async function firmwareFor(lines: string): Promise<string[]> {
   const root = folder.peek();
   const active = currentDocument.peek()?.path ?? '';
-  const named = extractLikelyFilePathsFromText(lines, root).filter((path) => path !== active);
+  await refreshTree();
+  const named = [...namedIn(lines)].filter((path) => path !== active);
   const firmwareAt = (path: string, most: number) =>
     looksLikeFirmware(relativePath(root, path)) ? sectionOf(path, most) : '';
   const others = await Promise.all(named.map((path) => firmwareAt(path, MOST_OF_FILE)));

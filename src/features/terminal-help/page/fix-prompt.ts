@@ -1,13 +1,15 @@
 /** The prompt that asks the agent to fix an error in a terminal, with the files that the output names. */
 import { sectionOf } from '../../context/page/sendable.ts';
+import { namedIn } from '../../context/page/targets.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { linesOnScreen } from '../../processes/output.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { folder } from '../../workspace/page/folder.ts';
-import { extractLikelyFilePathsFromText, ofFailedCommand } from '../shell-errors.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
+import { ofFailedCommand } from '../shell-errors.ts';
 
 const MOST_OUTPUT = 4000;
 const MOST_LINES = 40;
+const MOST_FILES = 4;
 const MOST_OF_FILE = 3000;
 /** How a shell leads a long command on to the next row: no line ends there, and no program begins it anew. */
 const WRAPPED = / \r(?=[^\r\n])/g;
@@ -22,7 +24,8 @@ export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed
   const said = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n')).split('\n');
   const lines = ofFailedCommand(said).slice(-MOST_LINES).join('\n').slice(-MOST_OUTPUT);
   const section = (path: string) => sectionOf(path, MOST_OF_FILE);
-  const named = await Promise.all(extractLikelyFilePathsFromText(lines, folder.peek()).map(section));
+  await refreshTree();
+  const named = await Promise.all([...namedIn(lines)].slice(0, MOST_FILES).map(section));
   const sections = named.filter(Boolean);
   const active = currentDocument.peek();
   if (!sections.length && active) sections.push(await section(active.path));
