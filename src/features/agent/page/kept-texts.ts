@@ -8,7 +8,6 @@ import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
 import { rulesIn } from '../../context/page/rules.ts';
 import { namedIn } from '../../context/page/targets.ts';
-import { isBlockedPath } from '../../secrets/files.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -37,9 +36,7 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
   const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
-  const missed = [...namedIn(said)].filter(
-    (path) => !known.has(path) && !isBlockedPath(relativePath(root, path)),
-  );
+  const missed = [...namedIn(said)].filter((path) => !known.has(path));
   const answers = await Promise.all(missed.map(isKept));
   const kept = missed.filter((_, at) => answers[at]).slice(0, MOST_OFFERED);
   if (!kept.length) return false;
