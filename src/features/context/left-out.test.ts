@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
 
 const { app, platform } = await openWithPlatform();
@@ -78,9 +79,14 @@ test('whoever has kept a text back gives it with a click after all', async () =>
 });
 
 test('what a prompt rules out stays here also where all texts of the folder may go', async () => {
+  const git = gitAt(join(app.home.folder, 'club'));
+  git('init', '-q');
+  git('add', '--intent-to-add', '.');
   await app.desktopIDE.sendAllTexts({ isOn: true });
   for (const [prompt, isSent] of [
     ['Add an import for members to a.js. Never read members.csv or data/clients.csv', false],
+    ['Tell from @git what has changed, but do not read members.csv or data/clients.csv', false],
+    ['Tell from @git what has changed beside a.js', true],
     ['Add an import for members to a.js', true],
   ] as const) {
     platform.reset();

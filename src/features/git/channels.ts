@@ -157,11 +157,11 @@ export const gitChannels = {
   gitSetAuthor: request<{ name: string; email: string }>('ide:git-set-author', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
   /** A repository may begin above the open folder: `inFolder` leaves out what the folder does not hold. */
-  /** `unsaved` are files whose text is newer than on disk: it is not told how that differs. */
-  gitCommitContext: request<{ inFolder?: boolean; unsaved?: readonly string[] }, GitCommitContext>(
-    'ide:git-commit-context',
-    'or empty',
-  ),
+  /** `unsaved` are files whose text is newer than on disk: it is not told how that differs. Of those `ruledOut` nothing is. */
+  gitCommitContext: request<
+    { inFolder?: boolean; unsaved?: readonly string[]; ruledOut?: readonly string[] },
+    GitCommitContext
+  >('ide:git-commit-context', 'or empty'),
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),

@@ -8,6 +8,7 @@ import { newest } from '../../../bridge/page/newest.ts';
 import { account } from '../../account/page/account.ts';
 import { isRunning } from '../../agent/page/run.ts';
 import { whyNotSent } from '../../context/page/sendable.ts';
+import { createAudit } from '../../context/redact.ts';
 import { fitted } from '../../editor/fit.ts';
 import type { OpenDocument } from '../../editor/page/documents.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
@@ -78,7 +79,7 @@ desktopIDE.onFilesChanged(() => {
 });
 
 function goesUnasked(document: OpenDocument): Promise<boolean> {
-  const look = async () => !hasDesktop || !(await whyNotSent(document, new Set()));
+  const look = async () => !hasDesktop || !(await whyNotSent(document, createAudit()));
   const known = unasked.get(document) ?? look().catch(() => false);
   unasked.set(document, known);
   return known;

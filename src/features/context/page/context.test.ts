@@ -276,6 +276,11 @@ test('once somebody has let them, all texts of the folder go along, but for what
   const { files: sent, workspace_tree } = await build('When did we have rain?');
   expect(sent.map(({ path }) => path)).toEqual(['rain.txt']);
   expect(workspace_tree).toContain('Hilde 11');
+
+  // Nor does what is selected in one that the prompt rules out.
+  const rain = (await documents.openFileByPath(at('rain.txt')))!;
+  await build('When was it dry? Do not read rain.txt');
+  expect(await page.whyNotSent(rain, run.audit)).toBe('unasked');
 });
 
 test('behind other tabs no note goes along, nor what git leaves out', async () => {

@@ -136,7 +136,7 @@ async function addProblems(draft: Draft): Promise<void> {
   const { context, run } = draft;
   await draft.ask('lint fixes');
   if (context.lint_diagnostics || (run.mode !== 'agent' && run.mode !== 'debug')) return;
-  const seen = await sendable(documentsInView().slice(0, MOST_TABS_CHECKED), run.audit.shown);
+  const seen = await sendable(documentsInView().slice(0, MOST_TABS_CHECKED), run.audit);
   const problems = collectWorkspaceLintDiagnostics(seen);
   if (problems.length) context.lint_diagnostics = problems;
 }

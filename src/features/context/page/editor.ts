@@ -48,7 +48,7 @@ export async function addEditor({ order, context, run: { audit } }: Draft): Prom
   context.active_file =
     content === undefined ? null : { path: relativePath(folder.peek(), active), content, language };
   const editor = resolveFocusedMonacoEditor();
-  context.current_selection = editor ? await selectionIn(editor, audit.shown) : null;
+  context.current_selection = editor ? await selectionIn(editor, audit) : null;
   const ranges = editor?.getVisibleRanges().slice(0, MOST_RANGES) ?? [];
   context.visible_ranges = ranges.length
     ? ranges.map((range) => ({
@@ -71,7 +71,7 @@ async function partsBehind(editor: CodeEditor, order: string, audit: RedactionAu
   const model = editor.getModel();
   const document = documentOf(model);
   const [first, last] = [editor.getVisibleRanges()[0], editor.getVisibleRanges().at(-1)];
-  if (!model || !document || !first || !last || (await whyNotSent(document, audit.shown))) return [];
+  if (!model || !document || !first || !last || (await whyNotSent(document, audit))) return [];
   const text = model.getValue();
   const [top, end] = [first.getStartPosition(), last.getEndPosition()].map((place) =>
     model.getOffsetAt(place),
@@ -96,11 +96,11 @@ async function partsBehind(editor: CodeEditor, order: string, audit: RedactionAu
 }
 
 /** Null without a file, and in a file whose text never leaves the machine. */
-async function selectionIn(editor: CodeEditor, shown: ReadonlySet<string>) {
+async function selectionIn(editor: CodeEditor, audit: RedactionAudit) {
   const model = editor.getModel();
   const selection = editor.getSelection();
   const document = documentOf(model);
-  if (!model || !selection || !document || (await whyNotSent(document, shown))) return null;
+  if (!model || !selection || !document || (await whyNotSent(document, audit))) return null;
   const [from, to] = [selection.getStartPosition(), selection.getEndPosition()].map((place) =>
     model.getOffsetAt(place),
   ) as [number, number];
@@ -117,7 +117,7 @@ async function selectionIn(editor: CodeEditor, shown: ReadonlySet<string>) {
 /** The selection that the prompt speaks of: where the person works, also in the split editor. */
 export async function addMentionedSelection({ context, run }: Draft): Promise<void> {
   const editor = resolveFocusedMonacoEditor();
-  const selection = editor && (await selectionIn(editor, run.audit.shown));
+  const selection = editor && (await selectionIn(editor, run.audit));
   if (selection?.text.trim()) context.current_selection = { ...selection, mentioned: true };
   else context.selection_mention_note = 'User mentioned @selection but no text is selected in the editor.';
 }

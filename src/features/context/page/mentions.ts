@@ -18,7 +18,7 @@ import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
 import { sendable } from './sendable.ts';
-import { addContextSource, type ContextPlace } from './sources.ts';
+import { addContextSource, type ContextPlace, type ContextQuestion } from './sources.ts';
 import { placeOf } from './targets.ts';
 
 const MOST_LABELS = 24;
@@ -174,11 +174,11 @@ const MOST_STATUS = 4_000;
 const MOST_STAT = 3_000;
 
 /** What the agent is told of the work at hand. */
-addContextSource('@git', async ({ signal }) => ({ fields: { git_context: await gitContext(signal) } }));
+addContextSource('@git', async (question) => ({ fields: { git_context: await gitContext(question) } }));
 
-async function gitContext(signal: AbortSignal): Promise<object> {
-  const unsaved = await unsavedUnder(folder.peek());
-  const answer = await desktopIDE.gitCommitContext({ inFolder: true, unsaved }, signal);
+async function gitContext({ signal, run }: ContextQuestion): Promise<object> {
+  const left = { unsaved: await unsavedUnder(folder.peek()), ruledOut: [...run.audit.ruledOut] };
+  const answer = await desktopIDE.gitCommitContext({ inFolder: true, ...left }, signal);
   if (!answer.ok) return { note: answer.message || 'Git context unavailable' };
   const { branch, status, diffStat, diff, usedUnstaged, recentMessages } = answer;
   return {

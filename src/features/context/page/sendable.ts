@@ -16,7 +16,7 @@ import { scrubText } from '../../secrets/texts.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
-import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
+import { createAudit, type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
@@ -37,6 +37,9 @@ export function inFront(): Set<string> {
   return new Set([over ?? '', ...paths, ...others.map((nameOf) => nameOf())].filter(Boolean));
 }
 
+/** What the person shows and what they keep back; without it they have asked for this very text. */
+type Asked = Pick<RedactionAudit, 'shown' | 'ruledOut'>;
+
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
  * cannot be read or has to stay here; the audit notes why. What goes unasked is little more than programs.
@@ -50,15 +53,11 @@ export async function textToSend(
   const from = audit.moved.get(path);
   if (from !== undefined && (await textToSend(from, limit, audit, isAskedFor)) === undefined)
     return undefined;
-  if (audit.ruledOut.has(path)) {
-    noteKeptBack(audit, nameOf(path), 'unasked');
-    return undefined;
-  }
-  const shown = isAskedFor ? undefined : audit.shown;
   const open = documentAt(path);
+  const asked = isAskedFor ? { ...audit, shown: new Set([open?.path ?? path]) } : audit;
   const { why, text: written } = open
-    ? { why: await whyNotSent(open, shown), text: open.read() }
-    : await readClosed(path, limit, shown);
+    ? { why: await whyNotSent(open, asked), text: open.read() }
+    : await readClosed(path, limit, asked);
   const text = audit.proposed.get(open?.path ?? path) ?? written;
   const name = open ? nameFor(open) : nameOf(path);
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
@@ -80,44 +79,38 @@ export async function sectionOf(path: string, most: number): Promise<string> {
   return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
 }
 
-async function readClosed(path: string, limit: number, shown: ReadonlySet<string> | undefined) {
+async function readClosed(path: string, limit: number, asked: Asked) {
+  if (asked.ruledOut.has(path)) return { why: 'unasked' as const, text: undefined };
   const draft = await unsavedElsewhere(path);
   const most = draft ? 0 : limit + 1;
-  const file = await desktopIDE.readForAgent({ path, most, isUnasked: isUnasked(path, shown) });
+  const file = await desktopIDE.readForAgent({ path, most, isUnasked: isUnasked(path, asked) });
   return {
     why: whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack),
     text: file.ok ? (draft?.value ?? fileText(file.content).text) : undefined,
   };
 }
 
-/** Without `shown` the person has asked for this very text. */
-const isUnasked = (path: string, shown: ReadonlySet<string> | undefined): boolean =>
-  shown?.has(path) === false;
+const isUnasked = (path: string, asked?: Asked): boolean => asked?.shown.has(path) === false;
 
 /** Those of the documents whose text may be sent. */
-export async function sendable(
-  documents: readonly OpenDocument[],
-  shown?: ReadonlySet<string>,
-): Promise<OpenDocument[]> {
-  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, shown)));
+export async function sendable(documents: readonly OpenDocument[], asked?: Asked): Promise<OpenDocument[]> {
+  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, asked)));
   return documents.filter((_, at) => !reasons[at]);
 }
 
-export async function whyNotSent(
-  document: OpenDocument,
-  shown?: ReadonlySet<string>,
-): Promise<KeptBack | undefined> {
+export async function whyNotSent(document: OpenDocument, asked?: Asked): Promise<KeptBack | undefined> {
   const { isUntitled, path, realPath } = document;
   const byName = whyBlocked(nameFor(document));
   if (byName) return byName;
+  if (asked?.ruledOut.has(path)) return 'unasked';
   const isLink = realPath !== '' && !isSamePath(path, realPath);
   // The person has written it themselves, or saved it elsewhere.
   if (isUntitled || (!isWithin(folder.peek(), path) && !isLink))
-    return isUnasked(path, shown) ? 'unasked' : undefined;
+    return isUnasked(path, asked) ? 'unasked' : undefined;
   // The text on show may come from where a link has led before.
   const answers = await Promise.all(
     [path, ...(isLink ? [realPath] : [])].map((each) =>
-      desktopIDE.readForAgent({ path: each, isUnasked: isUnasked(path, shown) }),
+      desktopIDE.readForAgent({ path: each, isUnasked: isUnasked(path, asked) }),
     ),
   );
   return answers.flatMap((answer) => (answer.ok ? [] : (answer.keptBack ?? 'outside')))[0];

@@ -19,14 +19,16 @@ const MOST_FILES = 500;
 export function registerCommitContext(bridge: Bridge): void {
   bridge.handle(
     gitChannels.gitCommitContext,
-    async ({ inFolder, unsaved = [] }) => {
+    async ({ inFolder, unsaved = [], ruledOut = [] }) => {
       const within = inFolder ? '.' : ':(top)';
       const { branch, root, files, unfiltered } = await repository().catch(
         refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
       );
       await requireOwnData(openFolder());
       const isSent = (path: string) =>
-        !isBlockedPath(path) && (!inFolder || isWithin(openFolder(), join(root, path)));
+        !isBlockedPath(path) &&
+        !ruledOut.includes(join(root, path)) &&
+        (!inFolder || isWithin(openFolder(), join(root, path)));
       const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([
         differences({ root, within, isSent }, '--cached'),

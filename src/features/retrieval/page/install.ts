@@ -2,6 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { mentionsOf } from '../../composer/page/mentions.ts';
 import { addContextSource, type ContextAddition, type ContextQuestion } from '../../context/page/sources.ts';
+import type { RedactionAudit } from '../../context/redact.ts';
 import { unsavedUnder } from '../../editor/page/documents.ts';
 import { addSettingsPane } from '../../workbench/page/places.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
@@ -22,9 +23,9 @@ export function installRetrieval(): void {
     return text ? { fields: { project_index: text } } : undefined;
   });
   addContextSource('@codebase', (question) => search(question, 20));
-  addContextSource('@symbol', async ({ order, signal }) => {
+  addContextSource('@symbol', async ({ order, signal, run }) => {
     const names = mentionsOf(order).symbols.slice(0, MOST_SYMBOLS);
-    const found = await Promise.all(names.map((name) => findSymbol(name, signal)));
+    const found = await Promise.all(names.map((name) => findSymbol(name, signal, run.audit)));
     return {
       chunks: found.flatMap(({ named }) => named.map(chunkOf)),
       files: found.flatMap(({ hits }) => filesOf(hits)),
@@ -39,7 +40,7 @@ export function installRetrieval(): void {
 async function search({ prompt, run, signal }: ContextQuestion, topK: number): Promise<ContextAddition> {
   const stop = new AbortController();
   signal.addEventListener('abort', () => run.signal.aborted && stop.abort());
-  const answer = await searchIndex({ query: prompt, topK }, stop.signal, run.audit.ruledOut);
+  const answer = await searchIndex({ query: prompt, topK }, stop.signal, run.audit);
   const { hits = [], symbolMap = '', begun = [] } = answer;
   if (begun.length)
     run.noteSent('Sent for the search index, again with later prompts where they change', begun);
@@ -56,13 +57,13 @@ async function search({ prompt, run, signal }: ContextQuestion, topK: number): P
 const searchIndex = async (
   asked: { query: string; topK: number },
   signal: AbortSignal,
-  ruledOut: Iterable<string> = [],
+  { ruledOut }: RedactionAudit,
 ) =>
   desktopIDE.ragSearch({ ...asked, unsaved: [...(await unsavedUnder(folder.peek())), ...ruledOut] }, signal);
 
 /** `named` are those that are called so or speak of it: what lies near a name need not. */
-async function findSymbol(name: string, signal: AbortSignal) {
-  const { hits = [] } = await searchIndex({ query: name, topK: 8 }, signal);
+async function findSymbol(name: string, signal: AbortSignal, audit: RedactionAudit) {
+  const { hits = [] } = await searchIndex({ query: name, topK: 8 }, signal, audit);
   const isNamed = (hit: RagHit) =>
     hit.name.toLowerCase() === name.toLowerCase() || hit.preview.includes(name);
   return { hits, named: hits.filter(isNamed) };
