@@ -194,6 +194,12 @@ TypeScriptWorker.prototype.getCodeFixesAtPosition = async function (
   return fixes.filter(({ changes }) => changes.every(({ fileName }) => fileName === address));
 };
 
+/** Without an answer the component marks equal words: all "const" of a file, as soon as it opens. */
+const { getDocumentHighlights } = TypeScriptWorker.prototype;
+TypeScriptWorker.prototype.getDocumentHighlights = async function (...asked: unknown[]): Promise<unknown> {
+  return (await getDocumentHighlights.apply(this, asked)) ?? [];
+};
+
 /** What only a missing project causes: unknown modules, types and globals. */
 const PROJECT_ERRORS = [2307, 2503, 2580, 2582, 2584, 2591, 2593, 2688, 2732, 2792, 2875, 6053, 7016, 7026];
 
