@@ -20,30 +20,30 @@ export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
 en hide  (dont|(?<!(does|did|is) )not|never|without|nothing|no|avoid|refrain from|rather you didnt) (* ){0,4}(send*|sent|read*|look*|peek*|open*|see|seeing|shar*|upload*|transmit*|access*|leave), (dont|(?<!(does|did) )not|never|without) (use|using|includ*|need|attach*|give) (the |my |file ){0,2}@*, leave (the |my |file ){0,2}@*(?= (alone|out|aside|$)), (?<=@* )alone
-en hide  (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on this *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) (private|secret|sensitive), (without|except|apart from|not) (at |in |with |the )?@*
+en hide  (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on this *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) ((top|very) )?(private|secret|sensitive), (cant|cannot|not allowed to) (share|give|show you), (without|except|apart from|not) (at |in |with |the )?@*
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
-en fault ((is|are|does|did|wo|ca)|(?!(please|and|but|so|then|also) )* do)(nt| not) (work|load|open|show|run|start|compile|display|appear|update|respond)*, (is|are|was|were)(nt| not) (read|found), (dont|without) (forget|worry|bother|break)*
+en fault ((is|are|does|did|wo|ca)|(?!(please|and|but|so|then|also) )* do)(nt| not) (work|load|open|show(?! you)|run|start|compile|display|appear|update|respond)*, (is|are|was|were)(nt| not) (read|found), never (open|read|load)s, (dont|without) (forget|worry|bother|break)*
 en fault why (is|does|do) (* ){1,9}not, not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
 en fault ~(is|are|was|were|does|did|has|have|had|could|wo|ca)(nt| not), ~(i|we|they) dont (like|see|need|know|have|get), ~*s dont *, ~not *ing
 en asks  what*, how*, who, whos, which, where, … why, … explain, describe, summari*, review, compare, suggest, discuss, list, analy*, show (me|us)
 en asks  is, are, does, did, should (i|we), do (i|we|you), … (understand|to know|talk about|discuss)
 en asks  (just |first |)tell me, … tell me (if|why|how), find out, let me know, give me your, lets (plan|talk|think)
 en asks  (have|take) a look at (this|the|my) (repo*|project|code*), read (the |)(readme|issue), go through, audit, any (bug|problem|error)*, anything suspicious
-en asks  … (not|dont|never|without) (|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
+en asks  … (not|dont|never|without) (?!read|open|look|send)(|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
 en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|gives|throws|breaks))
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort, @vertraulich*
 de hide  (nicht|nie|niemals|ohne) (* ){0,3}(les*|send*|schick*|offne*|schau*|anseh*|anschau*|anzu(seh|schau)*|hochlad*|weitergeb*|mit(schick|send|geb)*|verlass*), (lies|les*|send*|schick*|offne|sieh|schau*) (* ){0,5}(nicht|nie|niemals), (verwende|benutze?|nutze?) (die )?@* (* ){0,2}nicht, (?<=@* (bitte )?)nicht (verwend*|benutz*|nutz*)
-de hide  vertraulich*, geheim*, lass* (die )?@* (weg|raus|in ruhe), bleibt (hier|privat|lokal), geht dich nichts an, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*
+de hide  vertraulich*, geheim*, lass* (die )?@* (weg|raus|in ruhe), bleibt (hier|privat|lokal|bei mir), nicht (* ){0,4}(an|in) (die|eine) (ki|cloud), dir nicht, ist (privat|sensibel), geht dich nichts an, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
-de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), nicht (gelesen|gefunden|geladen), laufen lassen, lass (* ){1,4}laufen, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
+de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), nicht (gelesen|gefunden|geladen), laufen lassen, lass (* ){1,4}laufen, (lasst|lassen) sich nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
 de fault ~(kann|konnen) (* ){1,3}nicht, ~(*t|kann|sind|sich|wird) (nichts?|kein*), ~(?<!(soll|darf) )nichts? (mehr|richtig|auf|*t), ~ohne *en
 de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|besprechen|reden), beschreib*, zeig mir, sag mir, vergleich*
 de runs  fuhr*, starte, (* ){1,3}laufen lassen, lass (* ){1,4}laufen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
-fr hide  (ne |n)(* ){0,1}(li[ts]|lisez|regarde|ouvre|envoi|envoy|montre|partage)*, n(e |)utilise* pas @*, (sans|jamais) (lire|regarder|ouvrir|envoyer|utiliser), confidentiel*, (sans|sauf|pas) @*
+fr hide  (ne |n)(* ){0,1}(li[ts]|lisez|regarde|ouvre|envoi|envoy|montre|partage)*, veux pas que tu (lis|regard|ouvr)*, n(e |)utilise* pas @*, (sans|jamais) (lire|regarder|ouvrir|envoyer|utiliser), confidentiel*, est (prive|secret|sensible), (sans|sauf|pas) @*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, compare*, resume*
@@ -51,7 +51,7 @@ fr runs  lance*, execute*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
-es hide  no (* ){0,1}(lea|mire|abra|envie|mande|suba|comparta)*, no use* @*, sin (leer|mirar|abrir|enviar|usar), confidencial*, (sin|salvo|excepto|menos) @*
+es hide  es (privado|secreto|sensible), no (* ){0,2}(lea|mire|abra|envie|mande|suba|comparta)*, no use* @*, sin (leer|mirar|abrir|enviar|usar), confidencial*, (sin|salvo|excepto|menos) @*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
 es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, compara, resume
