@@ -108,12 +108,13 @@ test('what git leaves out stays here, unless the open folder itself lies in such
   rmSync(join(folderPath, '.git'), { recursive: true });
   writeFileSync(join(folderPath, '.git'), 'gitdir: /gone/.git/worktrees/w\n');
   const { text: afterMove } = await desktopIDE.buildComposerBundle({});
-  for (const sent of [afterCrash, afterMove]) {
+  rmSync(join(folderPath, '.git'));
+  const { text: unpacked } = await desktopIDE.buildComposerBundle({});
+  for (const sent of [afterCrash, afterMove, unpacked]) {
     expect(sent).toContain('shop();');
     expect(sent).not.toContain('Vienna');
   }
 
-  rmSync(join(folderPath, '.git'));
   write({ '../.gitignore': '*' });
   repository(host!.home.folder);
   await desktopIDE.ragRebuild({});

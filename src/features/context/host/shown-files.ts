@@ -1,5 +1,6 @@
 /** Which files of a folder the agent may look through by itself. */
-import { dirname } from 'node:path';
+import { existsSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { leftOutByFiles, leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
 import { collectFilesForSearch } from '../../search/host/text-files.ts';
@@ -44,10 +45,12 @@ function leftOutIn(root: string): Promise<(path: string) => boolean> {
 }
 
 async function askIn(root: string): Promise<(path: string) => boolean> {
-  // Where there is no repository, or no git, nothing is left out; where it cannot be told, all.
+  // Where there is no git, nothing is left out; where it cannot be told, all. A project begins with such a list, or comes with
+  // one, before it is a repository.
+  const hasList = findGitFolder(root) || existsSync(join(root, '.gitignore'));
   const paths = await leftOutOf(root)
     .catch((error: Error) =>
-      !findGitFolder(root) || /^Git is not available/.test(error.message) ? [] : leftOutByFiles(root),
+      !hasList || /^Git is not available/.test(error.message) ? [] : leftOutByFiles(root),
     )
     .catch(() => undefined);
   if (!paths) return () => true;
