@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ComposerMode } from '../prompt/modes.ts';
-import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from './task-type.ts';
+import { determineAiTaskType } from './task-type.ts';
 
 it.each<[ComposerMode, string, string, boolean?]>([
   ['agent', 'where is the login handler', 'search'],
@@ -22,10 +22,3 @@ it.each<[ComposerMode, string, string, boolean?]>([
 ])('in %s mode, "%s" is %s', (mode, prompt, type, hasImages) =>
   expect(determineAiTaskType(prompt, mode, hasImages)).toBe(type),
 );
-
-it.each([
-  ['debug', 'edit'],
-  [' Search', 'search'],
-  ['', 'general'],
-  [null, 'general'],
-])('sends %j as %s', (value, type) => expect(normalizeAiContextTaskTypeForApi(value)).toBe(type));

@@ -4,26 +4,8 @@ import type { ComposerMode } from '../prompt/modes.ts';
 import { anyOf } from '../prompt/phrases.ts';
 import { filesNamedIn, readWish } from '../prompt/wish.ts';
 
-const TASK_TYPES = [
-  'search',
-  'architect',
-  'refactor',
-  'general',
-  'edit',
-  'image_analysis',
-  'hardware_debug',
-] as const;
-
-export type AiTaskType = (typeof TASK_TYPES)[number];
-
-/** Brings any value into the list that the service accepts. */
-export function normalizeAiContextTaskTypeForApi(value: unknown): AiTaskType {
-  const type = String(value ?? '')
-    .trim()
-    .toLowerCase();
-  if (type === 'debug') return 'edit';
-  return TASK_TYPES.find((accepted) => accepted === type) ?? 'general';
-}
+export type AiTaskType =
+  'search' | 'architect' | 'refactor' | 'general' | 'edit' | 'image_analysis' | 'hardware_debug';
 
 const HARDWARE = anyOf(
   'firmware, microcontroller, mcu, esp32, esp8266, arduino, sensor, serial, iot, baud, uart, gpio, boot, panic, watchdog, heap, stack overflow, device, hardware, pico, stm32, telemetry, edge device',

@@ -9,7 +9,7 @@ import { isPersonal, latestTree, workspaceFiles } from '../../workspace/page/tre
 import { relativePath } from '../../workspace/paths.ts';
 import { noteKeptBack, sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
-import { determineAiTaskType, normalizeAiContextTaskTypeForApi } from '../task-type.ts';
+import { determineAiTaskType } from '../task-type.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
 import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
@@ -32,10 +32,7 @@ const MOST_TABS_CHECKED = 20;
 /** "Hello!", "thanks" or "continue" speaks of no file. */
 const LONE_WORD = /^[^\p{L}\d]*[a-z]+[^\p{L}\d]*$/iu;
 
-/**
- * Ready to be sent: redacted, within its limits, with a task type that the platform knows. The order of the
- * steps decides which files stay when there are too many.
- */
+/** Ready to be sent: redacted, and within its limits. The order of the steps decides which files stay when there are too many. */
 export async function buildContext(
   prompt: string,
   run: ContextRun,
@@ -79,7 +76,6 @@ export async function buildContext(
     noteKeptBack(run.audit, 'What lies in this folder', 'unasked');
   }
 
-  context.task_type = normalizeAiContextTaskTypeForApi(context.task_type);
   return sanitizeContext(context, run.audit);
 }
 

@@ -7,6 +7,7 @@ import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { FileText, RedactionAudit } from '../redact.ts';
+import type { AiTaskType } from '../task-type.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
 import { namedIn } from './targets.ts';
@@ -42,7 +43,7 @@ export interface AiContextPayload {
   files: FileText[];
   active_file?: (FileText & { language: string }) | null;
   composer_mode: ComposerMode;
-  task_type: string;
+  task_type: AiTaskType;
   web_search_requested?: true;
   web_search_autoconfirm?: true;
   attached_images?: AttachedImage[];
