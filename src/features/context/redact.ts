@@ -73,21 +73,6 @@ export interface FileText {
 
 type Json = Record<string, unknown>;
 
-/** The file as it may be sent; null when it may not. */
-function sanitizeFileRecord<F extends { path?: string; content?: string }>(
-  file: F | null | undefined,
-  audit: RedactionAudit,
-): (F & FileText) | null {
-  if (!isJsonObject(file)) return null;
-  const path = typeof file.path === 'string' ? file.path.trim() : '';
-  if (!path || isBlockedPath(path)) {
-    noteKeptBack(audit, path);
-    return null;
-  }
-  const content = typeof file.content === 'string' ? file.content : '';
-  return { ...file, path, content: scrubText(content, audit) };
-}
-
 /** Fields that are no text of the user's: paths by which files are named, our own prompt, image data. */
 const NOT_SCRUBBED: ReadonlySet<string> = new Set([
   'path',
@@ -105,57 +90,32 @@ const NOT_SCRUBBED: ReadonlySet<string> = new Set([
  * scrubbed, and files and images are held to their limits.
  */
 export function sanitizeContext<C extends object>(context: C, audit = createAudit()): C {
-  const clean = scrubFields(context as Json, audit);
-  const raw = context as Json;
-
-  if (Array.isArray(raw.files)) clean.files = sendableFiles(raw.files, audit);
-  if (raw.active_file) {
-    const file = sanitizeFileRecord(raw.active_file, audit);
-    clean.active_file = file && { ...file, language: (raw.active_file as Json).language || 'plaintext' };
-  }
-  if (Array.isArray(raw.workspace_tree)) {
-    // These are names alone: nobody misses one.
-    clean.workspace_tree = raw.workspace_tree.filter(
-      (path) => typeof path !== 'string' || !isBlockedPath(path),
-    );
-  }
-  if (Array.isArray(raw.attached_images)) {
-    clean.attached_images = sendableImages(raw.attached_images);
-    if ((clean.attached_images as unknown[]).length === 0) delete clean.attached_images;
+  const clean = scrubDeep(context, audit) as Json;
+  const { files, active_file, workspace_tree, attached_images } = clean;
+  if (Array.isArray(files)) clean.files = files.slice(0, AI_MAX_CONTEXT_FILES);
+  if (isBlocked(active_file, audit)) clean.active_file = null;
+  // These are names alone: nobody misses one.
+  if (Array.isArray(workspace_tree))
+    clean.workspace_tree = workspace_tree.filter((path) => !isBlockedPath(path));
+  if (Array.isArray(attached_images)) {
+    const images = sendableImages(attached_images);
+    if (images.length) clean.attached_images = images;
+    else delete clean.attached_images;
   }
   return clean as C;
 }
 
-function sendableFiles(files: readonly unknown[], audit: RedactionAudit): FileText[] {
-  const byPath = new Map<string, FileText>();
-  for (const entry of files) {
-    const file = sanitizeFileRecord(entry as FileText, audit);
-    if (file && !byPath.has(file.path)) byPath.set(file.path, file);
-  }
-  return [...byPath.values()].slice(0, AI_MAX_CONTEXT_FILES);
-}
-
-function isBlockedAndNoted(path: unknown, audit: RedactionAudit): boolean {
-  if (typeof path !== 'string' || !isBlockedPath(path)) return false;
-  noteKeptBack(audit, path);
+/** Notes it, too. */
+function isBlocked(file: unknown, audit: RedactionAudit): boolean {
+  if (!isJsonObject(file) || typeof file.path !== 'string' || !isBlockedPath(file.path)) return false;
+  noteKeptBack(audit, file.path);
   return true;
-}
-
-/** `files` and `active_file` have rules of their own, and are counted there. */
-function scrubFields(context: Json, audit: RedactionAudit): Json {
-  const { files, active_file, ...rest } = context;
-  const clean = scrubDeep(rest, audit) as Json;
-  if (files !== undefined) clean.files = files;
-  if (active_file !== undefined) clean.active_file = active_file;
-  return clean;
 }
 
 function scrubDeep(value: unknown, audit: RedactionAudit): unknown {
   if (typeof value === 'string') return scrubText(value, audit);
   if (Array.isArray(value)) {
-    return value
-      .filter((entry) => !(isJsonObject(entry) && isBlockedAndNoted(entry.path, audit)))
-      .map((entry) => scrubDeep(entry, audit));
+    return value.filter((entry) => !isBlocked(entry, audit)).map((entry) => scrubDeep(entry, audit));
   }
   if (!isJsonObject(value)) return value;
   const clean: Json = {};
