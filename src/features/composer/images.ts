@@ -119,23 +119,3 @@ export const toAttachedImage = (image: AttachedImage): AttachedImage => ({
   data_base64: withoutSpace(image.data_base64),
   name: nameOf(image.name),
 });
-
-/**
- * The images of a request that may leave, whichever of the usual field names they use: an accepted type,
- * within the size limit, at most four.
- */
-export function sendableImages(images: readonly unknown[]): AttachedImage[] {
-  return images.flatMap((entry) => sendableImage(entry) ?? []).slice(0, MAX_ATTACHED);
-}
-
-function sendableImage(entry: unknown): AttachedImage | null {
-  if (typeof entry !== 'object' || entry === null) return null;
-  const raw = entry as Record<string, unknown>;
-  const mime = raw.mime_type || raw.mimeType;
-  const data =
-    withoutSpace(raw.data_base64) ||
-    withoutSpace(raw.dataBase64) ||
-    dataUrlToParts(raw.data_url)?.data_base64;
-  if (!isAllowedInputMime(mime) || !data || base64Size(data) > MAX_BYTES) return null;
-  return toAttachedImage({ mime_type: mime as string, data_base64: data, name: raw.name as string });
-}

@@ -103,18 +103,6 @@ describe('the context of a request', () => {
     });
     expect([...audit.keptBack.keys()].sort()).toEqual(['.env', 'tls/site.key']);
   });
-
-  it('keeps within the limits for files and images', () => {
-    const image = { mimeType: 'image/JPG', data_base64: 'aaaa bbbb', name: '' };
-    const files = Array.from({ length: 33 }, (_, index) => ({ path: `${index}.ts`, content: '' }));
-    const clean = sanitizeContext({ files, attached_images: [...Array(5).fill(image), null] });
-    expect(clean.files).toHaveLength(32);
-    expect(clean.attached_images).toEqual(
-      Array(4).fill({ mime_type: 'image/jpeg', data_base64: 'aaaabbbb', name: 'image' }),
-    );
-    const tooLarge = { mime_type: 'image/png', data_base64: 'a'.repeat(((2 * 1024 * 1024 + 1) * 4) / 3 + 1) };
-    expect(sanitizeContext({ attached_images: [tooLarge, { mime_type: 'image/svg+xml' }] })).toEqual({});
-  });
 });
 
 it('notes why a file was not sent, and how much was hidden in the others', () => {

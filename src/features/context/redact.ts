@@ -4,7 +4,6 @@
  */
 import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
-import { sendableImages } from '../composer/images.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 import { isSecretName } from '../secrets/judge.ts';
 import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
@@ -85,23 +84,15 @@ const NOT_SCRUBBED: ReadonlySet<string> = new Set([
   'attached_images',
 ]);
 
-/**
- * The last step before a request's context leaves: blocked files are taken out of every list, every text is
- * scrubbed, and files and images are held to their limits.
- */
+/** The last step before a request's context leaves: without blocked files, with every text scrubbed, and not too many files. */
 export function sanitizeContext<C extends object>(context: C, audit = createAudit()): C {
   const clean = scrubDeep(context, audit) as Json;
-  const { files, active_file, workspace_tree, attached_images } = clean;
+  const { files, active_file, workspace_tree } = clean;
   if (Array.isArray(files)) clean.files = files.slice(0, AI_MAX_CONTEXT_FILES);
   if (isBlocked(active_file, audit)) clean.active_file = null;
   // These are names alone: nobody misses one.
   if (Array.isArray(workspace_tree))
     clean.workspace_tree = workspace_tree.filter((path) => !isBlockedPath(path));
-  if (Array.isArray(attached_images)) {
-    const images = sendableImages(attached_images);
-    if (images.length) clean.attached_images = images;
-    else delete clean.attached_images;
-  }
   return clean as C;
 }
 
