@@ -394,6 +394,32 @@ test('a property has its semicolon, and what stands behind it stays, however lat
   await expect.poll(lines).toEqual(['a {display: flex;}']);
 });
 
+test('functions have a colour of their own, whatever they are named', async () => {
+  const texts = {
+    'a.ts': 'export const one = total(list.get(two), three?.map<string, Four>(five));\n',
+    'a.py': 'one = total(list.get(two))\n',
+    'a.php': '<?php one($list->total($two));\n',
+  };
+  await start(texts);
+  const functions = () =>
+    app.page.evaluate(() => {
+      document.body.style.outlineColor = 'var(--code-function)';
+      const { outlineColor } = getComputedStyle(document.body);
+      const words = [...document.querySelectorAll('#editorArea .view-line span span')];
+      return words
+        .filter((word) => getComputedStyle(word).color === outlineColor)
+        .map((word) => word.textContent);
+    });
+  for (const [name, found] of Object.entries({
+    'a.ts': ['total', 'get', 'map'],
+    'a.py': ['total', 'get'],
+    'a.php': ['one', 'total'],
+  })) {
+    await open(name);
+    await expect.poll(functions).toEqual(found);
+  }
+});
+
 test('the colours of a long style sheet show down to its end', async () => {
   await start({ 'a.css': 'p { color: #c00; }\n'.repeat(3000) });
   await open('a.css');

@@ -4,6 +4,7 @@
  */
 import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
 import * as monaco from 'monaco-editor/editor.js';
+import './calls.ts';
 import 'monaco-editor/features/register.all.js';
 import 'monaco-editor/languages/definitions/bat/register.js';
 import 'monaco-editor/languages/definitions/clojure/register.js';
