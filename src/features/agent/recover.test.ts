@@ -163,7 +163,7 @@ const CASES: Record<string, Case> = {
     says: 'Changed 1 file',
   },
   'words alone where the prompt leaves a doubt': {
-    prompt: 'only create main.py and helpers.py',
+    prompt: 'create main.py and helpers.py, but not yet',
     first: [answer('Here is how.')],
     has: { 'main.py': null },
     says: 'No file changes · no commands run',
@@ -397,7 +397,7 @@ test('an edit that does not fit says so, and the agent can be asked again', asyn
   const edit = { type: 'apply_edit', file: 'app.py', original_snippet: 'not there', new_snippet: '2' };
   platform.script(TURN, answer('It is 2 now.', edit));
   platform.script(CHAT, sends({ ...edit, original_snippet: '1' }));
-  const folder = await play('replace total with sumOf: validate bad input, nothing else', {
+  const folder = await play('replace total with sumOf: validate bad input, but not yet', {
     'app.py': 'x = 1\n',
   });
   await app.page.getByText(/^No file changes · no commands run · app\.py not changed/).waitFor();

@@ -7,7 +7,7 @@ import { WORDS } from './words.ts';
 export interface Wish {
   /** It wants an answer, a talk or a command, and no work on files. */
   readonly isQuestion: boolean;
-  /** It is a question or rules something out. */
+  /** It is a question or holds something back. */
   readonly isInDoubt: boolean;
   /** Some of it may be somebody else's words. */
   readonly isMixed: boolean;
@@ -24,6 +24,8 @@ export interface Part {
   readonly text: string;
   /** Whether it rules out what it speaks of, or all else. */
   readonly rulesOut: 'this' | 'else' | '';
+  /** It holds the agent's work back, or a part of it. "Without the legend" says what the work is. */
+  readonly isBan: boolean;
   /** It speaks of a change of files, and not of what a program does. */
   readonly isOfFiles: boolean;
   /** It wants an answer: a "not" in it may say what fails. */
@@ -84,6 +86,7 @@ const [ONLY, REST] = [new RegExp(phrases('only')), new RegExp(phrases('rest'))];
 const [BACK, TOUCH] = [new RegExp(phrases('back')), new RegExp(phrases('touch'))];
 const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
 const [ASKS, RUNS] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('runs', '-', '^ '))];
+const WORK = new RegExp(phrases('work'));
 const GOES_ON = new RegExp(phrases('on', '-', '^ '));
 const HIDES = new RegExp(phrases('hide'));
 const MAY = new RegExp(phrases('may'), 'g');
@@ -130,9 +133,9 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const isOfRest = !files.length && REST.test(said[at]!);
     const { no, fault } = files.length || isOfRest ? BESIDE_FILES : ELSEWHERE;
     const meant = orders[at]!.replace(fault, '');
-    const isBan = no.test(files.length ? nearFiles(meant) : meant) && !CORRECTS.test(meant);
-    const rulesOut = ONLY.test(meant) || (isBan && isOfRest) ? 'else' : isBan ? 'this' : '';
-    const words = new Set(isBan && isOfRest ? [] : wordsIn(said[at]!));
+    const isNo = no.test(files.length ? nearFiles(meant) : meant) && !CORRECTS.test(meant);
+    const rulesOut = ONLY.test(meant) || (isNo && isOfRest) ? 'else' : isNo ? 'this' : '';
+    const words = new Set(isNo && isOfRest ? [] : wordsIn(said[at]!));
     // "app.py is fine, don't touch it"
     if (rulesOut === 'this' && !files.length && at > 0 && BACK.test(meant)) {
       files = filesNamedIn(texts[at - 1]!);
@@ -144,7 +147,8 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const next = orders[at + 1] ?? '';
     const isHidden =
       !isAsked && (HIDES.test(meant) || (TELLS.test(meant) && OF_IT.test(next) && HIDES.test(next)));
-    return { text, rulesOut, isOfFiles, isAsked, isHidden, files, words };
+    const isBan = isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!));
+    return { text, rulesOut, isBan, isOfFiles, isAsked, isHidden, files, words };
   });
 
   const goesOn = own.length < SHORT && GOES_ON.test(said[0] ?? '');
@@ -152,7 +156,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
   const before = last === undefined ? null : readWish(last, others, true);
   return {
     isQuestion,
-    isInDoubt: isQuestion || parts.some(({ rulesOut }) => rulesOut),
+    isInDoubt: isQuestion || parts.some(({ isBan }) => isBan),
     isMixed: mayQuote(prompt),
     parts: isEarlier ? parts.flatMap(namesAlone) : parts,
     before,

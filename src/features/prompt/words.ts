@@ -13,11 +13,12 @@
  *   order   asks for work beside that
  *   on      goes on with what was said before
  *   touch   speaks of a change of files, and not of what a program does
+ *   work    speaks of the agent's work as a whole; with a "no", nothing is to be done yet, or not all of it
  *   back    speaks of what was said just before; with a "no", it rules that out
  *   talk    begins what is only said to be polite; after "…", anywhere
  */
 export const WORDS = `
-en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off
+en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off, hold off
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
 en hide  (dont|(?<!(does|did|is) )not|never|without|nothing|no|avoid|refrain from|rather you didnt) (* ){0,4}(send*|sent|read*|look*|peek*|open*|see|seeing|shar*|upload*|transmit*|access*|leave), (dont|(?<!(does|did) )not|never|without) (use|using|includ*|need|attach*|give) (the |my |file ){0,2}@*, leave (the |my |file ){0,2}@*(?= (alone|out|aside|$)), (?<=@* )alone
 en hide  (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on this *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) ((top|very) )?(private|secret|sensitive), (cant|cannot|not allowed to) (share|give|show you), (without|except|apart from|not) (at |in |with |the )?@*
@@ -130,12 +131,14 @@ he may   (תוכל*|אפשר), בבקשה
 -- rest  (el|del|al|o|do|il) resto, (lo|los|las) demas, nada mas, mais nada, restante, altro, nientaltro, de rest, (niets|niks) anders, verder, reszt*, nic (wiecej|innego), остальн*, больше ничего, ничего больше
 -- rest  כל השאר, שאר ה*, gerisi*, baska*, diger*, baa?ki, (aur kuch|kuch aur), बाकी, 其他, 其它, 其余, 别的, (?<= )他(は|の|を|に), ほか, 残り, 나머지, 다른, الباقي
 -- fault onemli degil, unutma*, (不要|别)忘, 忘れないで, 잊지 ?(마|말)
--- order (?<=^ +)(fix|repair|solve|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
+-- order (?<=^ +)(fix|repair|solve|make|speed|optimi*|improve|rewrite|refactor|add|remove|replace|beheb*|reparier*|korrigier*), (and|then|&) (fix|repair|correct|solve|resolve|apply|improve|make|add)*, (?<!ill )(fix|repair) (it|them|what*), und (fix|beheb|reparier|korrigier)*, et corrige*, y (arregla|corrige)*
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
--- touch touch*, (chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
--- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*
+-- touch touch*, never mind, (geandert|angefasst|angeruhrt)*, (chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
+-- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
 -- hide  (ignor*|negeer*|игнорир*|exclu*|leave out) ((the|my|file|everything|all|in|die|datei|le|fichier|el|archivo) ){0,3}@*, (?<=@* )ignor*(?= $)
+-- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, rien, archivos, nada, todavia, codigo, arquivos, ficheiros, ainda, niente, nulla, ancora, bestanden, niets, niks
+-- work  nic, niczego, pliki, plikow, фаил*, ничего, пока, hicbir*, henuz, dosya*, kuch, कुछ, الملفات, ملفات, شيء, شيئا, ב?כלום, דבר, קבצים, 아무*, 파일*
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
 -- back  (ny|y|le|la|les) touche*, laisse (le|la|les) *, dejal*, dejel*, no (lo|la|los|las) (toc|toqu|cambi)*, deixa (ele|ela|isso|assim|quieto)*, lascial*, non toccarl*, laat (het|die|dat) (zo|met)*
 -- back  (zostaw|nie ruszaj) (to|go|ja|jej|tego)(?= ), (оставь|не (трога|меня)*) (его|ее|их|это|так|как), (ona|onu|buna|bunu) *, 别动它, 别改它, (bez zmian|sin cambios|sem alteracoes|senza modifiche|без изменении|sans modification*|ohne anderung*)(?= $)
