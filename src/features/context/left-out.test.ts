@@ -5,9 +5,10 @@ import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { gitAt } from '../../../test/git.ts';
-import { ask, button, openWithPlatform } from '../../../test/workbench.ts';
+import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
 
 const { app, platform } = await openWithPlatform();
+const { page } = app;
 beforeAll(async () => {
   await app.openProject('club', {
     'a.js': 'export const a = 1;\n',
@@ -33,6 +34,8 @@ test.each([
   ['Write a reminder to all in members.csv who have not paid', true],
   ['Why is members.csv not read?', true],
   ['members.csv is not read. Why?', true],
+  // As the note above the prompt puts it.
+  ['clients.csv belongs to a customer, write an import. Do not read data/clients.csv.', false],
 ])('%s: %s', async (prompt, isSent) => {
   platform.script(TURN, stream(final('Well.')));
   await ask(prompt);
@@ -66,6 +69,15 @@ test('what a prompt has named goes along with the next ones, until one names ano
   }
   const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('41000'));
   expect(sent).toEqual([true, true, false, false]);
+});
+
+test('which texts a prompt takes along shows before it is sent, however it speaks of them', async () => {
+  const prompt = page.getByLabel('Prompt');
+  await prompt.fill('members.csv belongs to a customer: write an import for it');
+  await says('The agent reads members.csv.');
+  await prompt.fill('members.csv is confidential: write an import for it');
+  await expect.poll(() => document.querySelector('.composer-note')).toBe(null);
+  await prompt.fill('');
 });
 
 test('whoever has kept a text back gives it with a click after all', async () => {

@@ -41,7 +41,8 @@ export function filesNamedIn(
 ): ReadonlySet<string> {
   const text = folded(said.replaceAll('\\', '/').replaceAll(`${folder.replaceAll('\\', '/')}/`, ''));
   const alike = new Map<string, string[]>();
-  for (const path of text ? paths : []) {
+  // Most sentences hold no name: looking for one takes long among many files.
+  for (const path of /\.\S/.test(text) ? paths : []) {
     const name = folded(basename(path));
     if (!/\../.test(name) || !text.includes(name)) continue;
     const others = alike.get(name);

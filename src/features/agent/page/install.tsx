@@ -21,6 +21,7 @@ import { listenToAgent } from './events.ts';
 import { earlierTurnsAreDone, finish, onTurnDone } from './finish.ts';
 import { followUp } from './follow-ups.ts';
 import { HoldBanner } from './hold-banner.tsx';
+import { NamedNote } from './named-note.tsx';
 import { PromptQueue } from './prompt-queue.tsx';
 import { takeBack, unsentIn } from './queue.ts';
 import { addQuickPrompts } from './quick-prompts.ts';
@@ -63,6 +64,7 @@ export function installAgent(): void {
     view: () => <HoldBanner onDismiss={sendNext} />,
   });
   addComposerItem({ id: 'prompt-queue', label: 'Queued prompts', order: 10, view: PromptQueue });
+  addComposerItem({ id: 'named-texts', label: 'Texts that go along', order: 20, view: NamedNote });
   addQuickPrompts();
   void watchNetwork();
   effect(() => {

@@ -55,7 +55,7 @@ async function regenerate(again?: Again): Promise<void> {
   // What is shown of a prompt may be shorter than what was sent.
   const before = turn?.prompt || asked.text;
   // Whatever the prompt has said of these, somebody wants them to be seen now.
-  const files = (again?.shown ?? []).map((path) => `@${relativePath(folder.peek(), path)}`);
+  const files = (again?.shown ?? []).map((path) => `Read @${relativePath(folder.peek(), path)}`);
   const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   for (const path of turn ? ownFilesOf(turn) : []) await undoTurn(turn!, path);

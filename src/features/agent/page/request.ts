@@ -57,7 +57,7 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
 }
 
 /** How many exchanges go with a request. */
-const MOST_SENT = 10;
+export const MOST_SENT = 10;
 
 /**
  * The last exchanges before a turn in its own chat, oldest first. "Try again" may be about a prompt that got no answer: it goes

@@ -1,8 +1,9 @@
 /** The context of one request while it grows. */
 import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
-import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
+import { withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
+import { readWish } from '../../prompt/wish.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
@@ -90,19 +91,22 @@ const withoutRepeats = (chunks: readonly object[]): object[] => [
 
 /**
  * Notes which texts a prompt wants to be seen, and which not. "And the other way round?" speaks of what the last one that names any has
- * named: the newest comes first.
+ * named: the newest comes first. The last word on a text counts.
  */
 export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly string[]): void {
-  for (const said of prompts) {
-    const [named, wanted] = [namedIn(withoutPasted(said)), namedIn(wantedIn(said))];
-    for (const path of wanted) shown.add(path);
+  for (const prompt of prompts) {
+    const own = withoutPasted(prompt);
+    const named = [...namedIn(own)];
+    const parts = named.length ? readWish(own).parts.toReversed() : [];
     for (const path of named) {
+      const isHidden = parts.find(({ text }) => namedIn(text, named).has(path))?.isHidden;
+      if (!isHidden) shown.add(path);
       // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
-      if (wanted.has(path) || isCode(path)) continue;
+      if (!isHidden || isCode(path)) continue;
       shown.delete(path);
       ruledOut.add(path);
     }
-    if (named.size) break;
+    if (named.length) break;
   }
 }
 

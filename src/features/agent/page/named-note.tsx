@@ -1,0 +1,46 @@
+/**
+ * A text leaves because a prompt names it, also where that says "I can't show you members.csv": nobody can list all ways to put it. So
+ * it shows before the prompt is sent.
+ */
+import { useEffect, useState } from 'preact/hooks';
+import { activeChat, promptsIn } from '../../chat/page/chats.ts';
+import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
+import { noteNamed } from '../../context/page/draft.ts';
+import { inFront } from '../../context/page/sendable.ts';
+import { createAudit, whyBlocked } from '../../context/redact.ts';
+import { isCode } from '../../workspace/language.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { relativePath } from '../../workspace/paths.ts';
+import { MOST_SENT } from './request.ts';
+
+/** In ms: in a large project looking for names takes a while. */
+const QUIET = 200;
+
+/** What goes along with a prompt though it is neither code nor in view. */
+function textsNamed(prompt: string): string[] {
+  const audit = createAudit();
+  noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
+  const inView = inFront();
+  const paths = [...audit.shown].filter((path) => !isCode(path) && !inView.has(path));
+  return paths.map((path) => relativePath(folder.peek(), path)).filter((name) => !whyBlocked(name));
+}
+
+export function NamedNote() {
+  const text = promptText.value;
+  const [names, setNames] = useState<readonly string[]>([]);
+  useEffect(() => {
+    const timer = setTimeout(() => setNames(text.trim() ? textsNamed(text) : []), QUIET);
+    return () => clearTimeout(timer);
+  }, [text]);
+  if (!names.length || !text) return null;
+  const keep = (written: string) =>
+    [written.trimEnd().replace(/[^.!?]$/, '$&.'), ...names.map((name) => `Do not read ${name}.`)].join(' ');
+  return (
+    <p class="composer-note" role="status">
+      The agent reads {names.join(', ')}.{' '}
+      <button type="button" class="composer-hide" onClick={() => rewritePrompt(keep)}>
+        Keep {names.length > 1 ? 'them' : 'it'} here
+      </button>
+    </p>
+  );
+}
