@@ -76,7 +76,7 @@ share(async () => {
       'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><p style="height: 3000px">',
       'w/start.js': "require('fs').writeFileSync('started', '')",
       'w/a.css': 'h1 { color: rgb(1, 1, 1) }',
-      'w/read.md': '# Read\n\n[on](docs/next.md#further)\n\n![dot](docs/dot.svg)',
+      'w/read.md': '# Read\n\n[on](docs/next.md#further)\n\n![dot](docs/dot.svg)\n\n```js\nread(1);\n```',
       'w/docs/next.md': `# Next\n\n${'text\n\n'.repeat(80)}## Further`,
       'w/docs/dot.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="8"/>',
     },
@@ -628,6 +628,8 @@ test('Markdown is read without changing it, with its pictures as they are by now
   await page.keyboard.press('Control+Shift+M');
   const view = page.locator('.document-view');
   await expect.poll(() => view.getByRole('heading').textContent()).toBe('Read');
+  // Alone in a colour.
+  await view.locator('pre span').getByText('read', { exact: true }).waitFor();
   const loaded = () => view.getByRole('img').evaluate((image: HTMLImageElement) => image.naturalWidth);
   await expect.poll(loaded).toBe(8);
   home.write('w/docs/dot.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="8"/>');

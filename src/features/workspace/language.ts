@@ -108,6 +108,12 @@ export function detectLanguage(fileName: string, text = ''): string {
   return INTERPRETERS.get(program) ?? languages.get(program) ?? 'plaintext';
 }
 
+/** That of code in a text, which stands there by its name or by the ending of its files. */
+export function languageNamed(name: string): string {
+  const byEnding = detectLanguage(`.${name}`);
+  return byEnding === 'plaintext' ? name.toLowerCase() : byEnding;
+}
+
 /** Letters, notes, lists and settings are written in these. */
 const TEXTS: ReadonlySet<string> = new Set(
   'plaintext markdown json xml yaml ini sql restructuredtext asciidoc latex'.split(' '),

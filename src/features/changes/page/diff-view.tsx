@@ -1,9 +1,8 @@
 /** Draws a difference line by line; what did not change opens on a click. */
 import './diff.css';
 import { UnfoldVertical } from 'lucide-preact';
-import { useEffect, useMemo, useState } from 'preact/hooks';
-import { colouredLines } from '../../editor/page/colours.ts';
-import { editors } from '../../editor/page/editors.ts';
+import { useMemo, useState } from 'preact/hooks';
+import { useColouredLines } from '../../editor/page/colours.ts';
 import { detectLanguage } from '../../workspace/language.ts';
 import { type DiffLine, type DiffPart, foldEqualLines } from '../aligned-diff.ts';
 
@@ -28,7 +27,7 @@ export function DiffView({ path, lines }: { path: string; lines: readonly DiffLi
   );
 }
 
-function Part({ part: { isFolded, lines }, colours }: { part: DiffPart; colours: Colours | undefined }) {
+function Part({ part: { isFolded, lines }, colours }: { part: DiffPart; colours: Colours }) {
   const [more, setMore] = useState(0);
   const shown = more + (isFolded ? 0 : PAGE);
   const left = lines.length - shown;
@@ -55,45 +54,25 @@ function Part({ part: { isFolded, lines }, colours }: { part: DiffPart; colours:
 export const SIGN = { same: ' ', removed: '−', added: '+' } as const;
 
 /** Lines as the editor colours them, by their number; undefined until it has. */
-export interface Colours {
-  readonly old: readonly string[];
-  readonly now: readonly string[];
-}
+export type Colours = Readonly<Record<'old' | 'now', readonly string[] | undefined>>;
 
-/** Longer texts stay in one colour, in characters. */
-const MOST_COLOURED = 200_000;
-const TAB = 4;
-
-export function useColours(path: string, lines: readonly DiffLine[]): Colours | undefined {
-  const [colours, setColours] = useState<Colours>();
-  const monaco = editors.value?.monaco;
-  useEffect(() => {
-    setColours(undefined);
-    const textWithout = (kind: DiffLine['kind']) =>
-      lines.flatMap((line) => (line.kind === kind ? [] : line.text)).join('\n');
-    const texts = [textWithout('added'), textWithout('removed')];
-    if (!monaco || texts.join('').length > MOST_COLOURED) return;
-    let isWanted = true;
-    Promise.all(texts.map((text) => colouredLines(monaco, text, detectLanguage(path), TAB))).then(
-      ([old = [], now = []]) => isWanted && setColours({ old, now }),
-      () => {},
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [monaco, path, lines]);
-  return colours;
+export function useColours(path: string, lines: readonly DiffLine[]): Colours {
+  const textWithout = (kind: DiffLine['kind']) =>
+    lines.flatMap((line) => (line.kind === kind ? [] : line.text)).join('\n');
+  const [before, after] = useMemo(() => [textWithout('added'), textWithout('removed')], [lines]);
+  const language = detectLanguage(path);
+  return { old: useColouredLines(before, language), now: useColouredLines(after, language) };
 }
 
 interface LineTextProps {
   readonly line: DiffLine;
   readonly side?: keyof Colours;
-  readonly colours: Colours | undefined;
+  readonly colours: Colours;
 }
 
 export function LineText({ line, side = line.kind === 'removed' ? 'old' : 'now', colours }: LineTextProps) {
   const { text, changed: [from, to] = [0, 0] } = line;
-  const html = colours?.[side][(side === 'old' ? line.oldNumber : line.newNumber)! - 1];
+  const html = colours[side]?.[(side === 'old' ? line.oldNumber : line.newNumber)! - 1];
   return (
     <div class="diff-text">
       {/* Lies below the text, so that the text keeps its colours. */}

@@ -4,7 +4,9 @@ import { type ComponentChildren, createContext, type VNode } from 'preact';
 import { useContext, useRef } from 'preact/hooks';
 import { LineCounts } from '../../../ui/line-counts.tsx';
 import { Plain } from '../../../ui/whole-text.tsx';
+import { useColouredLines } from '../../editor/page/colours.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
+import { languageNamed } from '../../workspace/language.ts';
 import type { Block, CodeBlock, FileChange, Inline, Line, ReplyTree, Table } from '../markup.ts';
 import { CopyButton } from './copy-button.tsx';
 import { FileLink } from './file-link.tsx';
@@ -122,6 +124,9 @@ function TableView({ table: { rows, hasHead, aligns }, place }: Placed & { table
 }
 
 function CodeView({ block: { language, code, indent }, place }: Placed & { block: CodeBlock }) {
+  const isWhole = !useContext(Shown)?.isLive.value;
+  const lines = useColouredLines(isWhole ? code : '', languageNamed(language));
+  const style = indent ? `--indent: ${indent}` : undefined;
   return (
     <figure {...place} class="code-block">
       <figcaption>
@@ -129,9 +134,13 @@ function CodeView({ block: { language, code, indent }, place }: Placed & { block
         <CopyButton text={() => code.replace(new RegExp(`^\\s{${indent}}`, 'gm'), '')} />
       </figcaption>
       <pre>
-        <code style={indent ? `--indent: ${indent}` : undefined}>
-          <Plain text={code} />
-        </code>
+        {lines ? (
+          <code key="coloured" style={style} dangerouslySetInnerHTML={{ __html: lines.join('\n') }} />
+        ) : (
+          <code key="plain" style={style}>
+            <Plain text={code} />
+          </code>
+        )}
       </pre>
     </figure>
   );

@@ -85,7 +85,7 @@ function Columns({ lines, path }: { readonly lines: readonly DiffLine[]; readonl
 /** Lines drawn at once of a long stretch. */
 const PAGE = 300;
 
-function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colours: Colours | undefined }) {
+function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colours: Colours }) {
   const [more, setMore] = useState(0);
   const shown = more + (stretch.kind === 'folded' ? 0 : PAGE);
   const [old, now] = stretch.kind === 'changed' ? [stretch.old, stretch.now] : [stretch.lines, stretch.lines];
@@ -118,7 +118,7 @@ function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colour
 interface LineProps {
   readonly line: DiffLine;
   readonly side: keyof Colours;
-  readonly colours: Colours | undefined;
+  readonly colours: Colours;
 }
 
 const Line = ({ line, side, colours }: LineProps) => (

@@ -15,6 +15,7 @@ import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { dirname, isSamePath } from '../../workspace/paths.ts';
 import { isMarkdownPath, renderMarkdownToHtml } from '../markdown.ts';
+import { openColours } from './code.ts';
 import { addressIn, FOLDER, pathOf } from './links.ts';
 import { activeMarkdown, setMode } from './mode.ts';
 
@@ -46,6 +47,7 @@ function Article({ document }: { document: OpenDocument }) {
     const scroller = element.parentElement!;
     let site = '';
     let look = ++looks;
+    const colourCode = openColours();
     const leadIn = (within: ParentNode) => leadToFiles(within, document, site, look);
     const show = () => {
       const template = window.document.createElement('template');
@@ -54,6 +56,7 @@ function Article({ document }: { document: OpenDocument }) {
       for (const table of template.content.querySelectorAll('table')) shorten(table, leadIn);
       for (const block of template.content.children) (block as HTMLElement).dir = 'auto';
       leadIn(template.content);
+      colourCode(template.content);
       showBlocks(element, [...template.content.children]);
     };
     const stopFollowing = servers.now.subscribe(show);
