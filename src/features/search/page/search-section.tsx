@@ -41,12 +41,7 @@ export const SearchSection = () => (
       <section class="search-history" aria-label="Search history">
         <header>
           <h3>Search history</h3>
-          <button
-            type="button"
-            class="search-clear"
-            id="clearProjectSearchBtn"
-            onClick={clearProjectSearchState}
-          >
+          <button type="button" class="quiet" id="clearProjectSearchBtn" onClick={clearProjectSearchState}>
             Clear searches
           </button>
         </header>
