@@ -14,7 +14,7 @@ export interface TerminalProgram extends Program {
   /** The command lines of what it has started and what still runs. */
   children(): Promise<string[]>;
   /** Whether something in it waits for what one types. Only Linux tells; of an event loop, not even that. */
-  isReading(): Promise<boolean>;
+  isReading(): Promise<boolean | undefined>;
 }
 
 /** What the component's types leave out. */
@@ -131,23 +131,26 @@ export function startInTerminal(
     },
     async isReading() {
       const running = process.platform === 'linux' && (await started);
-      if (!running) return false;
+      if (!running) return undefined;
       const all = [running, ...(await listBelow(running.pid))];
-      const calls = await Promise.all(all.map(({ pid }) => callsOf(pid)));
-      return calls.flat().some((call) => call.startsWith(`${READ_CALL} 0x0 `));
+      const calls = (await Promise.all(all.map(({ pid }) => callsOf(pid)))).flat();
+      if (calls.some((call) => call.startsWith(`${READ} 0x0 `))) return true;
+      const mayRead = !calls.length || calls.some((call) => WAITS.has(Number.parseInt(call, 10)));
+      return mayRead && !calls.includes('running') ? undefined : false;
     },
   };
 }
 
-/** Its number with this processor; what it reads from follows. */
-const READ_CALL = process.arch === 'x64' ? 0 : 63;
+/** The numbers of these calls with this processor; behind that of the first follows what it reads from. */
+const [READ, ...OTHERS] = process.arch === 'x64' ? [0, 7, 23, 232, 270, 271, 281] : [63, 22, 72, 73];
+/** Whoever waits for several things at once may wait for a key. */
+const WAITS: ReadonlySet<number> = new Set(OTHERS);
 
 /** What each of its threads waits for: a program in Java does not run in the first. */
 async function callsOf(pid: number): Promise<string[]> {
   const threads = await readdir(`/proc/${pid}/task`).catch(() => []);
-  return Promise.all(
-    threads.map((id) => readFile(`/proc/${pid}/task/${id}/syscall`, 'utf8').catch(() => '')),
-  );
+  const calls = threads.map((id) => readFile(`/proc/${pid}/task/${id}/syscall`, 'utf8').catch(() => ''));
+  return (await Promise.all(calls)).flatMap((call) => call.trim() || []);
 }
 
 /** Prompts start them and keep them beside the shell. */

@@ -170,6 +170,6 @@ export function openSlot({ taken, empty, tellData, tellExit, tellOutdated }: Slo
       sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
       if (held?.window === from) adjust(held);
     },
-    isReading: async () => ({ isReading: (await held?.program?.isReading?.()) ?? false }),
+    isReading: async () => ({ isReading: await held?.program?.isReading?.() }),
   };
 }

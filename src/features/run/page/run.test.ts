@@ -62,7 +62,7 @@ test('runs the file in the editor as it stands there, with the modules typed bes
 test('a program that waits for an answer ends for what was changed since, or for another one', async () => {
   const { run, documents, folder } = await open({
     'ask.sh': 'read -p "Old? "',
-    'port.sh': 'trap "sleep 0.3; rm held; exit" HUP TERM; touch held; printf "Port? "; sleep 60 & wait',
+    'port.sh': 'trap "sleep 0.3; rm held; exit" HUP TERM; touch held; read -p "Port? "',
     'next.sh': 'ls held; echo next',
   });
   const press = async (name: string, text?: string) => {

@@ -109,7 +109,10 @@ const run = addSession({
       isActive,
       stop: stopRun,
       title: () => relativePath(folder.peek(), lastRun?.targetPath ?? ''),
-      isReading: async () => (await desktopIDE.runIsReading()).isReading === true,
+      isReading: async () => {
+        const answer = await desktopIDE.runIsReading();
+        return answer.ok ? answer.isReading : undefined;
+      },
     },
     desktopIDE.onRunOutdated,
     () => start(lastRun!),

@@ -43,6 +43,24 @@ test('whoever closes the window is asked once about all that would end with it',
   await app.close();
 });
 
+test('what has begun a line and is at work ends for another program only after a question', async () => {
+  const app = await openWorkbench();
+  await app.openProject('work', { 'sum.sh': 'printf "Sum: "; sleep 100', 'next.sh': 'echo next' });
+  const run = async (name: string) => {
+    await app.page.getByText(name).first().click();
+    await app.page.getByRole('tab', { name }).waitFor();
+    await button('Run file').click();
+  };
+  const { output } = await import('./run.ts');
+  await run('sum.sh');
+  await expect.poll(() => output.text()).toContain('Sum:');
+  await run('next.sh');
+  await says('sum.sh is still running and would end first.');
+  await button('End and Run').click();
+  await expect.poll(() => output.text()).toContain('\nnext');
+  await app.close();
+});
+
 test('nobody looks for the questions of a program that had not begun when it was to be answered', async () => {
   const app = await openWorkbench();
   const { signal } = await import('@preact/signals');

@@ -47,7 +47,7 @@ interface RunningProgram {
   /** What the person knows it by. */
   title(): string;
   /** Whether it waits for a line, where the system tells. */
-  isReading?(): Promise<boolean>;
+  isReading?(): Promise<boolean | undefined>;
   /** Who reads what one types, where that is not always the program. */
   readonly reader?: ReadonlySignal<'program' | 'debugger'>;
 }
@@ -104,8 +104,8 @@ holdWindow({
 });
 
 /**
- * Ends a program for one that is to run in its place. One that only waits for an answer has nothing to lose; of any other, which
- * may be at work, the person decides. Where it ends meanwhile, what it has said stays until they have.
+ * Ends a program for one that is to run in its place. One that surely waits for an answer has nothing to lose; of any other, which
+ * may have been at work for hours, the person decides. Where it ends meanwhile, what it has said stays until they have.
  */
 export async function endForNext(session: Session): Promise<boolean> {
   const { isActive, stop, title } = session.program!;
@@ -118,7 +118,7 @@ export async function endForNext(session: Session): Promise<boolean> {
           confirmLabel: 'End and Run',
         }
       : { title: 'Run now?', message: `${name} has ended by now.`, confirmLabel: 'Run' };
-  const mayEnd = (await waits(session, true)) || (await confirm(question));
+  const mayEnd = (await session.program!.isReading?.()) || (await confirm(question));
   if (mayEnd && isActive.peek()) await stop();
   return mayEnd;
 }
@@ -244,7 +244,7 @@ function followQuestions(session: Session, watch: AbortController, tell: (asks: 
 async function waits({ output, program }: Session, isStill: boolean): Promise<boolean> {
   const seems = program?.reader?.peek() !== 'debugger' && output.asks();
   if (!seems && !isStill) return false;
-  return (seems && isStill) || ((await program?.isReading?.()) ?? false);
+  return (await program?.isReading?.()) ?? (seems && isStill);
 }
 
 /** What one types on for so long, in ms, was still meant for the program. */
