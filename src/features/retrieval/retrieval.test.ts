@@ -153,6 +153,8 @@ test('only code goes along by itself, all texts once somebody has let them', asy
     'site/chat/messages2.html': '<html><link href="css/chat.css">Hilde',
     'site/chat/css/chat.css': '',
     'templates/bed.html': '<p>Bed</p>{{ number }}',
+    'views/wards.jsp': '<p>Wards</p><% list(); %>',
+    'exports/may.aspx': '<table><td>Hilde</td></table>',
     'views/menu.html': '<p>Menu</p><a th:href="@{/bed}"></a>',
     'public/board.html': '<html><link href="/css/board.css"><p>Board</p>',
     'public/css/board.css': '',
@@ -165,7 +167,7 @@ test('only code goes along by itself, all texts once somebody has let them', asy
   await desktopIDE.ragRebuild({});
   const { text = '' } = await desktopIDE.buildComposerBundle({});
   for (const sent of [embedded().join(), text]) {
-    const pages = ['Ward', 'About', 'Foot', 'Bed', 'Menu', 'Base', 'Board', 'Popup'];
+    const pages = ['Ward', 'About', 'Foot', 'Bed', 'Wards', 'Menu', 'Base', 'Board', 'Popup'];
     const ofProgram = ['"ward"', 'ward()', ...pages.map((name) => `<p>${name}</p>`)];
     expect(ofProgram.filter((each) => !sent.includes(each))).toEqual([]);
     expect(sent).not.toContain('Hilde');

@@ -14,6 +14,7 @@ test.each([
   ['logo.svg', 'xml'],
   ['archive.tar.gz', 'plaintext'],
   ['backup.timer', 'ini'],
+  ['sketch.pde', 'java'],
   ['deploy', 'shell', '#!/bin/bash\nset -e\n'],
   ['report', 'python', '#!/usr/bin/env python3\n'],
   ['notes', 'plaintext', 'We run #!/bin/sh here\n'],

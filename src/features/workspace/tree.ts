@@ -35,6 +35,7 @@ export const BUILT: ReadonlySet<string> = new Set([
   'build',
   '_site',
   '_book',
+  '_build',
   'coverage',
   'tmp',
   'temp',

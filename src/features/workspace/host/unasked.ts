@@ -36,7 +36,8 @@ const DEFINES = /\b(?:create|alter|drop)\s+(?:\w+\s+)*(?:table|index|view|type|f
 const FILLS =
   /\b(?:insert|replace|merge)\s+(?:\w+\s+)*?into\b|\bvalues\s*\(|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|\bupdate\s+\S+\s+set\b/i;
 
-const PAGE = /\.html?$/i;
+/** Servers also give their reports such names. */
+const PAGE = /\.(?:html?|aspx?|jsp)$/i;
 /** Blanks that a program fills in; libraries that a report brings along have such marks, too. */
 const TO_FILL = /\{[{%]|="[$@]\{| \/-->|<(?:%|\?(?:php|=))/i;
 const SCRIPTS = /<script\b.*?(?:<\/script>|$)/gis;
