@@ -99,10 +99,10 @@ function signsBetweenTags(editor: Monaco.editor.ICodeEditor): [string, string] |
   return isBetween ? ['{/*', '*/}'] : undefined;
 }
 
-/** Names of the theme, by the compiler's number for a kind of word. */
+/** Names of the theme, by the compiler's number for a kind of word; the last is that of calls. */
 const COLOURS = [
   'text comment text keyword number operator string regexp text text delimiter type type type text',
-  'type type text comment tag tag tag attribute.name text string number',
+  'type type text comment tag tag tag attribute.name text string number function',
 ].flatMap((names) => names.split(' '));
 
 /** The component takes what stands between tags for code: "Save" for a type, and all behind an apostrophe for a string. */

@@ -287,6 +287,8 @@ const NAMES = [
   typescript.ClassificationType.jsxCloseTagName,
   typescript.ClassificationType.jsxSelfClosingTagName,
 ];
+/** Behind the compiler's own numbers. */
+const CALL = 26;
 
 TypeScriptWorker.prototype.wordsInTags = async function (
   address: string,
@@ -304,7 +306,8 @@ TypeScriptWorker.prototype.wordsInTags = async function (
       const place = file.getLineAndCharacterOfPosition(from + index);
       const down = place.line - last.line;
       const isType = NAMES.includes(kind) && /^[A-Z]/.test(word);
-      const colour = isType ? typescript.ClassificationType.className : kind;
+      const isCalled = kind === NAMES[0] && file.text[from + index + word.length] === '(';
+      const colour = isType ? typescript.ClassificationType.className : isCalled ? CALL : kind;
       words.push(down, place.character - (down ? 0 : last.character), word.length, colour, 0);
       last = place;
     }

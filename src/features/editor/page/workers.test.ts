@@ -311,7 +311,7 @@ test('what stands between tags is told from code', async () => {
     "const Save = 'a';",
     'export const page = (',
     '  <Modal title="b">',
-    "    <b>Don't Save {Save + 1}",
+    "    <b>Don't Save {Save + 1 + sum(2)}",
     '      So</b>',
     '  </Modal>',
     ');',
@@ -325,7 +325,7 @@ test('what stands between tags is told from code', async () => {
     [line, column] = [line + down, down ? along : column + along];
     found.push(`${text[line]!.slice(column, column + length).trim()} ${kind}`);
   }
-  const [TYPE, TAG, ATTRIBUTE, TEXT] = [11, 19, 22, 23];
+  const [TYPE, TAG, ATTRIBUTE, TEXT, CALL] = [11, 19, 22, 23, 26];
   expect(found.filter((word) => /^\w/.test(word))).toEqual([
     `Modal ${TYPE}`,
     `title ${ATTRIBUTE}`,
@@ -333,6 +333,8 @@ test('what stands between tags is told from code', async () => {
     `Don't Save ${TEXT}`,
     `Save ${TYPE}`,
     '1 4',
+    `sum ${CALL}`,
+    '2 4',
     `So ${TEXT}`,
     `b ${TAG + 1}`,
     `Modal ${TYPE}`,
