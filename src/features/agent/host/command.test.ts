@@ -58,6 +58,8 @@ test('too much output is cut, but heard whole', async () => {
   });
   expect(stdout).toBe(`${'x'.repeat(200_000)}\n… (truncated)`);
   expect(heard).toBe(300_000);
+  const bar = `for (let at = 0; at <= 50_000; at++) process.stdout.write('\\r' + at + ' of 50000'); console.log('\\nDone')`;
+  expect(await runCommand(script(bar), { folder })).toMatchObject({ stdout: '50000 of 50000\nDone\n' });
 });
 
 test('a folder that is gone is told in the result', async () => {

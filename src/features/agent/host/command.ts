@@ -105,6 +105,8 @@ export async function runCommand(
 
 const withinLimit = (kept: string, chunk: string): string => {
   if (kept.length > MOST_OUTPUT) return kept;
-  const text = kept + chunk;
+  // Of a progress bar its last state is enough: all of them would leave no room for the result.
+  const start = kept.lastIndexOf('\n') + 1;
+  const text = kept.slice(0, start) + (kept.slice(start) + chunk).replace(/[^\n]*\r(?=[^\r\n])/g, '');
   return text.length > MOST_OUTPUT ? `${text.slice(0, MOST_OUTPUT)}\n… (truncated)` : text;
 };

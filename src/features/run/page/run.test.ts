@@ -101,6 +101,10 @@ test('F5 in a part of the program that ran last starts that anew, unasked also w
   await press('lib/cart.js', "console.log('new');");
   await says('server.js\nnew');
   expect(statusText.value).toBe('Running node: server.js — cart.js is a part of it');
+  // A word in a note ends nothing.
+  (await documents.openFileByPath(join(folder, 'result.csv')))!.replace('mine');
+  await press('server.js');
+  expect(statusText.value).toBe('A run is already active — Stop it first');
   await run.stopRun();
   await press('lib/cart.js', "console.log('newest');");
   await says('server.js\nnewest');

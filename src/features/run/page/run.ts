@@ -131,19 +131,25 @@ function showRun(): void {
   showOutput(run);
 }
 
-/** Somebody has changed a text here since the program began. */
-let isEdited = false;
-onEdited(() => void (isEdited = true));
+/** Files whose texts somebody has changed since the program began. */
+const edited = new Set<string>();
+onEdited(({ path }) => void (isWithin(folder.peek(), path) && edited.add(path)));
+
+async function isEdited(program: string): Promise<boolean> {
+  for (const path of edited)
+    if (isSamePath(path, program) || (await desktopIDE.runHasPart({ program, path })).isPart) return true;
+  return false;
+}
 
 /**
- * Whether a program may begin. Who has changed something means the same one anew, and who looks at another one that; else they
+ * Whether a program may begin. Who has changed something of it means the same one anew, and who looks at another one that; else they
  * mean the one that runs.
  */
 export async function makeRoom(path: string): Promise<boolean> {
   if (!isActive.peek()) return true;
   const isSame = isSamePath(path, lastRun?.targetPath ?? '');
   const isBegun = early === undefined;
-  if (!isBegun || (isSame && !isEdited && !run.program.outdated.peek())) {
+  if (!isBegun || (isSame && !run.program.outdated.peek() && !(await isEdited(path)))) {
     showStatus('A run is already active — Stop it first', 5_000);
     if (output.asks()) answerProgram(run);
     else answerWhenAsked(run);
@@ -227,7 +233,7 @@ async function start(
   running = `Running ${runtime}: ${basename(targetPath)}`,
 ): Promise<string | undefined> {
   const own = ++lastStart;
-  isEdited = false;
+  edited.clear();
   isActive.value = true;
   early = '';
   answerFromNow(run);
