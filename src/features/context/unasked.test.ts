@@ -101,12 +101,12 @@ test('the agent rewrites nothing that it has not seen, and gets what it names wi
   const compose = 'services:\n  db:\n    image: postgres\n';
   await app.openProject('site', {
     'a.js': 'a()\n',
-    'docker-compose.yml': compose,
+    'stack.yml': compose,
     'letter.txt': 'Dear Hilde',
   });
-  const read = () => readFileSync(join(app.home.folder, 'site/docker-compose.yml'), 'utf8');
+  const read = () => readFileSync(join(app.home.folder, 'site/stack.yml'), 'utf8');
   const write = (content: string) =>
-    stream(final('Redis is there.', { type: 'write_full_file', path: 'docker-compose.yml', content }));
+    stream(final('Redis is there.', { type: 'write_full_file', path: 'stack.yml', content }));
   platform.reset();
   platform.script(TURN, write('services:\n  redis:\n    image: redis\n'));
   await ask('Add redis to the containers');
@@ -114,7 +114,7 @@ test('the agent rewrites nothing that it has not seen, and gets what it names wi
   expect(read()).toBe(compose);
 
   platform.script(TURN, write(`${compose}  redis:\n    image: redis\n`));
-  await button('Ask again with docker-compose.yml').click();
+  await button('Ask again with stack.yml').click();
   await expect.poll(read).toContain('redis');
   const [first, second] = platform.requests(TURN).map(({ body }) => JSON.stringify(body));
   expect(first).not.toContain('postgres');

@@ -135,9 +135,9 @@ const TEXTS: ReadonlySet<string> = new Set(
   'plaintext markdown json xml yaml ini sql restructuredtext asciidoc latex'.split(' '),
 );
 
-/** What a program is made of, and with. */
+/** What a program is made of, with and for. */
 const MANIFESTS =
-  /^(?:(?:package|composer|deno|[jt]sconfig.*)\.json|(?:cargo|pyproject)\.toml|requirements\.txt|pipfile|pom\.xml|pubspec\.yaml|platformio\.ini|go\.mod|gemfile|makefile|cmakelists\.txt|build\.gradle(?:\.kts)?|setup\.(?:py|cfg)|mix\.exs|package\.swift)$|\.(?:xaml|\w{2}proj)$/;
+  /^(?:(?:package|composer|deno|angular|vercel|firebase|[jt]sconfig.*)\.json|(?:docker-)?compose(?:\.[\w-]+)?\.ya?ml|application\.(?:ya?ml|properties)|(?:netlify|wrangler|fly)\.toml|\.gitlab-ci\.yml|androidmanifest\.xml|nginx\.conf|(?:cargo|pyproject)\.toml|requirements\.txt|pipfile|pom\.xml|pubspec\.yaml|platformio\.ini|go\.mod|gemfile|makefile|cmakelists\.txt|build\.gradle(?:\.kts)?|setup\.(?:py|cfg)|mix\.exs|package\.swift)$|\.(?:xaml|\w{2}proj)$/;
 
 export const isManifest = (path: string): boolean => MANIFESTS.test(basename(path).toLowerCase());
 
