@@ -36,7 +36,7 @@ test.each<[string, string[], string | undefined, string, string[]]>([
 test('the points add up, and the summary tells them', () => {
   const { summary } = infer('add a coupon field to the checkout page', ['about.html', 'checkout.html']);
   expect(summary).toBe(
-    'QAV inferred likely targets from plain English: checkout.html (score 68), about.html (score 6)',
+    'QAV inferred likely targets from plain English: checkout.html (score 39), about.html (score 6)',
   );
 });
 

@@ -87,21 +87,15 @@ export function inferPromptWorkspaceIntent(
   const open = files.filter(({ place }) => !isBlockedPath(place));
   const points = new Map<string, number>();
   const add = ({ path }: ProjectFile, more: number) => points.set(path, (points.get(path) ?? 0) + more);
-  const ranking = () => [...points].sort(([, a], [, b]) => b - a);
 
   scoreWords(prompt, open, add);
   for (const [words, path, worth] of RULES) {
     if (words.test(prompt)) for (const file of open) if (path.test(file.place)) add(file, worth);
   }
 
-  const [first, best = 0] = ranking()[0] ?? [];
-  const top = open.find(({ path }) => path === first);
-  if (top && PAGE.test(top.place)) {
-    for (const file of companionsOf(top, open)) add(file, Math.max(12, Math.round(0.75 * best)));
-  }
   if (active) add(active, CLEAR);
 
-  const ranked = ranking();
+  const ranked = [...points].sort(([, a], [, b]) => b - a);
   const primary = ((ranked[0]?.[1] ?? 0) > CLEAR && ranked[0]?.[0]) || active?.path || '';
   const placeOf = new Map([...open, ...(active ? [active] : [])].map(({ path, place }) => [path, place]));
   const named = ranked.slice(0, 3).map(([path, score]) => `${placeOf.get(path)} (score ${score})`);
@@ -136,15 +130,6 @@ function scoreWords(prompt: string, files: readonly ProjectFile[], add: Add): vo
     }
     if (points) add(file, points);
   }
-}
-
-/** The script and the style of a page, by its name. */
-function companionsOf(page: ProjectFile, files: readonly ProjectFile[]): ProjectFile[] {
-  const name = nameOf(page.lower).replace(PAGE, '');
-  return files.filter(({ lower }) => {
-    const isNamedSo = nameOf(lower).replace(/\.[a-z0-9.]*$/, '') === name;
-    return isNamedSo || lower.endsWith(`/js/${name}.js`) || lower.endsWith(`/css/${name}.css`);
-  });
 }
 
 const STAPLES = ['server.js', 'package.json'];
