@@ -51,7 +51,7 @@ const QUOTED_FILE = /^.(?:[\p{L}\d_-]+ ){0,2}\S+\.\w+.$/u;
 const FILE =
   /(?<![\w.@/\\-])(?!\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
 const END =
-  /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s(?:[–—-]|Punkt)\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|(?<!works)\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s|(?:not|nicht|pas|non|niet|nie|не)\s(?:\S+\.\w|(?:the|die|der|den|das)\s))/iu;
+  /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s(?:[–—-]|Punkt)\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|(?<!works|\bn(?:e |['’])\S{1,20}(?: \S{1,20})?)\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s|(?:not|nicht|pas|non|niet|nie|не)\s(?:\S+\.\w|(?:the|die|der|den|das)\s))/iu;
 
 /** Words that may name files or folders. */
 export const filesNamedIn = (text: string): string[] => text.match(FILE) ?? [];
@@ -93,12 +93,22 @@ const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
 
+/** "Never load members.csv" is an order about the file itself, and "no emojis in notes.md" one about what stands in it. */
+const FORBIDS = [
+  `^(?: [^ ]{1,6}){0,2} (?:${phrases('dont')}) (?!${phrases('touch')})(?:[^ ]+ ){0,5}(?<!(?<!anything) (?:in|into|to|from|of|en|dans|de|a|w|do|в|из) )@`,
+  // As in German: "Lade members.csv nicht hoch", "members.csv nicht lesen".
+  `^ (?!${phrases('touch')})(?:[^ ]+ )?@ (?:nicht|nie|niemals|niet|nooit) (?!${phrases('touch')})(?:[^ ]+ )?$`,
+].map((form) => new RegExp(form));
+const hides = (text: string, order = text): boolean =>
+  HIDES.test(text) || FORBIDS.some((form) => form.test(order));
+
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
 
 /** "members.csv holds patients, so don't read it": its second part speaks of the first. */
 const TELLS = /^ (?:in |the |die )?@ /;
-const OF_IT = / (?:it|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) |^(?: \S+){1,3} $/;
+const IT = / (?:it|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) /;
+const OF_IT = new RegExp(`${IT.source}|^(?: \\S+){1,3} $`);
 
 /** "It is 14, not 15" */
 const CORRECTS = /^ \p{L}+ [\d ]+$/u;
@@ -119,7 +129,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     .replace(QUOTED, (quote) => (QUOTED_FILE.test(quote) ? quote.slice(1, -1) : '…'));
   const texts = partsOf(own);
   const said = texts.map((text) => plain(text.replace(FILE, ' @ ')));
-  const orders = said.map((text) => text.replace(MAY, '').replace(/^ +/, ' '));
+  const orders = said.map((text) => text.replace(MAY, '').replace(/ +/g, ' '));
   const isRequest = orders.some((text, at) => text !== said[at]);
   const isQuestion =
     ((!isRequest && /[?？؟](?=\s|$)/.test(own)) ||
@@ -146,7 +156,9 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const isOfFiles = words.size < 2 || TOUCH.test(meant);
     const next = orders[at + 1] ?? '';
     const isHidden =
-      !isAsked && (HIDES.test(meant) || (TELLS.test(meant) && OF_IT.test(next) && HIDES.test(next)));
+      !isAsked &&
+      (hides(meant, orders[at]) ||
+        (TELLS.test(meant) && OF_IT.test(next) && hides(`${next.replace(IT, ' @ ')}@ `)));
     const isBan = isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!));
     return { text, rulesOut, isBan, isOfFiles, isAsked, isHidden, files, words };
   });
