@@ -3,6 +3,7 @@ import { mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
+import type { Program } from '../../processes/host/life.ts';
 import { runCommand } from './command.ts';
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'command-')));
@@ -65,6 +66,26 @@ test('too much output is cut, but heard whole', async () => {
 test('a folder that is gone is told in the result', async () => {
   const result = await runCommand('ls', { folder: join(folder, 'gone') });
   expect(result).toMatchObject({ ok: false, exit_code: null, error: expect.stringContaining('ENOENT') });
+});
+
+test('a calculation of more than five minutes goes on where the person sees it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  let said = '';
+  let left: Program | undefined;
+  const result = runCommand(script("console.log('60 %'); setInterval(() => {}, 1000)"), {
+    folder,
+    onOutput: (_, chunk) => (said += chunk),
+    takeServer: (program) => {
+      left = program;
+      return () => {};
+    },
+  });
+  await expect.poll(() => said).toBe('60 %\n');
+  vi.advanceTimersByTime(6 * 60_000);
+  expect(await result).toMatchObject({ exit_code: null, stdout: '60 %\n' });
+  vi.useRealTimers();
+  left!.end();
+  await left!.ended;
 });
 
 test.skipIf(process.platform === 'win32')('everything that a command started ends at its limit', async () => {

@@ -1,4 +1,4 @@
-/** Runs one command line for the agent, to its end or to its time limit, and keeps as much as is sent to it. */
+/** Runs one command line for the agent, to its end or for as long as the agent waits, and keeps as much as is sent to it. */
 import { existsSync } from 'node:fs';
 import { hearServers } from '../../preview/host/own-servers.ts';
 import { serversIn } from '../../preview/servers.ts';
@@ -78,7 +78,7 @@ export async function runCommand(
     env: { ...NOBODY_THERE, ...env },
     input: '',
     ...(stopped && { owner: stopped }),
-    limitMs: LIMIT_MS,
+    limitMs: LIMIT_MS + 1_000,
     onOutput: hearServers((chunk, kind: Stream) => {
       if (takeRest) return takeRest(chunk);
       output[kind] = withinLimit(output[kind], chunk);
@@ -89,7 +89,10 @@ export async function runCommand(
     }),
   });
   onBegun?.(leave);
+  // What somebody has let the agent calculate for so long is not lost, where there is a place for it.
+  const late = setTimeout(leave, LIMIT_MS);
   const end = await Promise.race([program.ended, isLeft]);
+  clearTimeout(late);
   clearTimeout(still);
   if (!end) return { ok: true, exit_code: null, ...output, error: '' };
   const { code, failure, hasTimedOut } = end;
