@@ -11,13 +11,13 @@ import { destinationOf } from '../../workspace/host/guard.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { contextChannels } from '../channels.ts';
 import { type KeptBack, sayKeptBack, whyBlocked } from '../redact.ts';
-import { isShown } from './shown-files.ts';
+import { goesUnasked } from './unasked-files.ts';
 
 export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): void {
   bridge.handle(contextChannels.readForAgent, async ({ path, most = 0, isUnasked = false }) => {
     requireForAgent(path);
     const content = most > 0 ? readForAgent(path, most) : '';
-    if (isUnasked && !(await isShown(path))) throw refusal(path, 'unasked');
+    if (isUnasked && !(await goesUnasked(path))) throw refusal(path, 'unasked');
     return { content };
   });
 }

@@ -4,7 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { AccountState } from '../../account/host/account.ts';
 import type { Config } from '../../config/host/config.ts';
-import { collectShownFiles, withoutLeftOut } from '../../context/host/shown-files.ts';
+import { collectUnasked, withoutLeftOut } from '../../context/host/unasked-files.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../search/host/text-files.ts';
@@ -74,7 +74,7 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
           'A plan takes along all files, and yours lie here. Open the folder of the project alone.',
         );
       }
-      const all = await collectShownFiles(workspace, shown);
+      const all = await collectUnasked(workspace, shown);
       const files = all.filter((path) => !ruledOut.includes(path));
       return work('bundleProject', workspace, files, config.composerBundleMaxChars);
     },

@@ -11,7 +11,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { recordOf } from '../../../json.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { RagIndexStatus } from '../../composer/index-chip.ts';
-import { collectShownFiles } from '../../context/host/shown-files.ts';
+import { collectUnasked } from '../../context/host/unasked-files.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Thread } from '../../processes/host/thread.ts';
@@ -65,7 +65,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   /** Files that read otherwise in an editor: what somebody has deleted there still stands on the disk. */
   let unsaved: ReadonlySet<string> = new Set();
   const filesOf = async (workspace: string) =>
-    (await collectShownFiles(workspace)).filter((path) => !unsaved.has(path));
+    (await collectUnasked(workspace)).filter((path) => !unsaved.has(path));
 
   const homeOf = (workspace: string) => {
     const key = createHash('sha256').update(workspace).digest('hex').slice(0, 16);

@@ -10,7 +10,7 @@ import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
 /** What somebody has `shown` first, then what goes unasked: that is without what git is told to leave out. */
-export async function collectShownFiles(
+export async function collectUnasked(
   folder: string,
   shown: readonly string[] = [],
 ): Promise<readonly string[]> {
@@ -29,7 +29,7 @@ export async function withoutLeftOut(folder: string, paths: readonly string[]): 
 }
 
 /** The same for one file, which may lie elsewhere. */
-export async function isShown(path: string): Promise<boolean> {
+export async function goesUnasked(path: string): Promise<boolean> {
   const folder = activeWorkspace();
   if (!isWithin(folder, path) || !goingAlong([path]).length) return false;
   return !(await leftOutIn(repositoriesIn(folder)(path)))(path);
