@@ -51,8 +51,7 @@ const LAYOUT = `
   .meta { margin: 2px 0 20px; color: var(--text-soft); font-size: 12px; }
   section { break-inside: avoid; margin-bottom: 20px; padding: 18px; border: 1px solid var(--line-strong); border-radius: 10px; }
   /* Paper has no pointer that would show the rest. */
-  .chart-table :is(th, td), .chart-label { overflow: visible; max-width: none; white-space: normal; overflow-wrap: anywhere; }
-  .chart-table :is(th, td) { min-width: 86px; vertical-align: top; }
+  .chart-label { overflow: visible; max-width: none; white-space: normal; overflow-wrap: anywhere; }
   @page { margin: ${MARGIN / 2}px 0; }`;
 
 /** A page of its own, with its style sheets; what is higher than a sheet of paper becomes smaller. */
