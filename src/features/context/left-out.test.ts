@@ -1,5 +1,5 @@
 /** Texts that nobody has shown or allowed, however their names got into a prompt. */
-import { existsSync } from 'node:fs';
+import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
@@ -78,6 +78,15 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   await prompt.fill('members.csv is confidential: write an import for it');
   await expect.poll(() => document.querySelector('.composer-note')).toBe(null);
   await prompt.fill('');
+});
+
+test('a picture that a prompt names is not seen, and the person hears so', async () => {
+  writeFileSync(join(app.home.folder, 'club/plan.png'), Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0, 0xff));
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  platform.script(TURN, stream(final('Well.')));
+  await ask('Make a page that looks like plan.png');
+  await says(/plan\.png is no text/);
+  await button('Send').waitFor();
 });
 
 test('whoever has kept a text back gives it with a click after all', async () => {

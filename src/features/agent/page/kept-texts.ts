@@ -20,7 +20,7 @@ const MOST_OFFERED = 5;
 const LOOKED_AT = 4_000;
 
 /** Whether all but code waits here to be shown, and is something to read. */
-async function isKept(path: string): Promise<boolean> {
+export async function isKept(path: string): Promise<boolean> {
   const unasked = await desktopIDE.readForAgent({ path, isUnasked: true });
   if (unasked.ok || unasked.keptBack !== 'unasked') return false;
   const text = await desktopIDE.readForAgent({ path, most: LOOKED_AT });

@@ -7,30 +7,39 @@ import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { noteNamed } from '../../context/page/draft.ts';
 import { inFront } from '../../context/page/sendable.ts';
-import { createAudit, whyBlocked } from '../../context/redact.ts';
-import { isCode } from '../../workspace/language.ts';
+import { createAudit } from '../../context/redact.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import { isKept } from './kept-texts.ts';
 import { MOST_SENT } from './request.ts';
 
 /** In ms: in a large project looking for names takes a while. */
 const QUIET = 200;
 
-/** What goes along with a prompt though it is neither code nor in view. */
-function textsNamed(prompt: string): string[] {
+/** What goes along with a prompt for its name alone: neither code nor in view. */
+async function textsNamed(prompt: string): Promise<string[]> {
   const audit = createAudit();
   noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
-  const paths = [...audit.shown].filter((path) => !isCode(path) && !inView.has(path));
-  return paths.map((path) => relativePath(folder.peek(), path)).filter((name) => !whyBlocked(name));
+  const paths = [...audit.shown].filter((path) => !inView.has(path));
+  const answers = await Promise.all(paths.map(isKept));
+  return paths.filter((_, at) => answers[at]).map((path) => relativePath(folder.peek(), path));
 }
 
 export function NamedNote() {
   const text = promptText.value;
   const [names, setNames] = useState<readonly string[]>([]);
   useEffect(() => {
-    const timer = setTimeout(() => setNames(text.trim() ? textsNamed(text) : []), QUIET);
-    return () => clearTimeout(timer);
+    let isLeft = false;
+    const look = async () => {
+      const found = text.trim() ? await textsNamed(text) : [];
+      if (!isLeft) setNames(found);
+    };
+    const timer = setTimeout(look, QUIET);
+    return () => {
+      isLeft = true;
+      clearTimeout(timer);
+    };
   }, [text]);
   if (!names.length || !text) return null;
   const keep = (written: string) =>

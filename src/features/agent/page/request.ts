@@ -156,7 +156,7 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   // Nothing is wrong with these: they are offered below the reply where it needs them.
   if (texts.length) addStep(run, filesStep('Kept here, as only code goes along by itself', texts));
   const refused = [...audit.keptBack].filter(
-    ([path, why]) => why !== 'unasked' && (why !== 'not own' || isNamed(path)),
+    ([path, why]) => why !== 'unasked' && (!['not own', 'no text'].includes(why) || isNamed(path)),
   );
   for (const [path, why] of refused.slice(0, MOST_NAMED)) {
     // Whoever has asked for it finds the steps open.

@@ -43,6 +43,7 @@ export function readForAgent(path: string, most: number): string {
   const real = requireForAgent(path);
   const bytes = readBytes(real, most * MOST_BYTES);
   const text = bytes && decodeText(bytes, { isCut: bytes.length === most * MOST_BYTES });
+  if (bytes && text === undefined) throw refusal(path, 'no text');
   // A folder above the file may have become a link meanwhile.
   if (text === undefined || requireForAgent(path) !== real) {
     throw new Refusal(`${basename(path)} cannot be read.`);
