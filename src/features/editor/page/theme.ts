@@ -2,6 +2,10 @@
 import type * as Monaco from 'monaco-editor/editor.js';
 import { theme, themeColors } from '../../../ui/theme.ts';
 
+/** The signs in lists of names have the colours that these have in code. */
+const signsOf = (kinds: string, colour: string): Record<string, string> =>
+  Object.fromEntries(kinds.split(' ').map((kind) => [`symbolIcon.${kind}Foreground`, colour]));
+
 /** Colour of the editor's parts by token of the style sheet; an empty one is clear. */
 const SURFACES: Readonly<Record<string, string>> = {
   'editor.background': 'sheet',
@@ -111,6 +115,9 @@ const SURFACES: Readonly<Record<string, string>> = {
   'scrollbarSlider.background': 'line-strong',
   'scrollbarSlider.hoverBackground': 'code-slider',
   'scrollbarSlider.activeBackground': 'code-slider',
+  ...signsOf('constructor function method', 'code-function'),
+  ...signsOf('class enumerator event interface', 'code-type'),
+  ...signsOf('enumeratorMember field variable', 'text-soft'),
   'editorOverviewRuler.border': '',
   'editorOverviewRuler.findMatchForeground': 'code-match',
   'editorOverviewRuler.errorForeground': 'bad',
