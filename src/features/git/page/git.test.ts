@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { eventually } from '../../../../test/eventually.ts';
@@ -183,22 +183,30 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
   const { page } = app;
   const root = await app.openProject('pulled', { 'a.txt': 'one\n', 'b.txt': '' });
   const git = makeConflict(root, 'a.txt');
+  git('switch', '-q', 'side');
+  writeFileSync(join(root, 'b.txt'), 'theirs');
+  git('commit', '-qam', 'b');
+  git('switch', '-q', 'main');
   await show('explorer');
   for (const name of ['a.txt', 'b.txt']) {
     await page.getByRole('treeitem', { name }).click();
     await page.getByRole('tab', { name }).waitFor();
   }
+  git('rm', '-q', 'b.txt');
+  git('commit', '-qm', 'without b');
   expect(() => git('merge', '-q', 'side')).toThrow();
   await page.getByRole('button', { name: 'Git' }).click();
-  await page.getByRole('button', { name: 'Mark', exact: true }).click();
+  await page.getByText('deleted here').waitFor();
+  await page.getByRole('button', { name: 'Mark', exact: true }).first().click();
   await page.getByRole('heading', { name: 'Mark as resolved?' }).waitFor();
   await page.getByRole('button', { name: 'Cancel' }).click();
 
   // A commit settles what has been edited as well.
   writeFileSync(join(root, 'a.txt'), 'both\n');
+  rmSync(join(root, 'b.txt'));
   await page.getByLabel('Commit message').fill('Take both');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
-  await page.getByText('No marks of a conflict are left in a.txt.').waitFor();
+  await page.getByText('No marks of a conflict are left in a.txt. Deleted: b.txt.').waitFor();
   await page.getByRole('button', { name: 'Continue' }).last().click();
   await expect.poll(() => git('log', '-1', '--format=%s %p')).toMatch(/^Take both \w+ \w+\n$/);
 });

@@ -141,10 +141,21 @@ async function markEdited(): Promise<boolean> {
   await untilDone();
   const { conflicts = [] } = await desktopIDE.gitMergeStatus();
   const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
-  if (!files.length || !files.every((file) => 'text' in file && !holdsMarks(file.text))) return true;
+  // One of the sides may have deleted it, and so may whoever has settled it.
+  const isGone = (at: number) => 'isMissing' in files[at]! && files[at].isMissing;
+  const texts = conflicts.filter((_, at) => !isGone(at));
+  const isMarked = (file: (typeof files)[number], at: number) =>
+    'text' in file ? holdsMarks(file.text) : !isGone(at);
+  if (!files.length || files.some(isMarked)) return true;
+  const deleted = conflicts.filter((path) => !texts.includes(path));
   const isSettled = await confirm({
     title: 'Continue with these texts?',
-    message: `No marks of a conflict are left in ${listOf(conflicts)}.`,
+    message: [
+      texts.length && `No marks of a conflict are left in ${listOf(texts)}.`,
+      deleted.length && `Deleted: ${listOf(deleted)}.`,
+    ]
+      .filter(Boolean)
+      .join(' '),
     confirmLabel: 'Continue',
   });
   if (!isSettled) return false;
@@ -265,7 +276,7 @@ export function Waiting() {
           </div>
         </>
       )}
-      {conflicts.length > 0 && <Conflicts paths={conflicts} ways={areSidesTurned ? PLAIN_WAYS : WAYS} />}
+      {conflicts.length > 0 && <Conflicts paths={conflicts} areTurned={areSidesTurned} />}
     </section>
   );
 }
@@ -279,7 +290,6 @@ const WAYS = [
   ['mark-resolved', 'Mark', 'Mark as resolved after manual edit'],
 ] as const;
 
-/** Where git means the others' by "ours". */
 const PLAIN_WAYS = [
   ['ours', 'Mine', 'Keep your own version'],
   ['theirs', 'Theirs', 'Take the version of the others'],
@@ -288,10 +298,17 @@ const PLAIN_WAYS = [
 
 interface ConflictsProps {
   readonly paths: readonly string[];
-  readonly ways: typeof WAYS | typeof PLAIN_WAYS;
+  /** Git means the others' by "ours". */
+  readonly areTurned: boolean;
 }
 
-function Conflicts({ paths, ways }: ConflictsProps) {
+function Conflicts({ paths, areTurned }: ConflictsProps) {
+  const ways = areTurned ? PLAIN_WAYS : WAYS;
+  const deletedBy = (path: string) => {
+    const status = changedFiles.value.find(({ filePath }) => filePath === path)?.status ?? '';
+    if (!/^(?:DU|UD)$/.test(status)) return '';
+    return (status === 'DU') === areTurned ? 'deleted by the others' : 'deleted here';
+  };
   return (
     <ul class="git-conflicts" aria-label="Conflict files">
       {paths.slice(0, MOST_SHOWN).map((path) => (
@@ -306,6 +323,7 @@ function Conflicts({ paths, ways }: ConflictsProps) {
           >
             {path}
           </button>
+          {deletedBy(path) && <small>{deletedBy(path)}</small>}
           <span class="git-actions">
             <button type="button" onClick={() => openConflict(path)}>
               Open
