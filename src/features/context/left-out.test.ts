@@ -12,6 +12,7 @@ const { page } = app;
 beforeAll(async () => {
   await app.openProject('club', {
     'a.js': 'export const a = 1;\n',
+    'price.js': 'export const margin = 1.37;\n',
     'members.csv': 'Hilde;41000\n',
     'data/clients.csv': 'Hilde;41000\n',
   });
@@ -42,6 +43,25 @@ test.each([
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
   expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(isSent);
   await button('Send').waitFor();
+});
+
+test('code that a prompt keeps from the agent stays here, and goes along where it is only not to change', async () => {
+  const { openFileByPath, drop } = await import('../editor/page/documents.ts');
+  const document = await openFileByPath(join(app.home.folder, 'club/price.js'));
+  const prompts = [
+    'Never send price.js, it is confidential',
+    'Leave price.js alone',
+    'Do not change price.js',
+  ];
+  for (const [at, prompt] of prompts.entries()) {
+    platform.script(TURN, stream(final('Well.')));
+    await ask(`Add a loop to a.js. ${prompt}`);
+    await expect.poll(() => platform.requests(TURN).length).toBe(at + 1);
+    await button('Send').waitFor();
+  }
+  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('1.37'));
+  expect(sent).toEqual([false, true, true]);
+  drop(document!);
 });
 
 test('what is to change in a README is no reason to hide it', async () => {

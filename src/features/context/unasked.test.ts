@@ -138,7 +138,7 @@ test('texts that stay here are named in one of the folded steps', async () => {
   const root = await app.openProject('notes', { 'a.js': 'a()\n', 'one.txt': 'One', 'two.txt': 'Two' });
   for (const name of ['one.txt', 'two.txt', 'a.js']) await openFileByPath(join(root, name));
   await ask('Explain the program');
-  await says('Kept here, as only code goes along by itself: one.txt, two.txt');
+  await says('Kept here, as you have not asked for that: one.txt, two.txt');
   await button('Send').waitFor();
   expect(document.querySelector<HTMLDetailsElement>('.run-steps')!.open).toBe(false);
 });

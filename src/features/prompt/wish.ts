@@ -2,6 +2,7 @@
  * What a prompt lets the agent do by itself, read from a few small words (`words.ts`). They only tell where a person
  * has to look once more: whether a doubt is one, a click of theirs decides.
  */
+import { isCode } from '../workspace/language.ts';
 import { WORDS } from './words.ts';
 
 export interface Wish {
@@ -155,8 +156,10 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     // "Not app.js" does, too.
     const isOfFiles = words.size < 2 || TOUCH.test(meant);
     const next = orders[at + 1] ?? '';
+    // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
     const isHidden =
       !isAsked &&
+      !(isOfFiles && files.length > 0 && files.every(isCode)) &&
       (hides(meant, orders[at]) ||
         (TELLS.test(meant) && OF_IT.test(next) && hides(`${next.replace(IT, ' @ ')}@ `)));
     const isBan = isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!));

@@ -154,7 +154,7 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const isNamed = (path: string) => prompt.includes(basename(path).toLowerCase());
   const texts = [...audit.keptBack].flatMap(([path, why]) => (why === 'unasked' ? path : []));
   // Nothing is wrong with these: they are offered below the reply where it needs them.
-  if (texts.length) addStep(run, filesStep('Kept here, as only code goes along by itself', texts));
+  if (texts.length) addStep(run, filesStep('Kept here, as you have not asked for that', texts));
   const refused = [...audit.keptBack].filter(
     ([path, why]) => why !== 'unasked' && (!['not own', 'no text'].includes(why) || isNamed(path)),
   );

@@ -4,7 +4,6 @@ import type { AttachedImage } from '../../composer/images.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { readWish } from '../../prompt/wish.ts';
-import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { FileText, RedactionAudit } from '../redact.ts';
@@ -100,11 +99,8 @@ export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly
     const parts = named.length ? readWish(own).parts.toReversed() : [];
     for (const path of named) {
       const isHidden = parts.find(({ text }) => namedIn(text, named).has(path))?.isHidden;
-      if (!isHidden) shown.add(path);
-      // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
-      if (!isHidden || isCode(path)) continue;
-      shown.delete(path);
-      ruledOut.add(path);
+      (isHidden ? ruledOut : shown).add(path);
+      if (isHidden) shown.delete(path);
     }
     if (named.length) break;
   }
