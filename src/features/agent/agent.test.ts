@@ -340,35 +340,30 @@ describe('a turn', () => {
     });
   });
 
-  test('runs a command without the changes that the person has ruled out or not asked for', async () => {
+  test('runs a command without the changes that the person has ruled out', async () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     const before = read('check.js');
-    for (const [prompt, reason] of [
-      ['run the tests', 'your prompt may ask for no change of files'],
-      ["fix the count, but don't touch check.js", "you wrote “don't touch check.js”"],
-    ] as const) {
-      platform.reset();
-      platform.script(TURN, stream(...asksToRun('node check.js', change)));
-      platform.script(AFTER_COMMAND, stream(final('It ran.', change)));
-      await ask(prompt);
-      await says(`check.js waits for a review: ${reason}.`);
-      await button('OK').click();
-      await expect
-        .poll(() => platform.requests(AFTER_COMMAND)[0]?.body)
-        .toMatchObject({ result: { stderr: expect.stringContaining(reason) } });
-      await says('1 file to review');
-      await button('Dismiss').click();
-      expect(read('check.js')).toBe(before);
-    }
+    const reason = "you wrote “don't touch check.js”";
+    platform.script(TURN, stream(...asksToRun('node check.js', change)));
+    platform.script(AFTER_COMMAND, stream(final('It ran.', change)));
+    await ask("fix the count, but don't touch check.js");
+    await says(`check.js waits for a review: ${reason}.`);
+    await button('OK').click();
+    await expect
+      .poll(() => platform.requests(AFTER_COMMAND)[0]?.body)
+      .toMatchObject({ result: { stderr: expect.stringContaining(reason) } });
+    await says('1 file to review');
+    await button('Dismiss').click();
+    expect(read('check.js')).toBe(before);
   });
 
-  test('changes files for a question before a command where the person ticks that, and loses none by the next command', async () => {
+  test('changes the files that the question for a command names, and loses none that wait by the next command', async () => {
     const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("all 3 passed");\n' };
     const start = stream(...asksToRun('node check.js', change));
     platform.script(TURN, start, start);
     platform.script(AFTER_COMMAND, stream(final('It passes.')));
     await ask('it fails, what now?');
-    await app.page.getByLabel('Change it before it runs').click();
+    await says('1 file changes before it runs:');
     await button('OK').click();
     await says('Changed 1 file · node check.js passed');
     expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({
@@ -377,7 +372,7 @@ describe('a turn', () => {
     await button('Undo').click();
 
     platform.script(AFTER_COMMAND, stream(...asksToRun('node --version')), stream(final('It should pass.')));
-    await ask('it still fails, what now?');
+    await ask("why does it still fail? Don't touch check.js");
     await button('OK').click();
     await says('node --version');
     await button('OK').click();

@@ -96,13 +96,12 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   });
 }
 
-export const ASKS_FOR_NONE = 'your prompt may ask for no change of files';
-
 /** Why nothing is written before the person has looked at it; empty where the prompt is clear. */
 function doubtOfAll(replaced: readonly string[], asked: Asked): string {
   const { isQuestion, isInDoubt } = asked.wish;
   if (asked.isOtherBranch) return 'you are on another branch now';
-  if (isInDoubt) return isQuestion ? ASKS_FOR_NONE : 'your prompt may rule it out';
+  if (isInDoubt)
+    return isQuestion ? 'your prompt may ask for no change of files' : 'your prompt may rule it out';
   return isClearFor(replaced, asked) ? '' : 'your prompt may not mean all of these files';
 }
 

@@ -1,6 +1,5 @@
 /** Names the files that change before a command of the agent runs, below the question whether it may. */
 import './changed-first.css';
-import { useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FolderName } from '../../../ui/file-name.tsx';
@@ -11,9 +10,7 @@ import type { BeforeCommand } from './changes.ts';
 /** What replaces or takes away comes first: of many files only some are in view. */
 const ORDER = ['deleted', 'changed', 'new'] as const;
 
-export function ChangedFirst({ files, inDoubt, takeDoubtful, leftOut, look }: BeforeCommand) {
-  // What waits stays named while one ticks it: nothing moves below the pointer.
-  const [waits] = useState(leftOut);
+export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -40,16 +37,7 @@ export function ChangedFirst({ files, inDoubt, takeDoubtful, leftOut, look }: Be
           </ul>
         </>
       )}
-      {waits && <p>{waits}</p>}
-      {inDoubt.length > 0 && (
-        <p>
-          <label>
-            <input type="checkbox" onChange={(event) => takeDoubtful(event.currentTarget.checked)} />
-            Change {inDoubt.length === 1 ? 'it' : 'them'} before it runs
-          </label>
-          {lookAtThem}
-        </p>
-      )}
+      {leftOut && <p>{leftOut}</p>}
     </div>
   );
 }

@@ -10,14 +10,7 @@ import {
   type NotDone,
   writesWhole,
 } from '../../changes/actions.ts';
-import {
-  ASKS_FOR_NONE,
-  type Asked,
-  type Decision,
-  decideChanges,
-  isNewFile,
-  refusalsIn,
-} from '../../changes/decide.ts';
+import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { applyActions, FOLDER_GONE } from '../../changes/page/apply.ts';
@@ -165,11 +158,8 @@ const reasonIn = (problem: string): string => problem.replace(/\.(?:\s.*)?$/s, '
 /** What the agent has changed so far, which must be on disk before a command looks at it. */
 export interface BeforeCommand {
   readonly files: readonly ChangedBefore[];
-  /** Files that change first once the person wants it, as only the prompt leaves a doubt. */
-  readonly inDoubt: readonly ChangedBefore[];
-  readonly takeDoubtful: (isWanted: boolean) => void;
-  /** Which changes the command runs without as things stand, and why; empty when there are none. */
-  readonly leftOut: () => string;
+  /** Which changes the command runs without, and why; empty when there are none. */
+  readonly leftOut: string;
   /** Shows what would change. */
   readonly look: () => Promise<unknown>;
   /** Writes just these files and nothing else. Says why it could not. */
@@ -190,16 +180,11 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
   const mayCome = ({ action, outcome }: Decision) => outcome !== 'refused' && !action.meta?.doubt;
   const possible = decisions.flatMap((one) => (mayCome(one) ? one.action : []));
-  const { isQuestion } = run.errand.wish;
-  let isWanted = !isQuestion;
-  const files = filesChangedBy(possible, asked);
   return {
-    files: isQuestion ? [] : files,
-    inDoubt: isQuestion ? files : [],
-    takeDoubtful: (isTicked) => void (isWanted = isTicked),
-    leftOut: () => toldOfLeft(decisions.filter((one) => !isWanted || !mayCome(one))),
+    files: filesChangedBy(possible, asked),
+    leftOut: toldOfLeft(decisions.filter((one) => !mayCome(one))),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
-    write: () => writeBeforeCommand(run, isWanted ? possible : [], asked),
+    write: () => writeBeforeCommand(run, possible, asked),
     async keep() {
       const open = decisions.filter(({ outcome }) => outcome !== 'refused');
       const files = proposedIn(await filesOf(open));
@@ -207,7 +192,6 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
       run.turn.proposal.value = { state: 'open', files, actions: open.map(({ action }) => action) };
     },
     decline() {
-      if (!isWanted) return;
       for (const action of possible) run.errand.declined.add(asked.project.placeOf(action.path));
     },
   };
@@ -218,8 +202,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
   const refused = decisions.filter(({ outcome }) => outcome === 'refused');
   const doubts = new Map<string, Set<string>>();
   for (const { action, why } of decisions.filter((one) => !refused.includes(one))) {
-    const doubt = why || ASKS_FOR_NONE;
-    doubts.set(doubt, (doubts.get(doubt) ?? new Set()).add(asName(basename(action.path))));
+    doubts.set(why, (doubts.get(why) ?? new Set()).add(asName(basename(action.path))));
   }
   const told = [...doubts].map(
     ([doubt, names]) =>

@@ -106,7 +106,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   if (!run.isActive) return;
   if (!mayRun) return skip();
   run.note(`Running ${shown}`, 'loading', { ...step, kind: 'shell', phase: 'started' });
-  resume({ left_out: before.leftOut() });
+  resume({ left_out: before.leftOut });
 }
 
 let mayStart = async (_command: string): Promise<boolean> => true;
