@@ -89,7 +89,7 @@ const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', 
 const [ASKS, RUNS] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('runs', '-', '^ '))];
 const WORK = new RegExp(phrases('work'));
 const GOES_ON = new RegExp(phrases('on', '-', '^ '));
-const HIDES = new RegExp(phrases('hide'));
+const [HIDES, SEE] = [new RegExp(phrases('hide')), new RegExp(phrases('see'))];
 const MAY = new RegExp(phrases('may'), 'g');
 const BESIDE_FILES = { no: new RegExp(phrases('no')), fault: new RegExp(phrases('fault', '~'), 'g') };
 const ELSEWHERE = { no: new RegExp(phrases('no', '@')), fault: new RegExp(phrases('fault'), 'g') };
@@ -100,8 +100,8 @@ const FORBIDS = [
   // As in German: "Lade members.csv nicht hoch", "members.csv nicht lesen".
   `^ (?!${phrases('touch')})(?:[^ ]+ )?@ (?:nicht|nie|niemals|niet|nooit) (?!${phrases('touch')})(?:[^ ]+ )?$`,
 ].map((form) => new RegExp(form));
-const hides = (text: string, order = text): boolean =>
-  HIDES.test(text) || FORBIDS.some((form) => form.test(order));
+const forbids = (text: string): boolean => FORBIDS.some((form) => form.test(text));
+const hides = (text: string): boolean => HIDES.test(text) || forbids(text);
 
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
@@ -156,12 +156,13 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     // "Not app.js" does, too.
     const isOfFiles = words.size < 2 || TOUCH.test(meant);
     const next = orders[at + 1] ?? '';
-    // "Leave cart.js alone" is no reason to hide that: it may be needed for the rest.
+    const isOfIt = TELLS.test(meant) && OF_IT.test(next) && hides(`${next.replace(IT, ' @ ')}@ `);
+    // "Do not load cart.js twice" is no reason to hide code.
     const isHidden =
       !isAsked &&
-      !(isOfFiles && files.length > 0 && files.every(isCode)) &&
-      (hides(meant, orders[at]) ||
-        (TELLS.test(meant) && OF_IT.test(next) && hides(`${next.replace(IT, ' @ ')}@ `)));
+      (files.length > 0 && files.every(isCode)
+        ? forbids(orders[at]!) && SEE.test(orders[at]!)
+        : HIDES.test(meant) || forbids(orders[at]!) || isOfIt);
     const isBan = isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!));
     return { text, rulesOut, isBan, isOfFiles, isAsked, isHidden, files, words };
   });

@@ -5,6 +5,7 @@
  *   no      rules out what the same part of a sentence speaks of; with "@", only beside a file's name
  *   dont    forbids what is done to the file that is named next: unless that is a change ("touch"), the agent is not to see it
  *   hide    says the same in other ways
+ *   see     is done to a text by whoever reads it, and not by a program
  *   only    rules out all else
  *   rest    makes a "no" one to all else
  *   fault   says "not" of what fails, or of what must not be forgotten; with "~", only where no file is named
@@ -138,6 +139,7 @@ he may   (תוכל*|אפשר), בבקשה
 -- touch touch*, never mind, (geandert|angefasst|angeruhrt)*, (shorten|translat|sort|chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
 -- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
 -- dont  (dont|(?<!(does|did) )not|never(?! *[^s]s )|ne|no|nao|non|nie|не|nicht|niemals|niet)(?! (forget|mind|worry|bother|break|idea|understand|comprend|entiend|entend|capi|rozumi|понима|(se|me|si|hay) )), without, avoid, (can|should|must|may|are) not, (?<=you )(cant|shouldnt), n*(?= (* )?pas), sans, sin, sem, senza, bez, без, (و|)لا, (و|)بدون, (ו|)(אל|לא|בלי)
+-- see   send, read, look*, open, see, share, upload, les*, lies, schick*, sende, offne, lis*, envoi*, lea*, envie*, legg*, invi*, czyta*, wysyła*, чита*, отправля*
 -- hide  (ignor*|negeer*|игнорир*|exclu*|leave out) ((the|my|file|everything|all|in|die|datei|le|fichier|el|archivo) ){0,3}@*, (?<=@* )ignor*(?= $)
 -- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, rien, archivos, nada, todavia, codigo, arquivos, ficheiros, ainda, niente, nulla, ancora, bestanden, niets, niks
 -- work  nic, niczego, pliki, plikow, фаил*, ничего, пока, hicbir*, henuz, dosya*, kuch, कुछ, الملفات, ملفات, شيء, شيئا, ב?כלום, דבר, קבצים, 아무*, 파일*
