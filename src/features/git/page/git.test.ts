@@ -203,6 +203,9 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
 
   // A commit settles what has been edited as well.
   writeFileSync(join(root, 'a.txt'), 'both\n');
+  // Whether a file stays that one side has deleted, nobody has said yet.
+  await page.getByRole('button', { name: 'Continue' }).click();
+  await page.getByText('One side has deleted b.txt').first().waitFor();
   rmSync(join(root, 'b.txt'));
   await page.getByLabel('Commit message').fill('Take both');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();

@@ -69,12 +69,23 @@ async function continueMerge(what: Underway): Promise<void> {
     },
     async () => {
       const answer = await desktopIDE.gitMergeContinue();
-      const marked = answer.ok ? [] : await withMarks(answer.conflicts ?? []);
-      if (answer.ok || !marked.length) return answer;
-      return { ...answer, message: `${answer.message}. Marks of a conflict are left in ${listOf(marked)}.` };
+      if (answer.ok || !answer.conflicts?.length) return answer;
+      const marked = await withMarks(answer.conflicts);
+      const undecided = answer.conflicts.filter(isDeletedOnce);
+      const reasons = [
+        answer.message,
+        marked.length && `Marks of a conflict are left in ${listOf(marked)}`,
+        undecided.length && `One side has deleted ${listOf(undecided)}: pick one, or "Mark" to keep it`,
+      ].filter(Boolean);
+      return { ...answer, message: `${reasons.join('. ')}.` };
     },
   );
 }
+
+const statusOf = (path: string): string =>
+  changedFiles.peek().find(({ filePath }) => filePath === path)?.status ?? '';
+/** Git leaves the other side's text there, and nobody has said yet whether it stays. */
+const isDeletedOnce = (path: string): boolean => /^(?:DU|UD)$/.test(statusOf(path));
 
 /** Those of the files that nobody has settled to their ends. */
 async function withMarks(paths: readonly string[]): Promise<string[]> {
@@ -144,9 +155,9 @@ async function markEdited(): Promise<boolean> {
   // One of the sides may have deleted it, and so may whoever has settled it.
   const isGone = (at: number) => 'isMissing' in files[at]! && files[at].isMissing;
   const texts = conflicts.filter((_, at) => !isGone(at));
-  const isMarked = (file: (typeof files)[number], at: number) =>
-    'text' in file ? holdsMarks(file.text) : !isGone(at);
-  if (!files.length || files.some(isMarked)) return true;
+  const isOpen = (file: (typeof files)[number], at: number) =>
+    'text' in file ? holdsMarks(file.text) || isDeletedOnce(conflicts[at]!) : !isGone(at);
+  if (!files.length || files.some(isOpen)) return true;
   const deleted = conflicts.filter((path) => !texts.includes(path));
   const isSettled = await confirm({
     title: 'Continue with these texts?',
@@ -304,11 +315,9 @@ interface ConflictsProps {
 
 function Conflicts({ paths, areTurned }: ConflictsProps) {
   const ways = areTurned ? PLAIN_WAYS : WAYS;
-  const deletedBy = (path: string) => {
-    const status = changedFiles.value.find(({ filePath }) => filePath === path)?.status ?? '';
-    if (!/^(?:DU|UD)$/.test(status)) return '';
-    return (status === 'DU') === areTurned ? 'deleted by the others' : 'deleted here';
-  };
+  const deletedBy = (path: string) =>
+    isDeletedOnce(path) &&
+    ((statusOf(path) === 'DU') === areTurned ? 'deleted by the others' : 'deleted here');
   return (
     <ul class="git-conflicts" aria-label="Conflict files">
       {paths.slice(0, MOST_SHOWN).map((path) => (
