@@ -597,6 +597,29 @@ print(half(4))`,
   expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
 });
 
+test('python: follows only functions in which it may stop, also those that get a breakpoint once they have begun', async () => {
+  const { start, next, at, output, desktopIDE } = await open({
+    'a.py': `import sys
+def half(n):
+    return n // 2
+def free():
+    return sys._getframe().f_trace is None
+def twice(n):
+    n = half(n)
+    return half(n)
+print('free', free())
+print(twice(8))`,
+  });
+  await start('python', 'a.py', { breakpoints: [at('a.py', 3)] });
+  await next();
+  expect(await next('cont')).toMatchObject({ stack: ['half a.py:3', 'twice a.py:7', '<module> a.py:10'] });
+  desktopIDE.debugFollow({ breakpoints: [at('a.py', 8)], watches: [] });
+  await next();
+  expect(await next('cont')).toMatchObject({ stack: ['twice a.py:8', '<module> a.py:10'] });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+  expect(output()).toContain('free True');
+});
+
 test('python: stops in each thread, and ends when all of them have', async () => {
   const { start, next, at, output, desktopIDE } = await open({
     'a.py': `import threading

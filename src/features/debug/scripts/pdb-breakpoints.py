@@ -22,6 +22,16 @@ class Debugger(pdb.Pdb):
         super().set_continue()
         if not self.begun & self.breaks.keys(): sys.settrace(None)
 
+    # To follow each line of a function makes that ten times slower: only one in which it may stop is worth it.
+    def break_anywhere(self, frame):
+        code = frame.f_code
+        if code not in self.ends:
+            # Older versions do not tell.
+            lines = code.co_lines() if hasattr(code, 'co_lines') else [(0, 0, sys.maxsize)]
+            self.ends[code] = max([line or 0 for _, _, line in lines], default=0)
+        lines = self.breaks.get(self.canonic(code.co_filename), ())
+        return any(code.co_firstlineno <= line <= self.ends[code] for line in lines)
+
     # A line that goes through a list stops once, and not for each of its items.
     def break_here(self, frame):
         is_item = frame.f_code.co_name in ('<genexpr>', '<listcomp>', '<setcomp>', '<dictcomp>')
@@ -38,6 +48,11 @@ class Debugger(pdb.Pdb):
                 if self.checkline(place['filePath'], line):
                     self.set_break(place['filePath'], line)
                     break
+        # What has begun without a breakpoint may have one now.
+        frame = sys._getframe()
+        while frame:
+            if not frame.f_trace and self.break_anywhere(frame): frame.f_trace = self.trace_dispatch
+            frame = frame.f_back
         self.taking = None
     def error(self, message):
         if self.taking != threading.get_ident(): super().error(message)
@@ -132,6 +147,7 @@ if type(debug) is pdb.Pdb:
     # Tests catch what a program says: what the debugger says then would wait among it.
     debug.stdout = open(os.dup(1), 'w', buffering=1, encoding=sys.stdout.encoding, errors='backslashreplace')
     debug.thread, debug.turn, debug.steps_until = threading.get_ident(), threading.RLock(), 0
+    debug.ends = {}
     debug.known, debug.turn_to_look = when_written(), threading.Lock()
     debug.begun = {debug.canonic(debug.curframe.f_code.co_filename)}
     # From Python 3.14 on it follows nothing but the lines where it stops.
