@@ -51,7 +51,7 @@ test('code that a prompt keeps from the agent stays here, and goes along where i
   const prompts = [
     'Never send price.js, it is confidential',
     'Leave price.js alone',
-    'Do not change price.js',
+    'Do not load price.js twice',
   ];
   for (const [at, prompt] of prompts.entries()) {
     platform.script(TURN, stream(final('Well.')));

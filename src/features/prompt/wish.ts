@@ -100,8 +100,10 @@ const FORBIDS = [
   // As in German: "Lade members.csv nicht hoch", "members.csv nicht lesen".
   `^ (?!${phrases('touch')})(?:[^ ]+ )?@ (?:nicht|nie|niemals|niet|nooit) (?!${phrases('touch')})(?:[^ ]+ )?$`,
 ].map((form) => new RegExp(form));
+/** "Write a parser without looking at it" */
+const UNSEEN = new RegExp(`(?:${phrases('dont')}) (?:[^ ]+ ){0,4}(?:${phrases('see')})`);
 const forbids = (text: string): boolean => FORBIDS.some((form) => form.test(text));
-const hides = (text: string): boolean => HIDES.test(text) || forbids(text);
+const hides = (text: string): boolean => HIDES.test(text) || UNSEEN.test(text) || forbids(text);
 
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
@@ -162,7 +164,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
       !isAsked &&
       (files.length > 0 && files.every(isCode)
         ? forbids(orders[at]!) && SEE.test(orders[at]!)
-        : HIDES.test(meant) || forbids(orders[at]!) || isOfIt);
+        : hides(meant) || forbids(orders[at]!) || isOfIt);
     const isBan = isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!));
     return { text, rulesOut, isBan, isOfFiles, isAsked, isHidden, files, words };
   });

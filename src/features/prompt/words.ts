@@ -22,8 +22,7 @@
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off, hold off
 en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
-en hide  (dont|(?<!(does|did|is) )not|never|without|nothing|no|nobody|rather you didnt) (* ){0,4}(send*|sent|read*|look*|peek*|open*|see|seeing|shar*|upload*|access*|leave), none of your *, leave (the |my |file ){0,2}@*(?= (alone|out|aside|$)), (?<=@* )alone
-en hide  (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on (this|my) *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) ((top|very) )?(private|secret|sensitive), (cant|cannot|not allowed to) (share|give|show you), (without|except|apart from|not) (at |in |with |from |the )?@*(?= $)
+en hide  none of your *, leave (the |my |file ){0,2}@*(?= (alone|out|aside|$)), (?<=@* )alone, (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on (this|my) *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) ((top|very) )?(private|secret|sensitive), (cant|cannot|not allowed to) (share|give|show you), (without|except|apart from|not) (at |in |with |from |the )?@*(?= $)
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault ((is|are|does|did|wo|ca)|(?!(please|and|but|so|then|also) )* do)(nt| not) (work|load|open|show(?! you)|run|start|compile|display|appear|update|respond)*, (is|are|was|were)(nt| not) (read|found), never (open|read|load)s, (dont|without) (forget|worry|bother|break)*
 en fault why (is|does|do) (* ){1,9}not, not (found|possible|sure|only|be able), if not, (is|are|has|have) no, ~never *s, ~leave (some|more|enough|room|space), ~only (after|when|if), ~limit the
@@ -36,8 +35,7 @@ en asks  … (not|dont|never|without) (?!read|open|look|send)(|* |* * )(anything
 en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|gives|throws|breaks))
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
 de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort, @vertraulich*
-de hide  (nicht|nie|niemals|ohne) (* ){0,3}(les*|send*|schick*|offne*|schau*|anseh*|anschau*|anzu(seh|schau)*|hochlad*|weitergeb*|mit(schick|send|geb)*|verlass*), (sieh|schau*) (* ){0,2}nicht
-de hide  vertraulich*, geheim*, lass* (die )?@* (weg|raus|in ruhe), bleibt (hier|privat|lokal|bei mir), nicht (* ){0,4}(an|in) (die|eine) (ki|cloud), dir nicht, ist (privat|sensibel), geht (dich|niemanden) *, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*(?= $), außen vor, auf keinen fall
+de hide  (sieh|schau*) (* ){0,2}nicht, vertraulich*, geheim*, lass* (die )?@* (weg|raus|in ruhe), bleibt (hier|privat|lokal|bei mir), nicht (* ){0,4}(an|in) (die|eine) (ki|cloud), dir nicht, ist (privat|sensibel), geht (dich|niemanden) *, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*(?= $), außen vor, auf keinen fall
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), nicht (gelesen|gefunden|geladen), laufen lassen, lass (* ){1,4}laufen, (lasst|lassen) sich nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
 de fault (geht|gehen|funktionier*|klapp*|ladt|offnet|startet|lauft|stimm*|passt|passen|gefallt|mag) ((?!und|soll|darf)[^ ]+ ){0,6}nicht
@@ -46,7 +44,6 @@ de asks  was, wie, wer, wo, welche*, … (warum|wieso|weshalb|wozu|erklar*|bespr
 de runs  fuhr*, starte, (* ){1,3}laufen lassen, lass (* ){1,4}laufen
 de may   (kannst|konntest|wurdest|magst) du, (konnen|konnten|wurden) (sie|wir), bitte
 fr no    pas(?! (het|een) ), sans, sauf, rien, jamais, aucun*, laisse*, excepte, hormis, @reste*, @touche*, @garde*, @evite*, @interdi*
-fr hide  confidentiel*, est (prive|secret|sensible), (sans|sauf) @*
 fr only  seulement, uniquement, juste, ne * que, rien dautre
 fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|demarr|est|sont|peu|voi|trouv|va)* (pas|plus|rien), oublie* pas
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, compare*, resume*
@@ -54,41 +51,36 @@ fr runs  lance*, execute*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
 es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
-es hide  es (privado|secreto|sensible), confidencial*, (sin|salvo|excepto|menos) @*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
 es asks  que, como, cual*, quien, donde, (para|a) que, … (por que|porque|explic*|hablemos|hablar), muestrame, dime, compara, resume
 es runs  ejecuta, corre
 es may   (puedes|podrias|podes|puede|podemos|me ayudas), por favor, porfa*
 pt no    nao, sem, exceto, menos, deixa (* |* * |)(em paz|quiet*|como|assim|igual|fora), nunca, nada, jamais, @fica*, @mant*, @evit*, @proibi*
-pt hide  (sem|exceto|menos) @*
 pt only  so (o|os|no|na|em), somente, apenas
 pt fault nao (funcion|abre|abri|carreg|aparec|est|consig|da|tem|salv|mostr|envi|respond|ach|vai|entr|esque|e )*
 pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), compar*, resum*
 pt runs  rod(a|e), execut*
 pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
 it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
-it hide  riservat*, (senza|tranne) @*
 it only  solo, soltanto, solamente
 it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apre|apro|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
 it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, confronta
 it runs  esegui, lancia, avvia
 it may   (puoi|potresti|puo|potete|possiamo), per favore, per piacere
 nl no    niet, niks, niets, geen, zonder, behalve, laat, blijf, nooit
-nl hide  vertrouwelijk*, (zonder|behalve) @*, kijk* niet, niet kijken
+nl hide  kijk* niet
 nl only  alleen, enkel, slechts, uitsluitend
 nl fault niet (vergeten|goed), vergeet niet, ~(*t|*en|zie|kan|is) (het |ik |zich )?niet, ~niet meer
 nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overleggen|praten), vertel, laat * zien, vergelijk
 nl runs  voer, draai, start de
 nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
 pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
-pl hide  poufn*, (bez|oprocz|poza) @*
 pl fault nie (dział|otwiera(?!j)|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
 pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, porownaj
 pl runs  uruchom
 pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
 ru no    не, без, кроме, оставь, никогда, ничего, нельзя, исключая
-ru hide  конфиденциал*, (без|кроме) @*
 ru fault не (работа|открыва(?!и)|загружа|запуска|забудь)*, ~не (*т|*тся|*л|*ла|*ло|*ли|могу|вижу), ~ничего не *т
 ru asks  что, как, кто, какои, какие, где, … (почему|зачем|чего|объясни*|обсуд*|поговорим), покажи, расскажи, сравни
 ru runs  запусти
@@ -117,13 +109,11 @@ ko hide  (읽|보|보내|열|사용하|공유하)지 ?(마|말), 기밀
 ko asks  … (왜|뭐|무엇|무슨|어떻게|어디|누가|설명|알려|아직)
 ko may   (줄|주실) , 주세요, 해줘
 ar no    (و|)لا ت*, (و|)(بدون|دون|من غير), ما عدا, إلا, باستثناء, (و|)ليس, (و|)اترك
-ar hide  سري*
 ar fault (و|)لا (تفتح|تعمل|تظهر|تنس)*
 ar asks  … (لماذا|ليش|ما|ماذا|كيف|أين|من هو|اشرح*|ناقش*)
 ar runs  شغل
 ar may   هل يمكنك, ممكن, من فضلك
 he no    (ו|)(לא|אל|בלי|ללא|מבלי|למעט|אסור|חוץ|פרט|השאר*|תשאיר*|תעזוב*)
-he hide  סודי*
 he fault (ו|)לא (עובד|נפתח|נטענ?|מופיע|מוצג|נשמר|נראה|נשלח|מגיב|זמינ?|נכונ?)*, (ו|)(אל|לא) (תשכח|לשכוח)*
 he asks  מה, מי, האם, … (למה|מדוע|איך|כיצד|איפה|היכן|(ת|)הסבר*|תסביר*|(ת|)סכם|השווה|תשווה)
 he runs  (ת|)הרץ, (ת|)הריצי, תריץ
@@ -138,9 +128,10 @@ he may   (תוכל*|אפשר), בבקשה
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- touch touch*, never mind, (geandert|angefasst|angeruhrt)*, (shorten|translat|sort|chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
 -- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
--- dont  (dont|(?<!(does|did) )not|never(?! *[^s]s )|ne|no|nao|non|nie|не|nicht|niemals|niet)(?! (forget|mind|worry|bother|break|idea|understand|comprend|entiend|entend|capi|rozumi|понима|(se|me|si|hay) )), without, avoid, (can|should|must|may|are) not, (?<=you )(cant|shouldnt), n*(?= (* )?pas), sans, sin, sem, senza, bez, без, (و|)لا, (و|)بدون, (ו|)(אל|לא|בלי)
--- see   send, read, look*, open, see, share, upload, les*, lies, schick*, sende, offne, lis*, envoi*, lea*, envie*, legg*, invi*, czyta*, wysyła*, чита*, отправля*
+-- dont  (dont|(?<!(does|did|is) )not|never(?! *[^s]s )|nothing|nobody|didnt(?<=rather you didnt)|ne|no|nao|non|nie|не|nicht|niemals|niet)(?! (forget|mind|worry|bother|break|idea|understand|comprend|entiend|entend|capi|rozumi|понима|(se|me|si|hay) )), without, avoid, (can|should|must|may|are) not, (?<=you )(cant|shouldnt), n*(?= (* )?pas), sans, sin, sem, senza, bez, без, ohne(?= (* ){1,4}(zu |anzu)), (و|)لا, (و|)بدون, (ו|)(אל|לא|בלי)
+-- see   send*, sent, read*, look*, peek*, open*, see, seeing, shar*, upload*, access*, leave, les*, lies, schick*, offne*, schau*, anseh*, anschau*, anzu(seh|schau)*, kijk*, hochlad*, weitergeb*, mit(schick|send|geb)*, verlass*, lis*, envoi*, lea*, envie*, legg*, invi*, czyta*, wysyła*, чита*, отправля*
 -- hide  (ignor*|negeer*|игнорир*|exclu*|leave out) ((the|my|file|everything|all|in|die|datei|le|fichier|el|archivo) ){0,3}@*, (?<=@* )ignor*(?= $)
+-- hide  (confiden[ct]ial|confidentiel|riservat|vertrouwelijk|poufn|конфиденциал|سري|סודי)*, (est|es) (prive|privado|secret*|sensible), (sans|sauf|sin|salvo|excepto|menos|sem|exceto|senza|tranne|zonder|behalve|bez|oprocz|poza|без|кроме) @*
 -- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, rien, archivos, nada, todavia, codigo, arquivos, ficheiros, ainda, niente, nulla, ancora, bestanden, niets, niks
 -- work  nic, niczego, pliki, plikow, фаил*, ничего, пока, hicbir*, henuz, dosya*, kuch, कुछ, الملفات, ملفات, شيء, شيئا, ב?כלום, דבר, קבצים, 아무*, 파일*
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
