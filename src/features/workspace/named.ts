@@ -31,7 +31,8 @@ export function nearest<T>(places: readonly T[], at: string, pathOf: (place: T) 
 /**
  * Those of a folder's files that a text names: by their whole name and by as many of their folders as stand there. Where several
  * fit a path, the one that lies at just that place is meant; of a mere name it is the one nearest to the file `at` which somebody
- * works. Where neither tells, none is. A name without an ending, as of a note called "todo", is a word like any other.
+ * works. Where neither tells, none is. A name without an ending, as of a note called "todo", is a word like any other unless it stands
+ * behind an "@".
  */
 export function filesNamedIn(
   said: string,
@@ -42,9 +43,9 @@ export function filesNamedIn(
   const text = folded(said.replaceAll('\\', '/').replaceAll(`${folder.replaceAll('\\', '/')}/`, ''));
   const alike = new Map<string, string[]>();
   // Most sentences hold no name: looking for one takes long among many files.
-  for (const path of /\.\S/.test(text) ? paths : []) {
+  for (const path of /[.@]\S/.test(text) ? paths : []) {
     const name = folded(basename(path));
-    if (!/\../.test(name) || !text.includes(name)) continue;
+    if (!text.includes(/\../.test(name) ? name : `@${name}`)) continue;
     const others = alike.get(name);
     if (others) others.push(path);
     else alike.set(name, [path]);
