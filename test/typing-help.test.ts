@@ -397,6 +397,8 @@ test('a property has its semicolon, and what stands behind it stays, however lat
 test('functions have a colour of their own, whatever they are named', async () => {
   const texts = {
     'a.ts': 'export const one = total(list.get(two), three?.map<string, Four>(five));\n',
+    'b.ts':
+      'const six = async (a = b(1)): Promise<number> => (a + 1), seven = (a + b).x, eight = (c) => c;\n',
     'a.py': 'one = total(list.get(two))\n',
     'a.php': '<?php one($list->total($two));\n',
   };
@@ -412,6 +414,7 @@ test('functions have a colour of their own, whatever they are named', async () =
     });
   for (const [name, found] of Object.entries({
     'a.ts': ['total', 'get', 'map'],
+    'b.ts': ['six', 'b', 'eight'],
     'a.py': ['total', 'get'],
     'a.php': ['one', 'total'],
   })) {

@@ -24,16 +24,20 @@ const withCalls = (language: Language): object => ({
   ),
 });
 
+/** Of a call, with the types before them. */
+const ARGUMENTS = /(?:<[\w\s.,|&<>[\]]+>)?\(/;
+/** What makes a function of a name: "= (a, b): number =>". */
+const ARROW = /\s*[=:]\s*(?:async\s*)?(?:function\b|(?:[\w$]+|\((?:[^()]|\([^()]*\))*\)(?::[^=]+)?)\s*=>)/;
+const BEHIND = `(?=${ARGUMENTS.source}|${ARROW.source})`;
+
 function withCall(rule: Rule): Rule[] {
   const [name, action] = Array.isArray(rule) ? rule : [];
   const kind = action?.cases?.['@default'];
   if (typeof kind !== 'string' || !kind.startsWith('identifier')) return [rule];
-  // Between the name and its arguments there may be types.
-  const call = '(?=(?:<[\\w\\s.,|&<>[\\]]+>)?\\()';
   return [
     // Behind a dot also what is a keyword elsewhere.
-    [new RegExp(`(\\.)(${name.source})${call}`), ['delimiter', 'function']],
-    [new RegExp(`(?:${name.source})${call}`), { cases: { ...action.cases, '@default': 'function' } }],
+    [new RegExp(`(\\.)(${name.source})${BEHIND}`), ['delimiter', 'function']],
+    [new RegExp(`(?:${name.source})${BEHIND}`), { cases: { ...action.cases, '@default': 'function' } }],
     rule,
   ];
 }

@@ -115,6 +115,11 @@ export const whenEditorsExist = (run: (editors: Editors) => void): void => void 
 
 function makeEditors(monaco: typeof Monaco): Editors {
   effect(() => applyEditorTheme(monaco));
+  // The component has colours of its own for high contrast, and keeps to them after it.
+  matchMedia('(forced-colors: active)').addEventListener(
+    'change',
+    ({ matches }) => matches || applyEditorTheme(monaco),
+  );
   const make = (pane: Pane) => {
     // Any size will do until it shows, and then it keeps its own: in one of no height the text would scroll away.
     const dimension = { width: innerWidth, height: innerHeight };
