@@ -355,8 +355,8 @@ describe('a mention', () => {
       'open',
       'meant',
     ]);
-    await openFolder({ 'app/Dockerfile': 'FROM node', 'b.js': '' });
-    expect((await pathsFor('Explain @Dockerfile'))[0]).toBe('app/Dockerfile');
+    await openFolder({ 'app/NOTES': 'Anna', 'b.js': '' });
+    expect((await pathsFor('Explain @NOTES'))[0]).toBe('app/NOTES');
     await openFolder({ 'a/index.js': 'other', '.cache/b/index.js': 'meant' });
     expect((await pathsFor('Hello @.cache/b/index.js'))[0]).toBe('.cache/b/index.js');
   });
