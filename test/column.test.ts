@@ -98,6 +98,13 @@ it('follows the end of a growing reply only while the person is there', async ()
   const before = await left();
   await write(200);
   expect(await left()).toBeGreaterThan(before + 1000);
+  await page.getByRole('button', { name: 'To the end' }).click();
+  await expect.poll(left).toBe(0);
+  await write(250);
+  await expect.poll(left).toBe(0);
+  await page.mouse.move(200, 400);
+  await page.mouse.wheel(0, -500);
+  await expect.poll(left).toBeGreaterThan(400);
   await page.evaluate(() => void column.addTurn('more', ''));
   await expect.poll(left).toBe(0);
 });

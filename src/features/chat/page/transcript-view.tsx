@@ -1,10 +1,12 @@
 /** The chat itself: a list of bubbles that keeps its end in view while the person is there. */
 import './transcript.css';
 import { signal } from '@preact/signals';
+import { ArrowDown } from 'lucide-preact';
 import type { VNode } from 'preact';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
+import { IconButton } from '../../../ui/controls.tsx';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, type Chat, followsEnd, lookedUp, type UserBubble } from './chats.ts';
@@ -18,14 +20,27 @@ export function Transcript() {
   const bubbles = activeChat.value.bubbles.value;
   const left = useLeftOut(activeChat.value);
   return (
-    <div class="transcript" ref={scroller}>
-      <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
-        {bubbles.slice(left).map(viewOf)}
+    <>
+      <div class="transcript" ref={scroller}>
+        <div id="aiChatThread" role="log" aria-label="Chat" ref={content}>
+          {bubbles.slice(left).map(viewOf)}
+        </div>
+        {!bubbles.length && !isLoadingChats.value && <Introduction />}
       </div>
-      {!bubbles.length && !isLoadingChats.value && <Introduction />}
-    </div>
+      <ToEnd />
+    </>
   );
 }
+
+const ToEnd = () =>
+  followsEnd.value ? null : (
+    <IconButton
+      icon={ArrowDown}
+      class="transcript-end"
+      label="To the end"
+      onClick={() => (followsEnd.value = true)}
+    />
+  );
 
 /** So many bubbles are drawn at first, the end of the chat; so many more each time that there is time. */
 const AT_FIRST = 40;
