@@ -65,10 +65,10 @@ const WAYS: readonly Way[] = [
     glue: /\([ \t]*b?(?=["'][^"'\n]{0,80}["'][ \t]*\))/y,
     isMeant: (text, name) => text.startsWith('set', name.start),
   },
-  // What counts without it: `process.env.DB_PASSWORD || "…"`.
-  { glue: /(?:["'`]\]|["'`]\))?[ \t]*(?:\|\||\?\?|\?:|\{|\bor\b)[ \t]*(?=["'`])/y },
-  // `config("DB_PASSWORD", default="…")`.
-  { glue: /["'],[ \t]*default[ \t]*=[ \t]*(?=["'])/y },
+  // What counts without it: `process.env.DB_PASSWORD || "…"`, `config("DB_PASSWORD", default="…")`.
+  {
+    glue: /(?:["'`](?:[\])]|,(?=[ \t]*default)))?[ \t]*(?:\|\||\?\?|\?:|\{|\bor\b|\bdefault[ \t]*=)[ \t]*(?=["'`])/y,
+  },
   // `name="password" value="…"`, also in JSON and YAML.
   {
     glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/iy,
@@ -94,18 +94,11 @@ const WAYS: readonly Way[] = [
     isMeant: (text, name) => text.startsWith('--', name.start) && !/\([ \t]*["']$/.test(before(text, name)),
     isBare: endsLine,
   },
-  // A log that tells a new password: "A temporary password is generated for root@localhost: …".
-  {
-    glue: /(?:[ \t][\p{L}\d@.-]{1,30}){1,6}:[ \t]+/uy,
-    isMeant: (_, { weight }) => weight === 'any',
-    weight: 'mixed',
-    isBare: endsLine,
-  },
   // Settings that are written like commands: `keyPassword "…"`.
   { glue: /[ \t]+(?=["'])/y, isMeant: (text, name) => /(?:^|\n|#define)[ \t+-]*$/.test(before(text, name)) },
-  // "The password is …".
+  // "The password is …", "A temporary password is generated for root@localhost: …".
   {
-    glue: /[ \t]+(?!for|from|in|on|with|via|and|or)\p{Ll}{2,6}:?[ \t]+/uy,
+    glue: /(?:[ \t][\p{L}\d@.-]{1,30}){1,6}:[ \t]+|[ \t]+(?!for|from|in|on|with|via|and|or)\p{Ll}{2,6}[ \t]+/uy,
     isMeant: (text, name) => name.weight === 'any' && !isVerb(text, name),
     weight: 'mixed',
     isBare: endsLine,
