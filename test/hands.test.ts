@@ -145,10 +145,10 @@ test('a plan that is ready takes no file away from who writes in it', async () =
   await prompt().click();
   await button('Review & Apply').click();
   // Where that was nothing else comes: "Apply all" would be pressed there.
-  const leave = await button('Discard all').boundingBox();
+  const leave = await button('Cancel').boundingBox();
   await app.page.getByLabel('New file unwanted.txt').click();
   await button('Apply Selected').waitFor();
-  expect(await button('Discard all').boundingBox()).toEqual(leave);
+  expect(await button('Cancel').boundingBox()).toEqual(leave);
   await button('Apply Selected').click();
   await expect.poll(() => read('planned.txt')).toBe('planned\n');
   await button('Dismiss').click();

@@ -81,7 +81,7 @@ describe('a turn', () => {
     expect(filesSent()).toEqual(['check.js']);
   });
 
-  test('a follow-up goes on from what still waits for a review, and one review holds both', async () => {
+  test('a follow-up goes on from what still waits for a review, one review holds both, and each is taken back alone', async () => {
     const sent = () => {
       const { context } = platform.requests(TURN).at(-1)!.body as {
         context: { files: { path: string; content: string }[]; files_note?: string };
@@ -124,7 +124,12 @@ describe('a turn', () => {
     // All that waited stands in the last review.
     await expect.poll(() => read('check.js')).toContain('Tests: two of 3');
     await expect.poll(() => button('Review & Apply').count()).toBe(0);
-    await says('No file changes · no commands run · taken up by another reply');
+    await says('Changed 1 file · no commands run');
+    for (const text of ['show(all, 2);\n', 'show(all);\n']) {
+      await button('Undo').last().click();
+      await expect.poll(() => read('page.js')).toBe(text);
+    }
+    await expect.poll(() => read('check.js')).toContain('Tests: 2 of 3');
   });
 
   test('a follow-up goes on from the last attempt alone, and also where it reads like the prompt before', async () => {
@@ -153,10 +158,10 @@ describe('a turn', () => {
     await says('1 file to review · no commands run');
     platform.script(TURN, edit('2 of', 'two of'), edit('two of', 'all of'));
     await ask('no, keep it and write the count as a word');
-    await says('taken up by another reply');
+    await says('replaced by a later reply');
     await ask('another word');
     await says('all of!');
-    await button('Review & Apply').click();
+    await button('Review & Apply').last().click();
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toContain('all of 3');
     await expect.poll(() => button('Review & Apply').count()).toBe(0);
@@ -175,7 +180,7 @@ describe('a turn', () => {
     await says('2 files to review · no commands run');
     await ask('yes, but call them list.js and count.js');
     await says('Renamed.');
-    await button('Review & Apply').click();
+    await button('Review & Apply').last().click();
     await button('Apply').click();
     await says('Applied 3 file changes');
     expect(read('list.js')).toBe('show(all);\n');
@@ -927,22 +932,23 @@ describe('a turn', () => {
     expect(existsSync(join(project, 'one.js'))).toBe(false);
   });
 
-  test('another attempt leaves alone what an earlier reply had proposed, whichever review has brought it', async () => {
+  test('another attempt takes back the lines of the first alone, whichever review has brought them', async () => {
     const add = (name: string) => ({ type: 'create_file', path: name, content: `${name}\n` });
     const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
-    platform.script(TURN, stream(final('Counted.', change)), stream(final('A list.', add('list.js'))));
+    const exit = { type: 'apply_edit', path: 'check.js', search: '= 3', replace: '= 0' };
+    platform.script(TURN, stream(final('Counted.', change)), stream(final('A list.', add('list.js'), exit)));
     await ask('fix the count');
     await says('1 file to review · no commands run');
-    await ask('why not show them in a list?');
-    await says('2 files to review · no commands run');
-    await button('Review & Apply').click();
+    await ask('Could you show them in a list?');
+    await says('A list.');
+    await button('Review & Apply').last().click();
     await button('Apply').click();
     await expect.poll(() => existsSync(join(project, 'list.js'))).toBe(true);
     platform.script(TURN, stream(final('A table.', add('table.js'))));
     await button('Undo and Regenerate').click();
     await says('A table.');
     expect(existsSync(join(project, 'list.js'))).toBe(false);
-    expect(read('check.js')).toContain('3 of 3');
+    expect(read('check.js')).toBe('console.log("3 of 3 passed");\nprocess.exitCode = 3;\n');
   });
 
   test('another attempt brings no line once more that the first has written', async () => {

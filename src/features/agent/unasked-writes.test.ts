@@ -183,7 +183,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
   await says('Running');
   answer('posts/summer.md');
   await ask('write a post');
-  await says('3 files to review');
+  await expect.poll(() => button('Review & Apply').count()).toBe(2);
   expect(isThere('posts')).toBe(false);
   await (await import('../run/page/run.ts')).stopRun();
 
@@ -192,7 +192,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
   preview.problem.value = undefined;
   answer('menu.js');
   await ask('add a style sheet');
-  await says('4 files to review');
+  await expect.poll(() => button('Review & Apply').count()).toBe(3);
   expect(isThere('menu.js')).toBe(false);
 
   // Only the page that is missing there shows as soon as it has come.
@@ -217,7 +217,7 @@ test('what runs or is on show starts no new file before somebody has looked at i
     await expect.poll(isWorkedIn).toBe(true);
     answer('price.js');
     await ask('add one for prices');
-    await says('6 files to review');
+    await expect.poll(() => button('Review & Apply').count()).toBe(5);
     expect(isThere('price.js')).toBe(false);
     rmSync(join(project, 'open.txt'));
     await expect.poll(isWorkedIn).toBe(false);

@@ -64,8 +64,8 @@ export interface FileActionMeta {
   readonly isNew?: boolean;
   /** A new file in a folder of the open one's own name, where this one stands without it: the agent may mean that. */
   readonly twin?: string;
-  /** An earlier reply has proposed it: the one that offers it now only goes on with it. */
-  readonly isEarlier?: boolean;
+  /** Id of the turn that it belongs to, where it stands among those of others. */
+  readonly turn?: string | undefined;
   /** It would take lines away that the agent has not seen. */
   readonly isBlind?: boolean;
   /** Stands at the new file and at the deletion of the old one: neither goes without the other. */
@@ -169,7 +169,7 @@ export const readActions = (json: unknown): FileActionRecord[] =>
     const action = withoutFence(sent);
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
-    const { inferred, doubt, base, renaming, moved, isEarlier, ...meta } = action.meta;
+    const { inferred, doubt, base, renaming, moved, turn, ...meta } = action.meta;
     return { ...action, meta };
   });
 

@@ -94,7 +94,12 @@ test.each<[what: string, answer: Answer, sentence: string | RegExp]>([
   ['a timeout', { ...html('<html>Gateway Time-out</html>'), status: 504 }, /timed out/],
   ['a broken line', { steps: [{ raw: '{' }, { end: 'broken' }] }, /cannot be reached|connection/],
   ['a file outside', planned([newFile('../../x.js')]), /x\.js left alone: it lies outside the folder/],
-  ['what is there', planned([newFile('cart.js', CART)]), /read so already/],
+  ['what is there', planned([newFile('cart.js', CART)]), /reads so already/],
+  [
+    'an edit that fits nowhere',
+    planned([{ type: 'apply_edit', file: 'cart.js', old_text: 'gone', new_text: 'x' }]),
+    /Could not find the specific code/,
+  ],
 ])('a plan with %s ends in an honest sentence', async (_, answer, sentence) => {
   await plan('split the shop', answer);
   await says(sentence);
@@ -164,8 +169,7 @@ test('what the person leaves out stays in the plan, until they discard it', asyn
   const load = () => app.desktopIDE.composerCheckpointLoad();
   await expect.poll(async () => (await load()).doc?.actions).toMatchObject([{ path: 'a.js' }]);
   expect(await app.page.getByText('Composer review').count()).toBe(0);
-  await button('Review & Apply').click();
-  await button('Discard all').click();
+  await button('Dismiss').click();
   await says('1 dismissed file change');
   await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });
 });
@@ -212,17 +216,11 @@ test('who goes on with a plan in the chat has all of it in the next review, and 
   const edit = { type: 'apply_edit', path: 'a.js', search: 'new', replace: 'newer' };
   platform.script(TURN, stream(final('Newer.', edit)));
   await ask('but make it newer');
-  await says('taken up by another reply');
-  expect(openPlan.peek()).toBeNull();
-  await button('Review & Apply').click();
+  await says('Newer.');
+  await button('Review & Apply').last().click();
   await button('Apply').click();
   await expect.poll(() => existsSync(join(project, 'a.js')) && read('a.js')).toBe('newer\n');
-});
-
-test('the card of a plan says why a change of it cannot be made', async () => {
-  await plan('mend it', planned([{ type: 'apply_edit', file: 'cart.js', old_text: 'gone', new_text: 'x' }]));
-  await says('1 proposed file change');
-  expect(document.querySelector('.transcript')!.textContent).toContain('Could not find the specific code');
+  await expect.poll(() => openPlan.peek()).toBeNull();
 });
 
 test('whoever closes the review closes no file behind it, and it tells files of one name apart', async () => {
@@ -231,7 +229,6 @@ test('whoever closes the review closes no file behind it, and it tells files of 
   const isChosen = () => tab.evaluate((element) => element.getAttribute('aria-selected') === 'true');
   await expect.poll(isChosen).toBe(true);
   await plan('split the shop', planned([newFile('a/index.js'), newFile('b/index.js')]));
-  await button('Review & Apply').click();
   await says('Composer review');
   await says('index.js a');
   expect(await isChosen()).toBe(false);

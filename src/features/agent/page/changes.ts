@@ -3,29 +3,28 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName, counted } from '../../../text.ts';
-import {
-  type AiApplyResult,
-  type FileActionRecord,
-  isBegun,
-  type NotDone,
-  writesWhole,
-} from '../../changes/actions.ts';
+import { type FileActionRecord, isBegun, type NotDone, writesWhole } from '../../changes/actions.ts';
 import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
-import { formatAiApplyError } from '../../changes/new-text.ts';
-import { applyActions, FOLDER_GONE } from '../../changes/page/apply.ts';
+import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
-import { fullPathOf, underNewName } from '../../changes/page/given.ts';
+import { fullPathOf } from '../../changes/page/given.ts';
 import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
-import { NO_ACTIONS, reviewAndApply } from '../../changes/page/review.tsx';
+import {
+  applyChoice,
+  type Choice,
+  NO_ACTIONS,
+  type Outcome,
+  type ReviewResult,
+  reviewAndApply,
+} from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
 import { commandsIn, hasRun } from '../../chat/facts.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import {
   addNotes,
   type Note,
-  noteWritten,
   type Proposal,
   type ProposedFile,
   type Turn,
@@ -43,7 +42,17 @@ import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { beginErrand, Run } from './run.ts';
-import { deletionsDropped, leaveNoOther, waitingBeside } from './waiting.ts';
+import {
+  byTurn,
+  changesIn,
+  holds,
+  isDeletion,
+  neededBy,
+  previewOf,
+  waitingBefore,
+  withoutThose,
+  writeAll,
+} from './waiting.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -54,7 +63,8 @@ export async function offerWhatIsLeft(run: Run): Promise<void> {
   if (run.openChanges.length) await offerChanges(run, run.openChanges);
 }
 
-async function offerChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
+/** Nothing of them is written before the person has looked at it. */
+export async function offerChanges(run: Run, actions: readonly FileActionRecord[]): Promise<void> {
   const asked = { ...(await askedOf(run, actions)), onlyChecks: false, isForPerson: () => true };
   if (run.folder === folder.peek()) await carryOut(run, actions, asked);
 }
@@ -75,7 +85,7 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));
       // What waits for the person goes on waiting, whoever goes on from it.
-      const isWaiting = run.waiting.actions.some(({ path }) => project.placeOf(path) === place);
+      const isWaiting = waitingBefore(run.turn).some(({ path }) => project.placeOf(path) === place);
       // Nobody knows yet what stands in the folder that the changes will go to.
       return isDeclined || isWaiting || !run.folder;
     },
@@ -90,12 +100,7 @@ function hasLeftBranch({ branch, log }: Run): boolean {
 }
 
 async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {
-  const withdrawn = all.filter((action) => isWithdrawn(action, all, asked));
-  leaveNoOther(run.turn, [...withdrawn, ...deletionsDropped(run.turn, all)]);
-  const decisions = decideChanges(
-    all.filter((action) => !withdrawn.includes(action)),
-    asked,
-  );
+  const decisions = decideChanges(await withoutTakenBack(run.turn, all, asked), asked);
   const those = (outcome: Decision['outcome']) =>
     decisions.filter((decision) => decision.outcome === outcome);
   addNotes(run.turn, ...refusalsIn(decisions));
@@ -105,40 +110,47 @@ async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
     if (!batch.length) continue;
     const result = await writeChanges(run, batch, asked);
-    noteProblems(run.turn, result);
-    const open = run.folder === folder.peek() ? await stillOpenIn(result) : [];
+    noteProblems(run.turn, result.notDone);
+    const open = run.folder === folder.peek() ? await stillOpenIn(run.turn, result.notDone) : [];
     offered.push(...open.map(({ action, why }): Decision => ({ action, outcome: 'offered', why })));
   }
-  if (!offered.length) return;
-  const beside = waitingBeside(run.turn, [...written, ...offered.map(({ action }) => action)]);
-  await offerReview(run, [
-    ...beside.map((action): Decision => ({ action, outcome: 'offered', why: '' })),
-    ...offered,
-  ]);
+  if (offered.length) await offerReview(run.turn, offered);
 }
 
-/** A file that waits for the person, and that the agent takes back before it is there. */
-function isWithdrawn(
-  { path }: FileActionRecord,
-  all: readonly FileActionRecord[],
+/**
+ * Its changes without those of files that only wait, and that it takes back: these do not come. Nor goes a file that was to, and
+ * that it changes instead.
+ */
+async function withoutTakenBack(
+  turn: Turn,
+  own: readonly FileActionRecord[],
   { project }: Asked,
-): boolean {
-  const place = project.placeOf(path);
-  if (place === null || project.exists(place)) return false;
-  const steps = all.filter((other) => project.placeOf(other.path) === place);
-  return steps.length > 1 && steps.at(-1)!.type === 'delete_file';
+): Promise<FileActionRecord[]> {
+  const earlier = waitingBefore(turn);
+  const stepsAt = (path: string, steps: readonly FileActionRecord[]) =>
+    steps.filter((step) => project.placeOf(step.path) === project.placeOf(path));
+  const isTakenBack = ({ path }: FileActionRecord) => {
+    const steps = stepsAt(path, [...earlier, ...own]);
+    const isOver = steps.length > 1 && steps.at(-1)!.type === 'delete_file';
+    return isOver && project.placeOf(path) !== null && !project.exists(path);
+  };
+  const isKept = (action: FileActionRecord) =>
+    isDeletion(action) && stepsAt(action.path, own).some((step) => !isDeletion(step));
+  const over = earlier.filter((action) => isTakenBack(action) || isKept(action));
+  await takeOut(turn, over);
+  for (const [other] of byTurn(turn, over)) addNotes(other, 'replaced by a later reply');
+  return own.filter((action) => !isTakenBack(action));
 }
-
-type Outcome = Pick<AiApplyResult, 'applied' | 'notDone'>;
 
 /** What the person can still have written: once there is room on the disk again, for example. */
-async function stillOpenIn({ notDone }: Outcome): Promise<NotDone[]> {
+async function stillOpenIn(turn: Turn, notDone: readonly NotDone[]): Promise<NotDone[]> {
   const open = notDone.filter(({ how }) => how !== 'needless');
-  const changes = open.length ? await buildAiActionsPreview(open.map(({ action }) => action)) : [];
+  const actions = open.map(({ action }) => action);
+  const changes = open.length ? await previewOf(turn, actions) : [];
   return changes.flatMap(({ actionIndex, problem }) => (problem ? [] : open[actionIndex]!));
 }
 
-const noteProblems = (turn: Turn, { notDone }: Outcome): void =>
+const noteProblems = (turn: Turn, notDone: readonly NotDone[]): void =>
   addNotes(
     turn,
     ...notDone.flatMap(({ action, how, why }) => (how === 'doubted' ? [] : leftOut(action.path, why))),
@@ -175,7 +187,9 @@ interface ChangedBefore {
   readonly deed: 'new' | 'changed' | 'deleted';
 }
 
-export async function changesBefore(run: Run, pending: readonly FileActionRecord[]): Promise<BeforeCommand> {
+export async function changesBefore(run: Run): Promise<BeforeCommand> {
+  const earlier = neededBy(run.turn, run.changes);
+  const pending = [...earlier, ...run.changes];
   const asked = await askedOf(run, pending);
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
   const mayCome = ({ action, outcome }: Decision) => outcome !== 'refused' && !action.meta?.doubt;
@@ -186,8 +200,10 @@ export async function changesBefore(run: Run, pending: readonly FileActionRecord
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
     write: () => writeBeforeCommand(run, possible, asked),
     async keep() {
-      const open = decisions.filter(({ outcome }) => outcome !== 'refused');
-      const files = proposedIn(await filesOf(open));
+      const open = decisions.filter(
+        ({ action, outcome }) => outcome !== 'refused' && run.changes.includes(action),
+      );
+      const files = proposedIn(await filesOf(run.turn, open));
       if (!files.length || !run.isActive) return;
       run.turn.proposal.value = { state: 'open', files, actions: open.map(({ action }) => action) };
     },
@@ -262,21 +278,12 @@ async function writeChanges(
     notDone: actions.map((action) => ({ action, how: 'failed', why })),
   });
   if (!run.folder || run.folder !== folder.peek()) return nothing(FOLDER_GONE);
-  try {
-    if (run.mode === 'agent') await noteFaultsBefore(run.errand, actions.map(fullPathOf));
-    const result = await applyActions(actions, {
-      folder: run.folder,
-      turn: run.turn.id,
-      isFree: run.errand.isFree,
-    });
-    const done = actions.filter((action) => !result.notDone.some((other) => other.action === action));
-    noteWritten(run.turn, done, result);
-    leaveNoOther(run.turn, done);
-    run.given.follow(done);
-    return result;
-  } catch (failure) {
-    return nothing(formatAiApplyError(failure));
-  }
+  if (run.mode === 'agent') await noteFaultsBefore(run.errand, actions.map(fullPathOf));
+  const result = await writeAll(run.turn, actions, { folder: run.folder, isFree: run.errand.isFree });
+  const done = withoutThose(actions, result.notDone);
+  await takeOut(run.turn, done);
+  run.given.follow(done);
+  return result;
 }
 
 let picking = false;
@@ -297,20 +304,21 @@ async function whyNoFolder(run: Run): Promise<string> {
 
 // ---- on the way to the review
 
-/** The turn's own card, from which the changes can be reviewed for as long as it stands there. */
-async function offerReview(run: Run, decisions: readonly Decision[], isLeft = false): Promise<void> {
-  const all = await filesOf(decisions);
+/**
+ * The turn's own card, from which the changes can be reviewed for as long as it stands there. False where none of them can be made.
+ */
+async function offerReview(turn: Turn, decisions: readonly Decision[], isLeft = false): Promise<boolean> {
+  const all = await filesOf(turn, decisions);
   const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
   const left = all.flatMap(({ path, name, changesNothing, problem }) => {
     if (changesNothing) return `${asName(name)} reads so already`;
     return problem && !isPossible ? leftOut(path, problem) : [];
   });
-  addNotes(run.turn, ...left);
-  if (all.length && !isPossible) return;
-  const files = proposedIn(all);
+  addNotes(turn, ...left);
+  if (all.length && !isPossible) return false;
   const actions = decisions.map(({ action }) => action);
-  run.turn.proposal.value = { state: 'open', files, actions, isLeft };
-  leaveNoOther(run.turn, actions);
+  turn.proposal.value = { state: 'open', files: proposedIn(all), actions, isLeft };
+  return true;
 }
 
 const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ProposedFile[] =>
@@ -323,28 +331,65 @@ export async function reviewChanges(run: Run): Promise<void> {
   else await reviewWhatWasSaid(run);
 }
 
-async function reviewOffer(run: Run, { files, actions }: Proposal): Promise<void> {
+async function reviewOffer(run: Run, offer: Proposal): Promise<void> {
   if (!run.canChangeFiles) offerAgentMode(run.turn, run.prompt);
   const obstacle = run.canChangeFiles && (await whyNoFolder(run));
   if (obstacle) return showStatus(obstacle);
+  const { turn } = run;
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
-  const { gate, turn } = run;
-  const options = { gate, folder: run.folder, turn: turn.id, applyInferred, offer: actions };
-  const result = await reviewAndApply(actions.map(underNewName), options);
+  const shown = [...waitingBefore(turn), ...changesIn(turn, offer)];
+  await settle(turn, offer, await reviewAndApply(shown, { ...writingFor(run), applyInferred }));
+}
+
+const writingFor = ({ gate, folder, turn }: Run) => ({
+  gate,
+  folder,
+  write: (actions: readonly FileActionRecord[], options: ApplyOptions) => writeAll(turn, actions, options),
+});
+
+/** Takes what the person has chosen elsewhere of what a turn offers. */
+export async function takeChoice(run: Run, choice: Choice): Promise<void> {
+  const offer = run.turn.proposal.peek();
+  if (offer) await settle(run.turn, offer, await applyChoice(choice, writingFor(run)));
+}
+
+/** After a review each reply goes on offering what was left of its changes. */
+async function settle(turn: Turn, offer: Proposal, result: ReviewResult | undefined): Promise<void> {
   if (!result?.applied) return;
-  noteWritten(run.turn, result.chosen, result);
-  leaveNoOther(run.turn, actions);
-  noteProblems(run.turn, result);
-  run.turn.proposal.value = { state: 'applied', files, actions };
-  const open = [...result.left, ...(await stillOpenIn(result)).map(({ action }) => action)];
+  for (const [owner] of byTurn(turn, [...result.chosen, ...result.left])) {
+    const isOwn = (action: FileActionRecord) => byTurn(turn, [action]).has(owner);
+    const notDone = result.notDone.filter(({ action }) => isOwn(action));
+    noteProblems(owner, notDone);
+    const unable = (await stillOpenIn(owner, notDone)).map(({ action }) => action);
+    const itsOffer = owner === turn ? offer : owner.proposal.peek()!;
+    // What is in doubt was in no review but its own.
+    const unseen = changesIn(owner, itsOffer).filter(({ meta }) => owner !== turn && meta?.doubt);
+    await offerRest(owner, itsOffer, [...unseen, ...result.left.filter(isOwn), ...unable], true);
+  }
+}
+
+/** What was written before a command, or is replaced, earlier replies offer no more. */
+async function takeOut(turn: Turn, taken: readonly FileActionRecord[]): Promise<void> {
+  for (const [owner, its] of byTurn(turn, taken)) {
+    const offer = owner.proposal.peek();
+    if (owner === turn || !offer) continue;
+    const rest = changesIn(owner, offer).filter((action) => !holds(its, action));
+    await offerRest(owner, offer, rest);
+  }
+}
+
+/** A card goes on with what is left of its changes. */
+async function offerRest(
+  turn: Turn,
+  { files, actions }: Proposal,
+  rest: readonly FileActionRecord[],
+  isLeft = false,
+): Promise<void> {
   const whyOf = (action: FileActionRecord) =>
     files.find(({ path }) => path === fullPathOf(action))?.note ?? '';
-  if (open.length)
-    await offerReview(
-      run,
-      open.map((action) => ({ action, outcome: 'offered', why: whyOf(action) })),
-      true,
-    );
+  const decisions = rest.map((action): Decision => ({ action, outcome: 'offered', why: whyOf(action) }));
+  const isOpen = rest.length > 0 && (await offerReview(turn, decisions, isLeft));
+  if (!isOpen) turn.proposal.value = { state: 'applied', files, actions };
 }
 
 /** For a turn that comes back with its chat: what its own prompt allows still decides. */
@@ -358,8 +403,11 @@ export function runOf(turn: Turn): Run {
 /** An edit that the agent did not send itself. */
 const FROM_PROMPT = 'read from your prompt';
 
-async function filesOf(decisions: readonly Decision[]) {
-  const changes = await buildAiActionsPreview(decisions.map(({ action }) => action)).catch(() => []);
+async function filesOf(turn: Turn, decisions: readonly Decision[]) {
+  const changes = await previewOf(
+    turn,
+    decisions.map(({ action }) => action),
+  ).catch(() => []);
   return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus, before, problem }) => {
     const { why, action } = decisions[actionIndex]!;
     const isDeleted = action.type === 'delete_file';

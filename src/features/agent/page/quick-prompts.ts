@@ -2,10 +2,9 @@
  * Prompts that nobody has to write: ready-made requests about the file on show, and the last prompt once more. What is
  * being written in the composer stays there.
  */
-import { fullPathOf } from '../../changes/page/given.ts';
 import { undoTurn } from '../../chat/page/changes-card.tsx';
 import { activeChat } from '../../chat/page/chats.ts';
-import { changedPathsOf, type Turn } from '../../chat/page/turn.ts';
+import { dismiss, type Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
 import { promptText, sendPrompt } from '../../composer/page/composer.ts';
 import { inFront } from '../../context/page/sendable.ts';
@@ -34,13 +33,6 @@ interface Again {
   readonly mentions?: string;
 }
 
-/** What it has changed without going on from an earlier reply, by absolute path. */
-function ownFilesOf(turn: Turn): string[] {
-  const actions = turn.batches.peek().flatMap((batch) => batch.actions);
-  const earlier = new Set(actions.filter(({ meta }) => meta?.isEarlier).map(fullPathOf));
-  return changedPathsOf(turn).filter((path) => !earlier.has(path));
-}
-
 /** The last prompt, if nothing else is said. What it has changed is taken back first. */
 async function regenerate(again?: Again): Promise<void> {
   const bubbles = activeChat.peek().bubbles.peek();
@@ -58,9 +50,10 @@ async function regenerate(again?: Again): Promise<void> {
   const files = (again?.shown ?? []).map((path) => `Read @${relativePath(folder.peek(), path)}`);
   const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
-  for (const path of turn ? ownFilesOf(turn) : []) await undoTurn(turn!, path);
-  const offer = turn?.proposal.peek();
-  if (offer) turn!.proposal.value = { ...offer, isRegenerated: true };
+  if (turn) {
+    await undoTurn(turn);
+    dismiss(turn);
+  }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
   return send(prompt, { images, subject: turn?.subject, shown });

@@ -5,7 +5,6 @@
 import { type FileActionRecord, isBegun } from '../../changes/actions.ts';
 import { filesInReply, onlySaid } from '../../changes/decide.ts';
 import { replacementOnDisk } from '../../changes/page/infer.ts';
-import { buildAiActionsPreview } from '../../changes/page/preview.ts';
 import { extractJsonPlan, humanizeProtocolChatText } from '../../changes/reply-markup.ts';
 import { namedIn } from '../../context/page/targets.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
@@ -15,6 +14,7 @@ import { type Asking, askForActions, listed } from './ask-again.ts';
 import { askAnew, hasNotesSince } from './attempts.ts';
 import { askedOf } from './changes.ts';
 import type { Run } from './run.ts';
+import { previewOf } from './waiting.ts';
 
 interface Search {
   readonly run: Run;
@@ -113,7 +113,7 @@ function isSureOfMore({ run, reply, found, lack }: Search): boolean {
 async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[]): Promise<Lack> {
   const { project } = await askedOf(run, found);
   const problems = new Set(
-    (run.folder ? await buildAiActionsPreview(found) : []).flatMap((change) =>
+    (run.folder ? await previewOf(run.turn, found) : []).flatMap((change) =>
       change.problem ? change.actionIndex : [],
     ),
   );

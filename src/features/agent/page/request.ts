@@ -33,7 +33,7 @@ import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import { addRow } from '../status.ts';
 import type { Run } from './run.ts';
-import { onlySent, waitingBefore } from './waiting.ts';
+import { textsBefore, type WaitingTexts } from './waiting.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   const { prompt, errand, followUp, mode, canChangeFiles, subject } = run;
@@ -96,8 +96,7 @@ function toldOf({ raw, reply, facts }: Turn): string {
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
   // What the run has written itself counts too.
   await refreshTree();
-  run.waiting = await waitingBefore(run.turn);
-  const about = contextRunOf(run, signal);
+  const about = contextRunOf(run, signal, await textsBefore(run.turn));
   const { prompt, order, subject } = run;
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
@@ -109,7 +108,6 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   tellSent(run, context);
   tellKeptBack(run, about.audit);
   run.given.show(about.audit.sent);
-  run.waiting = onlySent(run.waiting, about.audit.sent);
   return context;
 }
 
@@ -192,15 +190,15 @@ const isSentAlong = (path: string): boolean =>
   isWithin(folder.peek(), path) &&
   (isCode(path) || !workspaceFiles.peek().some(({ fullPath }) => fullPath === path));
 
-const contextRunOf = (run: Run, signal: AbortSignal): ContextRun => ({
+const contextRunOf = (run: Run, signal: AbortSignal, waiting: WaitingTexts): ContextRun => ({
   mode: run.mode,
   images: run.images,
-  audit: createAudit(run.errand.shown, run.waiting.texts, run.waiting.moved),
+  audit: createAudit(run.errand.shown, waiting.texts, waiting.moved),
   signal,
   wanted: [...run.missingFiles],
   // What it asks by itself speaks of nothing else.
   earlier: run.followUp || run.subject ? [] : promptsIn(bubblesBefore(run.turn)).slice(0, MOST_SENT),
-  recent: [...run.waiting.texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
+  recent: [...waiting.texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
   noteSent: (what, paths) => addStep(run, filesStep(what, paths)),

@@ -30,7 +30,7 @@ import {
   type LogOutcome,
   rowOfEvent,
 } from '../status.ts';
-import { holds, type Waiting, waitingFor } from './waiting.ts';
+import { holds, waitingBefore } from './waiting.ts';
 
 export interface RunStart {
   readonly prompt: string;
@@ -104,8 +104,6 @@ export class Run {
   readonly turn: Turn;
   /** What it has seen of the files. */
   given = new GivenTexts();
-  /** What it goes on from. */
-  waiting: Waiting = { actions: [], texts: new Map(), moved: new Map() };
   /** The changes that it has sent, without those that were written before a later one came. */
   changes: readonly FileActionRecord[] = [];
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
@@ -228,11 +226,10 @@ export class Run {
     return this.turn.batches.peek().some(({ actions }) => holds(actions, action));
   }
 
-  /** Its changes, each with the text that it was made from, behind those that it goes on from. */
-  async rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
+  /** Its changes, each with the text that it was made from. */
+  rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
     const printed = this.log.map(({ output }) => output ?? '').join('\n');
-    const own = await this.given.root(actions, printed, this.waiting.actions);
-    return [...waitingFor(this.turn, this.waiting, own), ...own];
+    return this.given.root(actions, printed, waitingBefore(this.turn));
   }
 
   /** What it would still like to change. */
@@ -303,7 +300,6 @@ export class Run {
     run.folder = this.folder;
     run.branch = this.branch;
     run.given = this.given;
-    run.waiting = this.waiting;
     run.missingFiles = this.missingFiles;
     Object.assign(run.retries, this.retries);
     run.begin();

@@ -1,30 +1,65 @@
 /**
- * What earlier replies of a chat would change, and nobody has decided yet: whoever goes on with "and only two in a row" means that.
- * So the agent is shown these files as it has left them, and one review holds the earlier changes and the new ones.
+ * A change belongs to the reply that has proposed it, whatever becomes of it: it waits, is written and is taken back there. Whoever
+ * goes on with "and only two in a row" means what waits already. So the agent is shown these files as it has left them, and the
+ * review of a reply holds what waits before it, too.
  */
-import { type FileActionRecord, isSameRenaming } from '../../changes/actions.ts';
+import { type FileActionRecord, isSameRenaming, type NotDone } from '../../changes/actions.ts';
+import { formatAiApplyError } from '../../changes/new-text.ts';
+import { type ApplyOptions, applyActions } from '../../changes/page/apply.ts';
 import { fullPathOf, underNewName } from '../../changes/page/given.ts';
-import { buildAiActionsPreview } from '../../changes/page/preview.ts';
-import { bubblesBefore, chatOf, turnsIn } from '../../chat/page/chats.ts';
-import { addNotes, type Proposal, type Turn } from '../../chat/page/turn.ts';
+import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
+import type { Outcome } from '../../changes/page/review.tsx';
+import { bubblesBefore, turnsIn } from '../../chat/page/chats.ts';
+import { noteWritten, type Proposal, type Turn } from '../../chat/page/turn.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
-export interface Waiting {
-  readonly actions: readonly FileActionRecord[];
-  /** What its files would hold, by absolute path. */
+const turnsBefore = (turn: Turn): Turn[] => turnsIn(bubblesBefore(turn));
+
+/** What a turn offers, each change with the name of its turn. */
+export const changesIn = ({ id }: Turn, { actions }: Proposal): FileActionRecord[] =>
+  actions.map(underNewName).map((action) => ({ ...action, meta: { ...action.meta, turn: id } }));
+
+/**
+ * What earlier replies of its chat would change and nobody has decided yet, the oldest first. What is in doubt waits for the person
+ * alone.
+ */
+export const waitingBefore = (turn: Turn): FileActionRecord[] =>
+  turnsBefore(turn).flatMap((earlier) => {
+    const offer = earlier.proposal.peek();
+    return offer && isWaiting(offer) ? changesIn(earlier, offer).filter(({ meta }) => !meta?.doubt) : [];
+  });
+
+const isWaiting = ({ state, isLeft, files }: Proposal): boolean =>
+  state === 'open' && !isLeft && files.every(({ path }) => isWithin(folder.peek(), path));
+
+/** Changes by the turn that they belong to: one of those before this one, else this one itself. */
+export function byTurn(turn: Turn, all: readonly FileActionRecord[]): Map<Turn, FileActionRecord[]> {
+  const groups = new Map<Turn, FileActionRecord[]>();
+  for (const action of all) {
+    const { turn: name } = action.meta ?? {};
+    const owner = turnsBefore(turn).find(({ id }) => id !== undefined && id === name) ?? turn;
+    groups.set(owner, [...(groups.get(owner) ?? []), action]);
+  }
+  return groups;
+}
+
+export interface WaitingTexts {
+  /** What the files would hold, by absolute path. */
   readonly texts: ReadonlyMap<string, string>;
   /** Where those still lie that would only be moved. */
   readonly moved: ReadonlyMap<string, string>;
 }
 
-export async function waitingBefore(turn: Turn): Promise<Waiting> {
-  const actions = openBefore(turn);
+/** The files as what waits before a turn would leave them. */
+export async function textsBefore(turn: Turn): Promise<WaitingTexts> {
   const texts = new Map<string, string>();
   const moved = new Map<string, string>();
   const unfit = new Set<string>();
-  for (const { action, filePath, after, problem, doubt } of await buildAiActionsPreview(actions)) {
+  for (const { action, filePath, after, problem, doubt } of await buildAiActionsPreview(
+    waitingBefore(turn),
+  )) {
     // What speaks against a change may be that it has lost half of the file.
     if (problem || doubt || action.type === 'delete_file') unfit.add(filePath);
     texts.set(filePath, after);
@@ -32,67 +67,27 @@ export async function waitingBefore(turn: Turn): Promise<Waiting> {
     if (from && from !== filePath) moved.set(filePath, moved.get(from) ?? from);
   }
   for (const path of unfit) texts.delete(path);
-  return onlySent({ actions, texts, moved }, texts);
+  return { texts, moved };
 }
 
-/** What waits beside a turn's own changes: part of these may not work without it. */
-export function waitingBeside(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
-  const paths = new Set(own.map(fullPathOf));
-  return openBefore(turn).filter((action) => !paths.has(fullPathOf(action)));
-}
-
-/** Deletions that wait, of files that the turn changes instead. */
-export function deletionsDropped(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
-  const isDeletion = ({ type, meta }: FileActionRecord) => type === 'delete_file' && !meta?.renaming;
-  const paths = new Set(own.filter((action) => !isDeletion(action)).map(fullPathOf));
-  return openBefore(turn).filter((action) => isDeletion(action) && paths.has(fullPathOf(action)));
-}
-
-const openBefore = (turn: Turn): FileActionRecord[] =>
-  turnsBefore(turn).flatMap(({ proposal }) => {
-    const offer = proposal.peek();
-    if (!offer || !isWaiting(offer)) return [];
-    return offer.actions
-      .filter(({ meta }) => !offer.isRegenerated || meta?.isEarlier)
-      .map(underNewName)
-      .map((action) => ({ ...action, meta: { ...action.meta, isEarlier: true } }));
+/** What a turn's own changes would do once all is written that waits before it. */
+export async function previewOf(turn: Turn, own: readonly FileActionRecord[]): Promise<PreviewedChange[]> {
+  const before = waitingBefore(turn);
+  return (await buildAiActionsPreview([...before, ...own])).flatMap((change) => {
+    const actionIndex = change.actionIndex - before.length;
+    return actionIndex < 0 ? [] : { ...change, actionIndex };
   });
-
-/** Without those of files that the agent does not see. */
-export const onlySent = ({ actions, texts, moved }: Waiting, sent: ReadonlyMap<string, string>): Waiting => ({
-  actions: actions.filter((action) => sent.has(fullPathOf(action))),
-  texts: new Map([...texts].filter(([path]) => sent.has(path))),
-  moved,
-});
-
-const isWaiting = ({ state, isLeft, files }: Proposal): boolean =>
-  state === 'open' && !isLeft && files.every(({ path }) => isWithin(folder.peek(), path));
-
-const turnsBefore = (turn: Turn): Turn[] => turnsIn(bubblesBefore(turn));
-
-/** Those that the turn's own changes go on from, and that the person has not decided meanwhile. */
-export function waitingFor(turn: Turn, { actions: all }: Waiting, own: readonly FileActionRecord[]) {
-  const open = turnsBefore(turn).flatMap(({ proposal }) => openIn(proposal.peek()));
-  const actions = all.filter((action) => holds(open, action));
-  const paths = new Set(own.map(fullPathOf));
-  const touched = actions.filter((action) => paths.has(fullPathOf(action)));
-  return actions.filter((action) => touched.some((one) => one === action || isSameRenaming(one, action)));
 }
 
-const openIn = (offer: Proposal | null) => (offer?.state === 'open' ? offer.actions : []);
+export const isDeletion = ({ type, meta }: FileActionRecord): boolean =>
+  type === 'delete_file' && !meta?.renaming;
 
-/** What waits with one turn, or was decided there, waits with no other. */
-export function leaveNoOther(turn: Turn, taken: readonly FileActionRecord[]): void {
-  for (const other of turnsIn(chatOf(turn)?.bubbles.peek() ?? [])) {
-    const offer = other.proposal.peek();
-    if (other === turn || offer?.state !== 'open') continue;
-    const actions = offer.actions.filter((action) => !holds(taken, action));
-    if (actions.length === offer.actions.length) continue;
-    const paths = new Set(actions.map(fullPathOf));
-    const files = offer.files.filter(({ path }) => paths.has(path));
-    other.proposal.value = actions.length ? { ...offer, actions, files } : null;
-    if (!actions.length) addNotes(other, 'taken up by another reply');
-  }
+/** What waits before a turn in the files that it changes: its own changes go on from there. */
+export function neededBy(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
+  const paths = new Set(own.map(fullPathOf));
+  const all = waitingBefore(turn).filter((action) => !isDeletion(action));
+  const touched = all.filter((action) => paths.has(fullPathOf(action)));
+  return all.filter((action) => touched.some((one) => one === action || isSameRenaming(one, action)));
 }
 
 /** Whatever is noted beside it, a change is the same. */
@@ -100,3 +95,30 @@ export function holds(list: readonly FileActionRecord[], action: FileActionRecor
   const textOf = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
   return list.some((other) => textOf(other) === textOf(action));
 }
+
+/** Writes changes, those of each reply in its own name, and keeps account of them there. */
+export async function writeAll(
+  turn: Turn,
+  actions: readonly FileActionRecord[],
+  options: ApplyOptions,
+): Promise<Outcome> {
+  let applied = 0;
+  const notDone: NotDone[] = [];
+  for (const [owner, own] of byTurn(turn, actions)) {
+    try {
+      const result = await applyActions(own, { ...options, turn: owner.id });
+      noteWritten(owner, withoutThose(own, result.notDone), result);
+      applied += result.applied;
+      notDone.push(...result.notDone);
+    } catch (failure) {
+      const why = formatAiApplyError(failure);
+      notDone.push(...own.map((action): NotDone => ({ action, how: 'failed', why })));
+    }
+  }
+  return { applied, notDone };
+}
+
+export const withoutThose = (
+  all: readonly FileActionRecord[],
+  notDone: readonly NotDone[],
+): FileActionRecord[] => all.filter((action) => !notDone.some((other) => other.action === action));

@@ -2,7 +2,7 @@
 import './review.css';
 import { TriangleAlert } from 'lucide-preact';
 import type { ComponentChildren, TargetedKeyboardEvent } from 'preact';
-import { useRef, useState } from 'preact/hooks';
+import { useMemo, useRef, useState } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FileName, PathName } from '../../../ui/file-name.tsx';
 import { LineCounts } from '../../../ui/line-counts.tsx';
@@ -17,15 +17,11 @@ import type { PreviewedChange } from './preview.ts';
 export type AiDiffDecision = 'all' | ReadonlySet<number>;
 
 /** Undefined when the user cancels. */
-export const askWhatToApply = (
-  changes: readonly PreviewedChange[],
-  offer: object,
-): Promise<AiDiffDecision | undefined> =>
+export const askWhatToApply = (changes: readonly PreviewedChange[]): Promise<AiDiffDecision | undefined> =>
   openDialog<AiDiffDecision>(
     (close) => (
       <Review
         title="Review & Apply"
-        offer={offer}
         changes={changes}
         words={{ leave: 'Cancel', apply: 'Apply' }}
         ids={{ leave: 'aiDiffCancelBtn', apply: 'aiDiffApplyBtn' }}
@@ -59,16 +55,19 @@ export const showChanges = (changes: readonly PreviewedChange[]): Promise<void> 
 const OPEN_AT_FIRST = 2;
 
 type Choices = ReadonlyMap<string, boolean>;
-/** Whoever goes to look something up, and comes back to the same offer, finds it as they have ticked it. */
-const choicesIn = new WeakMap<object, Choices>();
+/** Whoever goes to look something up, and comes back to the same changes, finds them as they have ticked them. */
+const choicesIn = new Map<string, Choices>();
+const textOf = (changes: readonly PreviewedChange[]): string =>
+  JSON.stringify(
+    changes.map(({ action }) => action),
+    (name, value) => (name === 'base' ? undefined : value),
+  );
 
 interface ReviewProps {
   readonly title: string;
   /** What is said of the changes, below the title. */
   readonly children: ComponentChildren;
   readonly changes: readonly PreviewedChange[];
-  /** The same each time that these changes are shown. */
-  readonly offer?: object;
   /** What the buttons say that take nothing and everything. */
   readonly words: { readonly leave: string; readonly apply: string };
   readonly ids: { readonly leave: string; readonly apply: string };
@@ -80,7 +79,8 @@ interface ReviewProps {
 }
 
 export function Review(props: ReviewProps) {
-  const { title, children, changes, offer = changes, words, ids, onLeave, onApply, isBusy = false } = props;
+  const { title, children, changes, words, ids, onLeave, onApply, isBusy = false } = props;
+  const offer = useMemo(() => textOf(changes), [changes]);
   const undoubted = changes.flatMap(({ doubt, actionIndex }) => (doubt ? [] : actionIndex));
   /** What the person has ticked or not, with what was said against it by then: files may change below an open review. */
   const [choices, setChoices] = useState<Choices>(choicesIn.get(offer) ?? new Map());
@@ -102,7 +102,10 @@ export function Review(props: ReviewProps) {
     },
   }));
   const isPartial = !undoubted.every((index) => chosen.has(index));
-  const take = (some: ReadonlySet<number>) => onApply?.(some.size === changes.length ? 'all' : some);
+  const take = (some: ReadonlySet<number>) => {
+    choicesIn.delete(offer);
+    onApply?.(some.size === changes.length ? 'all' : some);
+  };
 
   const show = (path: string) => {
     setOpen(withMember(open, path, true));

@@ -20,13 +20,13 @@ export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 interface ChoiceOptions extends ApplyOptions {
   /** The composer's mode and what else decides whether files may change now. */
   readonly gate: FileGate;
+  /** Writes what was chosen; by default as one batch. */
+  readonly write?: (actions: readonly FileActionRecord[], options: ApplyOptions) => Promise<Outcome>;
 }
 
 export interface ReviewOptions extends ChoiceOptions {
   /** The setting `aiAutoApplyInferredEdits`: edits that the workbench read from the prompt need no review. */
   readonly applyInferred: boolean;
-  /** Where the actions are made anew for each review: what they were made from. */
-  readonly offer?: object;
 }
 
 /** What a person has chosen of the changes that they were shown, hunk by hunk. */
@@ -38,7 +38,10 @@ export interface Choice {
   readonly agreed: ReadonlySet<FileActionRecord>;
 }
 
-export type ReviewResult = AiApplyResult & Choice;
+/** What became of what was chosen. */
+export type Outcome = Pick<AiApplyResult, 'applied' | 'notDone'>;
+
+export type ReviewResult = Outcome & Choice;
 
 export function choiceOf(shown: readonly PreviewedChange[], decision: AiDiffDecision): Choice {
   const those = (fits: (change: PreviewedChange) => boolean) =>
@@ -58,7 +61,7 @@ export const reviewAndApply = (
 ): Promise<ReviewResult | undefined> => alone(options, () => review(actions, options));
 
 /** The same for what was chosen already. */
-export const applyChoice = (choice: Choice, options: ChoiceOptions): Promise<AiApplyResult | undefined> =>
+export const applyChoice = (choice: Choice, options: ChoiceOptions): Promise<ReviewResult | undefined> =>
   alone(options, () => write(choice, options));
 
 async function alone<T>({ gate }: ChoiceOptions, work: () => Promise<T>): Promise<T | undefined> {
@@ -87,7 +90,7 @@ async function review(
 ): Promise<ReviewResult | undefined> {
   if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
   if (options.applyInferred && actions.every(isInferred)) {
-    const result = await applyActions(actions, options);
+    const result = await (options.write ?? applyActions)(actions, options);
     if (result.applied)
       return { ...report(result, 'inferred edit'), chosen: actions, left: [], agreed: new Set() };
   }
@@ -96,21 +99,21 @@ async function review(
   }
 
   const changes = await buildAiActionsPreview(expandActionsToHunks(actions));
-  const decision = await askWhatToApply(changes, options.offer ?? actions);
+  const decision = await askWhatToApply(changes);
   if (!decision) return void showStatus('Apply cancelled');
-  const choice = choiceOf(changes, decision);
-  const result = await write(choice, options);
-  return result && { ...result, ...choice };
+  return write(choiceOf(changes, decision), options);
 }
 
-async function write({ chosen, agreed }: Choice, options: ApplyOptions): Promise<AiApplyResult | undefined> {
+async function write(choice: Choice, options: ChoiceOptions): Promise<ReviewResult | undefined> {
+  const { chosen, agreed } = choice;
   if (!chosen.length) return void showStatus(NOTHING_CHOSEN, FAILURE_HOLD);
-  return report(await applyActions(chosen, { ...options, agreed, isFree: freeFromNow() }));
+  const { write = applyActions } = options;
+  return { ...choice, ...report(await write(chosen, { ...options, agreed, isFree: freeFromNow() })) };
 }
 
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;
 
-function report(result: AiApplyResult, what = 'file change'): AiApplyResult {
+function report(result: Outcome, what = 'file change'): Outcome {
   const { applied, notDone } = result;
   const done = applied ? `Applied ${counted(applied, what)}` : 'No AI actions were applied';
   const problem = notDone.find(({ how }) => how !== 'needless') ?? notDone[0];

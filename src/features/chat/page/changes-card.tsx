@@ -15,7 +15,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { latestTurn } from './chats.ts';
 import { isAsking } from './question.tsx';
-import { type Turn, undoneIn } from './turn.ts';
+import { dismiss, type Turn, undoneIn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
@@ -97,8 +97,8 @@ function ProposalCard({ turn }: { turn: Turn }) {
   const note = files.length > 1 && notes.size === 1 && files[0]!.note;
   const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
   const review = () => reviewOf(turn);
-  const dismiss = () => {
-    turn.proposal.value = { ...proposal, state: 'dismissed' };
+  const putAside = () => {
+    dismiss(turn);
     showStatus('Proposed changes dismissed');
   };
   return (
@@ -112,7 +112,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
       <Files files={note ? files.map((file) => ({ ...file, note: '' })) : files} onOpen={review} />
       {isOpen && (
         <footer>
-          <button type="button" class="quiet" onClick={dismiss}>
+          <button type="button" class="quiet" onClick={putAside}>
             Dismiss
           </button>
           <button

@@ -113,8 +113,6 @@ export interface Proposal {
   readonly actions: readonly FileActionRecord[];
   /** The person has looked at them, and taken others. */
   readonly isLeft?: boolean;
-  /** The person has asked for another answer: nothing goes on from these but what earlier replies had proposed. */
-  readonly isRegenerated?: boolean;
 }
 
 export interface ProposedFile extends ChangedFile {
@@ -286,6 +284,12 @@ export function followNames({ batches }: Turn, placeOf: (path: string, at: numbe
     ...(stays && { stays: stays.map((path) => placeOf(path, at)) }),
   });
   if (batches.peek().length) batches.value = batches.peek().map(followed);
+}
+
+/** The person does not want what waits; they can still look at it. */
+export function dismiss({ proposal }: Turn): void {
+  const offer = proposal.peek();
+  if (offer?.state === 'open') proposal.value = { ...offer, state: 'dismissed' };
 }
 
 /** What was written and taken back, where nothing of it stands and nothing else waits: the person may want it after all. */

@@ -4,29 +4,25 @@ import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf, textOf, wordsOf } from '../../../json.ts';
 import { requireSignIn } from '../../account/page/account.ts';
-import { type FileActionRecord, readActions } from '../../changes/actions.ts';
-import { decideChanges, refusalsIn } from '../../changes/decide.ts';
+import { runOf } from '../../agent/page/changes.ts';
+import { readActions } from '../../changes/actions.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
-import { GivenTexts } from '../../changes/page/given.ts';
-import { lookAtProject } from '../../changes/page/project.ts';
 import { activeChat, promptsIn, removeTurn } from '../../chat/page/chats.ts';
-import type { Turn } from '../../chat/page/turn.ts';
+import { addNotes, type Note, type Turn } from '../../chat/page/turn.ts';
 import { filesStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { noteNamed } from '../../context/page/draft.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
-import { freeFromNow } from '../../editor/page/hands.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { readWish } from '../../prompt/wish.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import type { PlanAnswer, PlanRequest } from '../channels.ts';
 import { hashOf } from './hash.ts';
-import { addPlanTurn, isOnDisk, keepPlan, rememberBundle, sentBundle, takePlan, tellPlan } from './plan.ts';
+import { addPlanTurn, rememberBundle, sentBundle, takePlan, tellPlan } from './plan.ts';
 
 /** What is being done for a plan, as its button says it; empty while nothing is. */
 export const step = signal<'' | 'Bundling…' | 'Planning…'>('');
@@ -78,8 +74,7 @@ async function askForPlan(
   signal: AbortSignal,
 ): Promise<void> {
   const { prompt: message } = turn;
-  const given = new GivenTexts();
-  const isFree = freeFromNow();
+  const run = runOf(turn);
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
   const audit = createAudit(shown);
@@ -101,29 +96,28 @@ async function askForPlan(
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
   const summary = wordsOf(reply.summary);
-  const { actions, notes } = await changesIn(await given.root(readActions(reply.actions)), message, earlier);
-  const isDone = actions.length > 0 && (await isOnDisk(actions));
+  const actions = await run.rooted(readActions(reply.actions));
   signal.throwIfAborted();
-  if (!actions.length || isDone) {
-    const reasons = [...notes, isDone && 'the files read so already', summary].filter(Boolean);
+  turn.raw.value = summary;
+  // Whoever writes in a file by now goes on there.
+  if (!(await takePlan(run, actions, { isWaiting: !run.errand.isFree() }))) {
+    const reasons = [...turn.notes.peek().map(told), summary].filter(Boolean);
     throw new Error(reasons.length ? `The plan changes no file: ${reasons.join('. ')}` : NO_ACTIONS);
   }
 
   const warnings = Array.isArray(reply.warnings) ? reply.warnings.length : 0;
   if (warnings) {
     const count = `${warnings} plan warning(s)`;
-    notes.push(count);
+    addNotes(turn, count);
     showStatus(`Composer: ${count} — review diff before apply.`);
   }
   const keptBack = sayHidden(audit);
-  if (keptBack) notes.push(keptBack.replace(/\.$/, ''));
-  tellPlan(turn, summary, notes);
-  const plan = { message, summary, actions, turn };
-  // Whoever writes in a file by now goes on there.
-  await takePlan(plan, { isWaiting: !isFree() });
-  await keepPlan(plan);
+  if (keptBack) addNotes(turn, keptBack.replace(/\.$/, ''));
+  tellPlan(turn, summary);
   showStatus('Composer plan ready — review hunks, then Apply all (or open Review & Apply).', READING);
 }
+
+const told = (note: Note): string => (typeof note === 'string' ? note : `${note.name}: ${note.why}`);
 
 const NO_ACTIONS = 'The plan changes no file. Say more about what you want.';
 
@@ -156,19 +150,4 @@ function isRefusal(answer: Answer<PlanAnswer>): boolean {
   if (answer.ok) return !isPlan(answer);
   const { status = 0 } = answer;
   return status >= 400 && status < 500 && !NOT_FOR_ITS_WORDS.includes(status);
-}
-
-/** The changes that the person may review, and what is to be said of the others. */
-async function changesIn(proposed: readonly FileActionRecord[], message: string, earlier: readonly string[]) {
-  const decisions = decideChanges(proposed, {
-    wish: readWish(message, earlier),
-    // Whether files may change now is asked when the plan is applied.
-    gate: { mode: 'agent' },
-    project: await lookAtProject(proposed),
-    autoApply: false,
-  });
-  return {
-    actions: decisions.flatMap(({ action, outcome }) => (outcome === 'refused' ? [] : action)),
-    notes: refusalsIn(decisions),
-  };
 }

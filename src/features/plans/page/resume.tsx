@@ -3,26 +3,18 @@ import { effect, untracked } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { wordsOf } from '../../../json.ts';
 import { counted } from '../../../text.ts';
+import { runOf } from '../../agent/page/changes.ts';
 import { type FileActionRecord, isAiFileMutationAction, readKeptActions } from '../../changes/actions.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
-import { addNotes, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, dismiss, type Turn } from '../../chat/page/turn.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { resumeQuestion, summaryIn } from '../checkpoint.ts';
-import {
-  addPlanTurn,
-  dismiss,
-  forgetPlan,
-  notOnDisk,
-  openPlan,
-  rememberBundle,
-  takePlan,
-  tellPlan,
-} from './plan.ts';
+import { addPlanTurn, forgetPlan, notOnDisk, openPlan, rememberBundle, takePlan, tellPlan } from './plan.ts';
 
 export function offerCheckpoints(): void {
   effect(() => {
@@ -52,15 +44,14 @@ async function offerCheckpoint(opened: string): Promise<void> {
   }
   const { composerCacheId: id, bundleHash: hash } = doc;
   rememberBundle(id && hash ? { id, hash } : null);
-  const summary = summaryIn(doc);
   const turn = earlier ?? addPlanTurn(message);
-  if (!earlier) tellPlan(turn, summary);
+  if (!earlier) tellPlan(turn, summaryIn(doc));
   const written = countFiles(planned) - countFiles(actions);
   // Its own turn tells what was written.
   if (written && !earlier) {
     addNotes(turn, `${counted(written, 'file')} written before it was interrupted`);
   }
-  await takePlan({ message, summary, actions, turn }, { isWaiting: choice !== 'resume' });
+  await takePlan(runOf(turn), actions, { isWaiting: choice !== 'resume' });
   if (choice === 'resume') showStatus('Restored Composer plan checkpoint.');
   else showStatus('The Composer plan waits in the AI column.', 5_000);
 }
