@@ -342,7 +342,7 @@ test('a bracket that begins what one writes in the place of a word closes with t
   await expect.poll(() => line()).toBe('to = (page - [1)] * size');
 });
 
-test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
+test('Tab takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;
   /** Where the language came too late for what was typed, one asks for the list. */
@@ -359,21 +359,50 @@ test('Enter takes a property with its colon and an attribute with its quotation 
   await keyboard.type('a {\nd', { delay: 50 });
   await listed();
   await keyboard.type('isp', { delay: 50 });
-  await keyboard.press('Enter');
+  await keyboard.press('Tab');
   await keyboard.type('flex');
-  await expect.poll(lines).toContain('display: flex;');
+  await expect.poll(lines).toContain('display: flex');
 
   await open('a.html');
   await click();
   await keyboard.type('<p c', { delay: 50 });
   await listed();
   await keyboard.type('la', { delay: 50 });
-  await keyboard.press('Enter');
+  await keyboard.press('Tab');
   await keyboard.type('hero');
   await expect.poll(lines).toContain('<p class="hero"');
 });
 
-test('a property has its semicolon, and what stands behind it stays, however late the list comes', async () => {
+test('an Enter ends the line, however fast it comes: a list that has come by then changes no word', async () => {
+  const written: Record<string, string> = {
+    'a.css': 'p { font-family: sans',
+    'a.html': '<p cla',
+    'a.js': 'const names = nam',
+    'a.ts': 'let age: num',
+    'a.py': 'names = nam',
+  };
+  const names = Object.keys(written);
+  await start({ ...Object.fromEntries(names.map((name) => [name, ''])), 'words.js': 'const nameList = 1;' });
+  await open('words.js');
+  for (const name of names) {
+    await open(name);
+    await click();
+    await app.page.keyboard.type(written[name]!, { delay: 50 });
+    const isListed = async () => {
+      // With the first word of a language its service begins.
+      await app.page.keyboard.press('Backspace');
+      await app.page.keyboard.type(written[name]!.at(-1)!);
+      await app.page.waitForTimeout(500);
+      return (await list().count()) > 0;
+    };
+    await expect.poll(isListed, { message: name }).toBe(true);
+    await app.page.keyboard.type('\n1', { delay: 50 });
+    await expect.poll(async () => (await lines())[1]).toMatch(/^1/);
+    expect((await lines())[0]).toBe(written[name]);
+  }
+});
+
+test('what stands behind a property stays, however late the list comes', async () => {
   await start({ 'a.css': '' });
   const { page } = app;
   let begin = () => {};
@@ -391,7 +420,7 @@ test('a property has its semicolon, and what stands behind it stays, however lat
   await list().first().waitFor();
   await page.keyboard.press('Enter');
   await page.keyboard.type('flex');
-  await expect.poll(lines).toEqual(['a {display: flex;}']);
+  await expect.poll(lines).toEqual(['a {display: flex}']);
 });
 
 test('functions have a colour of their own, whatever they are named', async () => {

@@ -80,6 +80,7 @@ interface Marks extends Monaco.editor.IEditorContribution {
 }
 
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
+  leadOnFromWords(monaco, editor);
   const ends = editor.createDecorationsCollection();
   const isIn = Object.entries(BOXES).map(
     ([name, box]) => [editor.createContextKey<boolean>(name, false), box] as const,
@@ -121,10 +122,6 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   search.isFindInputFocused = () => isInFirst() && search.getState().searchString !== '';
   editor.onKeyDown((event) => {
     const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
-    // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
-    if (key === 'Enter' && !document.querySelector('.suggest-widget.visible')) {
-      editor.trigger('keyboard', 'hideSuggestWidget', null);
-    }
     if (key === '/') closeComment(monaco, editor);
     if (key === 'Enter') rememberEnds(monaco, editor, ends);
     else if (/^[)\]}]$/.test(key) && isWritten(monaco, editor, ends, key)) event.preventDefault();
@@ -134,6 +131,35 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
     event.stopPropagation();
     editor.trigger('keyboard', action, null);
   });
+}
+
+/**
+ * Behind a word that is whole the arrows move in the text, though longer ones are offered: who ends a block with "n" goes on
+ * behind its brace. Until one of them has been chosen, or the list was asked for.
+ */
+function leadOnFromWords({ KeyCode }: typeof Monaco, editor: CodeEditor): void {
+  let isAsked = false;
+  editor.onKeyDown(({ keyCode, ctrlKey }) => {
+    const isArrow = keyCode === KeyCode.UpArrow || keyCode === KeyCode.DownArrow;
+    if (!isArrow) isAsked = ctrlKey && keyCode === KeyCode.Space;
+    if (!isArrow || isAsked) return;
+    // The component has it take the keys a moment before anybody sees it.
+    const shown = document.querySelector('.suggest-widget.visible');
+    const isChosen = shown?.querySelector('.monaco-list-row.focused');
+    const first = shown?.querySelector('.label-name')?.textContent ?? '';
+    if (!shown || (!isChosen && isWhole(editor, first))) editor.trigger('keyboard', 'hideSuggestWidget', {});
+  });
+}
+
+/** Whether what is offered stands at the cursor already, or the word there elsewhere in the text, too. */
+function isWhole(editor: CodeEditor, offered: string): boolean {
+  const model = editor.getModel()!;
+  const { lineNumber, column } = editor.getPosition()!;
+  const before = model.getLineContent(lineNumber).slice(0, column - 1);
+  if (offered && before.endsWith(offered)) return true;
+  const word = model.getWordAtPosition({ lineNumber, column })?.word;
+  const { wordSeparators = null } = editor.getRawOptions();
+  return !!word && model.findMatches(word, false, false, true, wordSeparators, false, 2).length > 1;
 }
 
 /** The component ends a comment as soon as it begins, and would leave that end behind the one that a person writes. */

@@ -1,5 +1,5 @@
 /**
- * Checks style sheets. The component's own worker sees a missing semicolon only in the line that follows, and takes
+ * Checks and completes style sheets. The component's own worker sees a missing semicolon only in the line that follows, and takes
  * what comes after for broken too; this one marks the line that lacks it, and reads on as though it stood there.
  */
 import 'monaco-editor/languages/features/css/css.worker.js';
@@ -56,6 +56,14 @@ CSSWorker.prototype.doValidation = async function (address: string): Promise<Omi
   return problems
     .filter(({ code, message }) => !NO_FAULTS.includes(code) && !OLD_NAMES.test(message))
     .map(reword);
+};
+
+/** People write the semicolon of a property themselves: one that came with its name would stand in their next line. */
+CSSWorker.prototype.doComplete = async function (address: string, place: Place): Promise<unknown> {
+  const document = this._getTextDocument(address);
+  const { _languageService: service } = this;
+  const settings = { completePropertyWithSemicolon: false };
+  return document && service.doComplete(document, place, service.parseStylesheet(document), settings);
 };
 
 /**

@@ -25,6 +25,7 @@ import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
 import { markWords, typeOverSelection } from './type-over.ts';
+import { offerWords } from './word-completion.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
@@ -72,6 +73,7 @@ export function initMonacoEditor(): Promise<boolean> {
       // They add to languages as these load.
       indentPages(monaco);
       markWords(monaco);
+      offerWords(monaco);
       onAwaited((path) => void loadLanguage(monaco, detectLanguage(basename(path), '')));
       await loadLanguage(monaco, activeDocument.peek()?.language);
       const both = makeEditors(monaco);

@@ -25,7 +25,6 @@ import { installImports } from './imports.ts';
 import { installMarks } from './marks.ts';
 import { SplitButton } from './panes.tsx';
 import { installTextsPage } from './texts-page.tsx';
-import { installWordCompletion } from './word-completion.ts';
 import { endWordLinks } from './word-links.ts';
 
 const WHILE_TYPING_MS = 3_000;
@@ -38,7 +37,6 @@ export function installEditor(): void {
   watchHands();
   installMarks();
   installImports();
-  installWordCompletion();
   whenEditorsExist(endWordLinks);
   installTextsPage();
   addEditorAction({ id: 'split', label: 'Split editor', order: 2, view: SplitButton });

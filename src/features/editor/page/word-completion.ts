@@ -4,7 +4,6 @@ import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
-import { type CodeEditor, whenEditorsExist } from './editors.ts';
 import { WITH_SERVICES } from './options.ts';
 import { isSentenceInJson, textKindAt } from './scripts.ts';
 
@@ -18,63 +17,35 @@ const MOST_OFFERED = 80;
 /** Longer texts are left out: to read them at every key would hold up the typing. */
 const LONG_TEXT = 200_000;
 
-export function installWordCompletion(): void {
-  whenEditorsExist(({ monaco, primary, secondary }) => {
-    for (const editor of [primary, secondary]) leadOnFromWords(monaco, editor);
-    monaco.languages.registerCompletionItemProvider(LANGUAGES, {
-      async provideCompletionItems(model, position, _, token) {
-        const { lineNumber, column } = position;
-        if ((await textKindAt(model, position)) === 'sentence') return { suggestions: [] };
-        const prefix = typedPrefix(model.getLineContent(lineNumber).slice(0, column - 1));
-        // behind "12a" or "€" it would not take their place
-        if (!prefix && model.getWordUntilPosition(position).word) return { suggestions: [] };
-        const range = new monaco.Range(lineNumber, column - prefix.length, lineNumber, column);
-        // offered itself, the word being typed would swallow the Enter behind it
-        const typed = model.getWordAtPosition({ lineNumber, column })?.word.toLowerCase();
-        // before the others answer: by then one has typed on, and more of that word would stand among these
-        const all = collectWorkspaceWords();
-        const named = await namesOfOthers(token);
-        const words = all.filter((word) => {
-          const small = word.toLowerCase();
-          return small !== typed && !named.has(word) && small.startsWith(prefix);
-        });
-        const { Text } = monaco.languages.CompletionItemKind;
-        return {
-          // Asked again at each letter: a list that stayed when the word is whole would take the arrows.
-          incomplete: !WITH_SERVICES.has(model.getLanguageId()),
-          suggestions: words
-            .slice(0, MOST_OFFERED)
-            .map((word) => ({ label: word, insertText: word, kind: Text, range })),
-        };
-      },
-    });
-    hearOthers(monaco.languages);
+export function offerWords(monaco: typeof Monaco): void {
+  monaco.languages.registerCompletionItemProvider(LANGUAGES, {
+    async provideCompletionItems(model, position, _, token) {
+      const { lineNumber, column } = position;
+      if ((await textKindAt(model, position)) === 'sentence') return { suggestions: [] };
+      const prefix = typedPrefix(model.getLineContent(lineNumber).slice(0, column - 1));
+      // behind "12a" or "€" it would not take their place
+      if (!prefix && model.getWordUntilPosition(position).word) return { suggestions: [] };
+      const range = new monaco.Range(lineNumber, column - prefix.length, lineNumber, column);
+      // offered itself, the word being typed would swallow the Enter behind it
+      const typed = model.getWordAtPosition({ lineNumber, column })?.word.toLowerCase();
+      // before the others answer: by then one has typed on, and more of that word would stand among these
+      const all = collectWorkspaceWords();
+      const named = await namesOfOthers(token);
+      const words = all.filter((word) => {
+        const small = word.toLowerCase();
+        return small !== typed && !named.has(word) && small.startsWith(prefix);
+      });
+      const { Text } = monaco.languages.CompletionItemKind;
+      return {
+        // Asked again at each letter: a list that stayed when the word is whole would take the arrows.
+        incomplete: !WITH_SERVICES.has(model.getLanguageId()),
+        suggestions: words
+          .slice(0, MOST_OFFERED)
+          .map((word) => ({ label: word, insertText: word, kind: Text, range })),
+      };
+    },
   });
-}
-
-/**
- * Behind a word that is whole the arrows move in the text, though longer ones are offered: who ends a block with "n" goes on
- * behind its brace. Until one of them has been chosen, or the list was asked for.
- */
-function leadOnFromWords({ KeyCode }: typeof Monaco, editor: CodeEditor): void {
-  let isAsked = false;
-  editor.onKeyDown(({ keyCode, ctrlKey }) => {
-    const isArrow = keyCode === KeyCode.UpArrow || keyCode === KeyCode.DownArrow;
-    if (!isArrow) isAsked = ctrlKey && keyCode === KeyCode.Space;
-    if (!isArrow || isAsked) return;
-    // The component has it take the keys a moment before anybody sees it.
-    const shown = document.querySelector('.suggest-widget.visible');
-    const isChosen = shown?.querySelector('.monaco-list-row.focused');
-    if (!shown || (!isChosen && isWhole(editor))) editor.trigger('keyboard', 'hideSuggestWidget', {});
-  });
-}
-
-/** Whether the word at the cursor stands elsewhere in the text, too. */
-function isWhole(editor: CodeEditor): boolean {
-  const model = editor.getModel()!;
-  const word = model.getWordAtPosition(editor.getPosition()!)?.word;
-  const { wordSeparators = null } = editor.getRawOptions();
-  return !!word && model.findMatches(word, false, false, true, wordSeparators, false, 2).length > 1;
+  hearOthers(monaco.languages);
 }
 
 /** What the others answer, by the token that all get who are asked at once. */
@@ -99,29 +70,23 @@ function hearOthers(languages: typeof Monaco.languages): void {
 }
 
 type Ask = Monaco.languages.CompletionItemProvider['provideCompletionItems'];
-type Range = Monaco.languages.CompletionItem['range'];
 
 /**
- * A service that begins late reads what was typed meanwhile, too, and takes that for text behind the cursor: it leaves out the
- * semicolon of a property, and the editor takes away as much of what stands there. So it is asked again, about the word's end.
+ * A service that begins late reads what was typed meanwhile, too, and takes that for text behind the cursor: the editor would take
+ * away as much of what stands there.
  */
 const askInTime =
   (ask: Ask): Ask =>
   async (model, position, ...rest) => {
     const version = model.getVersionId();
+    const end = model.getWordAtPosition(position)?.endColumn ?? position.column;
     const list = await ask(model, position, ...rest);
-    const { column } = position;
-    const isPast = list?.suggestions.some(({ range }) => 'endColumn' in range && range.endColumn > column);
-    if (!isPast || model.isDisposed() || model.getVersionId() === version) return list;
-    const end = model.getWordAtPosition(position)?.endColumn ?? column;
-    const now = await ask(model, position.with(undefined, end), ...rest);
-    const upToPosition = (range: Range) => ('endColumn' in range ? { ...range, endColumn: column } : range);
-    return (
-      now && {
-        ...now,
-        suggestions: now.suggestions.map((item) => ({ ...item, range: upToPosition(item.range) })),
-      }
-    );
+    if (model.getVersionId() === version) return list;
+    for (const item of list?.suggestions ?? []) {
+      const { range } = item;
+      if ('endColumn' in range) item.range = { ...range, endColumn: Math.min(range.endColumn, end) };
+    }
+    return list;
   };
 
 /** Of those that the list shows: while one types on in a word, the others are not asked again. */
