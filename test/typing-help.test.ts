@@ -392,8 +392,11 @@ test('an Enter ends the line, however fast it comes: a list that has come by the
       // With the first word of a language its service begins.
       await app.page.keyboard.press('Backspace');
       await app.page.keyboard.type(written[name]!.at(-1)!);
-      await app.page.waitForTimeout(500);
-      return (await list().count()) > 0;
+      const shown = list().first().waitFor({ timeout: 3_000 });
+      return shown.then(
+        () => true,
+        () => false,
+      );
     };
     await expect.poll(isListed, { message: name }).toBe(true);
     await app.page.keyboard.type('\n1', { delay: 50 });

@@ -301,6 +301,8 @@ print(Point(1))`,
   await next();
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Value? ');
+  const isReading = async () => (await desktopIDE.debugIsReading()).isReading;
+  await expect.poll(isReading).toBe(process.platform === 'linux');
   // A step is no answer.
   await desktopIDE.debugCommand({ action: 'over' });
   desktopIDE.debugInput({ line: '0' });
@@ -311,6 +313,7 @@ print(Point(1))`,
     watches: [],
   });
   expect(output()).toContain('ZeroDivisionError');
+  expect(await isReading()).toBe(false);
   // At its prompt the debugger takes lines of one's own.
   desktopIDE.debugInput({ line: 'value + 41' });
   await next();

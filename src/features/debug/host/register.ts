@@ -94,6 +94,9 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
     if (window !== by) push(window, debugChannels.onDebugEvent, { type: 'exit', code: null, stopped: true });
     return {};
   });
+  handle(debugChannels.debugIsReading, async (_, window) => ({
+    isReading: await held(window)?.isReading(),
+  }));
   listen(debugChannels.debugInput, ({ line }, window) => void held(window)?.type(String(line ?? '')));
   listen(debugChannels.debugFollow, (now, window) => held(window)?.follow(followedIn(now)));
 }

@@ -3,6 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
+import { isReading } from '../../processes/host/list.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import type { DebugAction, DebugEvent, DebugStart, StackFrame, Stop } from '../channels.ts';
 import type { Debugger, Launch } from './debugger.ts';
@@ -206,6 +207,8 @@ export function openSession({
       }
       return true;
     },
+    /** Of a line that it has asked for before it stood at a breakpoint, its output no longer tells. */
+    isReading: async () => (state === 'running' ? isReading(program) : false),
     async type(line: string): Promise<void> {
       await looking;
       if (state === 'paused') {

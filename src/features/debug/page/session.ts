@@ -107,6 +107,10 @@ export const shown = addSession({
     isActive,
     stop: stopDebugging,
     title: () => basename(session.peek().targetPath),
+    isReading: async () => {
+      const answer = await desktopIDE.debugIsReading();
+      return answer.ok ? answer.isReading : undefined;
+    },
     reader: computed(() => (stop.value ? 'debugger' : 'program')),
   },
   ask: askAboutDebugging,

@@ -28,6 +28,8 @@ export interface Program {
   end(): void;
   /** From now on it has no time limit, and no owner with which it ends. */
   letRun(): void;
+  /** Undefined when it never ran. */
+  pid(): Promise<number | undefined>;
   /** Resolves after its last output, however it ended. */
   readonly ended: Promise<ProgramEnd>;
 }
@@ -42,6 +44,7 @@ export interface ProgramEnd {
 
 /** A program of either kind once it runs. */
 export interface Running {
+  readonly pid: number;
   write(data: string | Buffer): void;
   pause(): void;
   resume(): void;
@@ -128,6 +131,7 @@ export function supervise<R extends Running>(
       clearTimeout(limit);
       life?.removeEventListener('abort', program.end);
     },
+    pid: async () => (await started)?.pid,
     ended,
   };
   const started = run().catch((error) => void over(null, error));

@@ -1,7 +1,9 @@
 /** What runs on this machine. */
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { liesIn } from '../../../real-path.ts';
+import type { Program } from './life.ts';
 import { runProgram } from './program.ts';
 
 export interface Process {
@@ -52,6 +54,40 @@ function listFromFiles(): readonly Process[] {
       return [];
     }
   });
+}
+
+/** What a process has started, and what that has started. */
+export async function listBelow(pid: number): Promise<Process[]> {
+  const all = await listProcesses();
+  const below = (parent: number): Process[] =>
+    all.filter((each) => each.parent === parent).flatMap((each) => [each, ...below(each.pid)]);
+  return below(pid);
+}
+
+/**
+ * Whether a program, or one that it has started, waits for what one types. Only Linux tells; of an event loop, not even that:
+ * undefined.
+ */
+export async function isReading(program: Program): Promise<boolean | undefined> {
+  const first = process.platform === 'linux' && (await program.pid());
+  if (!first) return undefined;
+  const all = [first, ...(await listBelow(first)).map(({ pid }) => pid)];
+  const calls = (await Promise.all(all.map(callsOf))).flat();
+  if (calls.some((call) => call.startsWith(`${READ} 0x0 `))) return true;
+  const mayRead = !calls.length || calls.some((call) => WAITS.has(Number.parseInt(call, 10)));
+  return mayRead && !calls.includes('running') ? undefined : false;
+}
+
+/** The numbers of these calls with this processor; behind that of the first follows what it reads from. */
+const [READ, ...OTHERS] = process.arch === 'x64' ? [0, 7, 23, 232, 270, 271, 281] : [63, 22, 72, 73];
+/** Whoever waits for several things at once may wait for a key. */
+const WAITS: ReadonlySet<number> = new Set(OTHERS);
+
+/** What each of its threads waits for: a program in Java does not run in the first. */
+async function callsOf(pid: number): Promise<string[]> {
+  const threads = await readdir(`/proc/${pid}/task`).catch(() => []);
+  const calls = threads.map((id) => readFile(`/proc/${pid}/task/${id}/syscall`, 'utf8').catch(() => ''));
+  return (await Promise.all(calls)).flatMap((call) => call.trim() || []);
 }
 
 const MOST_STEPS = 100;

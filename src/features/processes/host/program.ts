@@ -100,6 +100,7 @@ function open(
     }
   };
   return {
+    pid: pid!,
     write: (data) => void (stdin?.writable && stdin.write(data)),
     pause() {
       stdout?.pause();

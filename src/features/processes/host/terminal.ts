@@ -1,20 +1,17 @@
 /** Programs in a terminal of their own: they draw, and hear of keys, mouse and size. */
 import { closeSync, constants, openSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import type { IPty } from '@lydell/node-pty';
 import { programPath } from '../../../search-path.ts';
 import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
-import { listProcesses, type Process } from './list.ts';
+import { listBelow } from './list.ts';
 
 export interface TerminalProgram extends Program {
   resize(columns: number, rows: number): void;
   /** The command lines of what it has started and what still runs. */
   children(): Promise<string[]>;
-  /** Whether something in it waits for what one types. Only Linux tells; of an event loop, not even that. */
-  isReading(): Promise<boolean | undefined>;
 }
 
 /** What the component's types leave out. */
@@ -129,28 +126,7 @@ export function startInTerminal(
       const running = await started;
       return running ? childrenOf(running.pid) : [];
     },
-    async isReading() {
-      const running = process.platform === 'linux' && (await started);
-      if (!running) return undefined;
-      const all = [running, ...(await listBelow(running.pid))];
-      const calls = (await Promise.all(all.map(({ pid }) => callsOf(pid)))).flat();
-      if (calls.some((call) => call.startsWith(`${READ} 0x0 `))) return true;
-      const mayRead = !calls.length || calls.some((call) => WAITS.has(Number.parseInt(call, 10)));
-      return mayRead && !calls.includes('running') ? undefined : false;
-    },
   };
-}
-
-/** The numbers of these calls with this processor; behind that of the first follows what it reads from. */
-const [READ, ...OTHERS] = process.arch === 'x64' ? [0, 7, 23, 232, 270, 271, 281] : [63, 22, 72, 73];
-/** Whoever waits for several things at once may wait for a key. */
-const WAITS: ReadonlySet<number> = new Set(OTHERS);
-
-/** What each of its threads waits for: a program in Java does not run in the first. */
-async function callsOf(pid: number): Promise<string[]> {
-  const threads = await readdir(`/proc/${pid}/task`).catch(() => []);
-  const calls = threads.map((id) => readFile(`/proc/${pid}/task/${id}/syscall`, 'utf8').catch(() => ''));
-  return (await Promise.all(calls)).flatMap((call) => call.trim() || []);
 }
 
 /** Prompts start them and keep them beside the shell. */
@@ -160,14 +136,6 @@ const childrenOf = async (pid: number): Promise<string[]> =>
   (await listBelow(pid))
     .filter(({ parent, command }) => parent === pid && !HELPERS.test(command))
     .map(({ command }) => command);
-
-/** What a process has started, and what that has started. */
-async function listBelow(pid: number): Promise<Process[]> {
-  const all = await listProcesses();
-  const below = (parent: number): Process[] =>
-    all.filter((each) => each.parent === parent).flatMap((each) => [each, ...below(each.pid)]);
-  return below(pid);
-}
 
 /** Loaded with the first terminal: a system without its binary still has all the rest. */
 const loadPty = () => createRequire(import.meta.url)('@lydell/node-pty') as typeof import('@lydell/node-pty');

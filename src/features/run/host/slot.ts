@@ -6,6 +6,7 @@ import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
 import type { Program } from '../../processes/host/life.ts';
+import { isReading } from '../../processes/host/list.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 import { hearOfChange } from './changed-since.ts';
@@ -170,6 +171,6 @@ export function openSlot({ taken, empty, tellData, tellExit, tellOutdated }: Slo
       sizes.set(from, { cols: Math.max(20, Number(cols) || 80), rows: Math.max(5, Number(rows) || 24) });
       if (held?.window === from) adjust(held);
     },
-    isReading: async () => ({ isReading: await held?.program?.isReading?.() }),
+    isReading: async () => ({ isReading: held?.program && (await isReading(held.program)) }),
   };
 }
