@@ -442,14 +442,14 @@ test('Ctrl+C stops a flood of output at once', async () => {
 describe('terminals', () => {
   test('stand in a list, and the one before shows when the active one ends', async () => {
     await openPanel();
-    await enter('name=first');
+    await enter('name=first; cd /usr');
     await page.getByRole('button', { name: 'New terminal', exact: true }).click();
     await expect.poll(() => rows().count()).toBe(2);
     await shows(/^\$\s*$/);
-    await enter('name=second');
+    await enter('name=second; cd /etc');
     await page.getByRole('button', { name: 'New terminal, choose profile' }).click();
     await page.getByRole('menuitem', { name: 'JavaScript Debug Terminal' }).click();
-    await expect.poll(() => rows().allInnerTexts()).toEqual(['bash', 'bash', 'JavaScript Debug…']);
+    await expect.poll(() => rows().allInnerTexts()).toEqual(['usr', 'etc', 'JavaScript Debug…']);
     await shows(/^\$\s*$/);
     // The first may run a server, which a command that is typed on would reach.
     await enter('exit');

@@ -44,8 +44,11 @@ export const terminalChannels = {
   /** A bare text is for "main". */
   sendTerminalInput: send<TerminalInput | string>('terminal:input', 'or empty'),
   resizeTerminal: send<TerminalSize>('terminal:resize', 'or empty'),
-  /** Command lines of what runs in a terminal, or in all of them, besides the shells. */
-  getTerminalPrograms: request<OfTerminal, { programs: string[] }>('terminal:programs', 'or empty'),
+  /** Command lines of what runs in a terminal, or in all of them, besides the shells; of one also where its shell is by now, or empty. */
+  getTerminalPrograms: request<OfTerminal, { programs: string[]; place: string }>(
+    'terminal:programs',
+    'or empty',
+  ),
 
   /** Output as the shell wrote it. The host waits until the page is done with each piece. */
   onTerminalData: push<FromShell & { readonly chunk: string }>('terminal:data', 'as is'),

@@ -13,5 +13,6 @@ export const PROFILES: readonly Profile[] = [
   { id: 'js-debug', label: 'JavaScript Debug…', name: 'JavaScript Debug Terminal' },
 ];
 
-export const labelForProfile = (id: string): string =>
-  PROFILES.find((profile) => profile.id === (id || 'bash'))?.label ?? id;
+/** Of the usual one the folder says more. */
+export const labelForProfile = (id: string, place: string): string =>
+  (id === 'bash' && place) || (PROFILES.find((profile) => profile.id === id)?.label ?? id);

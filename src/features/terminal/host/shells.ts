@@ -1,5 +1,6 @@
 /** Runs the shells behind the terminals. Each belongs to the page that started it and ends with it. */
 import { existsSync } from 'node:fs';
+import { readlink } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
@@ -41,7 +42,10 @@ export function registerTerminals({ bridge }: { readonly bridge: Bridge }): void
   handle(terminalChannels.getTerminalPrograms, async ({ sessionId }, window) => {
     const asked = [...shellsOf(window)].filter(([id]) => !sessionId || id === sessionId);
     const programs = await Promise.all(asked.map(([, shell]) => shell.children()));
-    return { programs: programs.flat() };
+    const pid = sessionId && (await shellOf(window, { sessionId })?.pid());
+    // Linux alone tells.
+    const place = pid ? await readlink(`/proc/${pid}/cwd`).catch(() => '') : '';
+    return { programs: programs.flat(), place };
   });
 
   function start(window: PageWindow, payload: ShellStart): void {

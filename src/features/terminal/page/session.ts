@@ -1,5 +1,5 @@
 /** One terminal: its screen, and the shell that runs behind it from when it first shows. */
-import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
@@ -12,7 +12,7 @@ export interface Terminal {
   /** "t-1", "t-2" … */
   readonly id: string;
   readonly profile: string;
-  /** The program that runs in it, else the kind of shell. */
+  /** The program that runs in it, else the folder where its shell is. */
   readonly label: ReadonlySignal<string>;
   readonly isRunning: ReadonlySignal<boolean>;
   /** When Enter or Ctrl+D was sent last, in ms since the page began. */
@@ -102,9 +102,10 @@ export function createSession(sessionId: string, profile: string): Session {
   let size = { cols: 80, rows: 24 };
   let run = 0;
   let startedIn: string | undefined;
+  const place = signal(folder.peek());
   let enteredAt = Number.NEGATIVE_INFINITY;
   let isTypedInto = false;
-  const programs = watchPrograms(sessionId);
+  const programs = watchPrograms(sessionId, place);
   /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
   const unsent: { data: string; isBinary?: boolean; isPasted?: boolean }[] = [];
   /** The shell has shown its prompt, or takes long to. */
@@ -112,7 +113,7 @@ export function createSession(sessionId: string, profile: string): Session {
 
   function start(): void {
     run = ++lastRun;
-    startedIn = folder.peek();
+    startedIn = place.value = folder.peek();
     isTypedInto = unsent.length > 0;
     enteredAt = Number.NEGATIVE_INFINITY;
     isRunning.value = true;
@@ -190,7 +191,7 @@ export function createSession(sessionId: string, profile: string): Session {
   const session: Session = {
     id: sessionId,
     profile,
-    label: computed(() => programs.now.value[0] ?? labelForProfile(profile)),
+    label: computed(() => programs.now.value[0] ?? labelForProfile(profile, place.value)),
     isRunning,
     enteredAt: () => enteredAt,
     run: () => run,
@@ -247,13 +248,15 @@ export function createSession(sessionId: string, profile: string): Session {
 }
 
 /** What runs in a terminal besides its shell, as one sees it when one looks a moment after each Enter. */
-function watchPrograms(sessionId: string) {
+function watchPrograms(sessionId: string, place: Signal<string>) {
   const now = signal<readonly string[]>([]);
   let look: ReturnType<typeof setTimeout> | undefined;
   const lookSoon = (delay = UNTIL_IT_RUNS): void => {
     clearTimeout(look);
     const own = setTimeout(async () => {
-      now.value = await runningPrograms(sessionId);
+      const answer = await desktopIDE.getTerminalPrograms({ sessionId });
+      now.value = answer.ok ? answer.programs : [];
+      if (answer.ok && answer.place) place.value = answer.place;
       // The program has said more meanwhile, and the next look is on its way.
       if (look !== own) return;
       look = undefined;
