@@ -5,6 +5,8 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -19,7 +21,14 @@ import { openUserData } from './userdata.ts';
 const disk = vi.hoisted(() => ({ now: undefined as object | undefined }));
 vi.mock('node:fs', async (load) => {
   const real = await load<typeof import('node:fs')>();
-  return { ...real, statfsSync: (path: string) => disk.now ?? real.statfsSync(path) };
+  return {
+    ...real,
+    statfsSync: (path: string) => disk.now ?? real.statfsSync(path),
+    statSync(path: string, options?: object) {
+      const found = real.statSync(path, options);
+      return found && path.endsWith('STICK') ? Object.assign(found, { birthtimeMs: 0 }) : found;
+    },
+  };
 });
 
 let folder: string;
@@ -105,4 +114,24 @@ test('a workspace has one private folder, however it is reached', () => {
   expect(userData.workspaceFolder(join(folder, 'link'))).toBe(
     userData.workspaceFolder(join(folder, 'project')),
   );
+});
+
+test('a yes to what is on a stick counts for no other one that comes to its place', () => {
+  const userData = openUserData(folder);
+  const place = join(folder, 'STICK');
+  const begin = (name: string) => {
+    mkdirSync(place);
+    writeFileSync(join(place, name), '');
+  };
+  const allowed = () => userData.trustIn(place).readJson('allowed.json', []);
+  begin('anna.py');
+  userData.trustIn(place).writeJson('allowed.json', ['tool']);
+  writeFileSync(join(place, 'a.txt'), '');
+  expect(allowed()).toEqual(['tool']);
+  renameSync(place, join(folder, 'out'));
+  begin('ben.py');
+  expect(allowed()).toEqual([]);
+  rmSync(place, { recursive: true });
+  renameSync(join(folder, 'out'), place);
+  expect(allowed()).toEqual(['tool']);
 });

@@ -1,8 +1,8 @@
 /** The application's own folder for one user, and in it a private folder for each workspace. */
 import { createHash } from 'node:crypto';
-import { statSync } from 'node:fs';
+import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { realPath } from '../../../real-path.ts';
+import { entryAt, isFolder, realPath } from '../../../real-path.ts';
 import { readJsonFile, writeJsonFile } from './atomic-write.ts';
 
 export interface JsonFiles {
@@ -29,7 +29,7 @@ export function openUserData(folder: string): UserData {
     ...jsonFilesIn(folder),
     workspaceFolder,
     trustIn: (workspace, inside = workspace) =>
-      jsonFilesIn(join(workspaceFolder(workspace), `since-${madeAt(inside)}`)),
+      jsonFilesIn(join(workspaceFolder(workspace), `since-${madeAt(inside) || oldestIn(inside)}`)),
   };
 }
 
@@ -41,7 +41,20 @@ const jsonFilesIn = (folder: string): JsonFiles => ({
 
 /** In ms since the epoch; 0 where the system does not tell. */
 export const madeAt = (folder: string): number =>
-  statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0;
+  Math.max(0, statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? 0);
+
+/** Of a folder with more entries the first ones are enough. */
+const MOST_ENTRIES = 50;
+
+/**
+ * The same of what lies there longest. Sticks and network drives mostly do not tell it of the folder, and the next stick has the place
+ * and the name of the last.
+ */
+function oldestIn(folder: string): number {
+  const names = isFolder(folder) ? readdirSync(folder).sort().slice(0, MOST_ENTRIES) : [];
+  const entries = names.flatMap((name) => entryAt(join(folder, name)) ?? []);
+  return entries.length ? Math.min(...entries.map((entry) => entry.birthtimeMs || entry.ctimeMs)) : 0;
+}
 
 /** Paths that reach one folder through links share a key. */
 function workspaceKey(workspace: string): string {
