@@ -1,7 +1,16 @@
 /** Folders from elsewhere that have something start along with a file that one runs, or with a shell. */
 import { execFileSync } from 'node:child_process';
-import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs';
-import { homedir } from 'node:os';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
@@ -472,4 +481,18 @@ test('an environment made here is asked about once a commit of whatever reposito
   expect(await find()).toEqual([]);
   git('add', '--force', '.venv/lib');
   expect(await find()).toEqual(['shop/.venv/bin/python']);
+});
+
+test('an environment on a stick is asked about: on many machines that has the same place', async () => {
+  const stick = mkdtempSync(join(tmpdir(), 'stick-'));
+  onTestFinished(() => rmSync(stick, { recursive: true }));
+  for (const [name, text] of Object.entries({
+    ...ENVIRONMENT,
+    '.venv/bin/activate': `VIRTUAL_ENV="${stick}/.venv"`,
+  })) {
+    mkdirSync(dirname(join(stick, name)), { recursive: true });
+    writeFileSync(join(stick, name), text);
+  }
+  await app.desktopIDE.openWorkspace({ folderPath: stick });
+  expect(await namedFor('python', join(stick, 'a.py'))).toEqual(['.venv/bin/python']);
 });

@@ -3,6 +3,7 @@
  * to the file: about the rest they are asked once.
  */
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { basename, delimiter, dirname, isAbsolute, join, relative, sep } from 'node:path';
 import { readText, realPath } from '../../../real-path.ts';
 import { isProgram } from '../../../search-path.ts';
@@ -137,12 +138,16 @@ async function foreignEnvironments(path: string): Promise<string[]> {
 }
 
 /**
- * An environment names the place where it was made: whoever packs one for others does not know theirs. But commits may bring
- * programs into it, and a pull puts them in the place of those that git leaves out.
+ * An environment names the place where it was made: whoever packs one for others does not know theirs, as that holds the person's
+ * name. A stick or a container has the same on many machines. Commits, too, may bring programs into it, and a pull puts them in
+ * the place of those that git leaves out.
  */
 async function isMadeHere(script: string): Promise<boolean> {
   const folder = dirname(dirname(script));
-  if (await readAny(['ls-files'], { folder })) return false;
+  const isOfPerson = realPath(folder)
+    .split(sep)
+    .includes(basename(realPath(homedir())));
+  if (!isOfPerson || (await readAny(['ls-files'], { folder }))) return false;
   const [, named = ''] =
     /^\s*(?:(?:export )?VIRTUAL_ENV=|OPAM_SWITCH_PREFIX\t=\t)([^\t\n]*)/m.exec(readText(script)) ?? [];
   // In quotes, or in a call for Windows. More would be a guess at several places.
