@@ -516,6 +516,27 @@ end`,
   expect(output()).not.toMatch(/KUV|KuvIde|eval|warn/);
 });
 
+test('ruby: within a method its own object is there, and no listing between what is said', async ({
+  skip,
+}) => {
+  needs(skip, 'ruby', '-r', 'debug/session', '-e', '0');
+  const { start, next, at, output } = await open({
+    'a.rb': `class Cart
+  def initialize = @items = [5, 7]
+  def total(extra)
+    @items.sum + extra
+  end
+end
+puts Cart.new.total(1)`,
+  });
+  await start('ruby', 'a.rb', { breakpoints: [at('a.rb', 4)] });
+  await next();
+  expect(await next('cont')).toMatchObject({
+    variables: [expect.stringMatching(/^self=#<Cart:.* @items=\[5, 7\]>$/), 'extra=1'],
+  });
+  expect(output()).not.toContain('@items.sum');
+});
+
 test('php: within a method its own object is there', async ({ skip }) => {
   needs(skip, 'phpdbg', '--version');
   const { start, next, at } = await open({

@@ -28,6 +28,8 @@ export const rubyDebug: Debugger = {
     RUBY_DEBUG_NO_COLOR: 'true',
     RUBY_DEBUG_NO_RC: 'true',
     RUBY_DEBUG_LOG_LEVEL: 'ERROR',
+    // The editor shows them; here they would push away what was said before, as why the program has failed.
+    RUBY_DEBUG_SHOW_SRC_LINES: '0',
   },
   setBreakpoints: (breakpoints) =>
     ask(

@@ -16,8 +16,9 @@ module DEBUGGER__::KuvIde
       frames = DEBUGGER__::ThreadClient.current.instance_variable_get(:@target_frames).select(&:iseq)
       unborn = unborn_in(frames.first, here)
       variables = here.local_variables - unborn - %i[_return _raised]
+      variables.unshift(:self) unless here.receiver.equal?(TOPLEVEL_BINDING.receiver)
       answer "{\"frames\":#{list(frames) { |frame| place(frame) }}," \
-        "\"variables\":#{list(variables) { |name| known(name) { here.local_variable_get(name) } }}," \
+        "\"variables\":#{list(variables) { |name| known(name) { name == :self ? here.receiver : here.local_variable_get(name) } }}," \
         "\"watches\":#{list(watches) { |name| watched(name, here, unborn) }}}"
     end
 
