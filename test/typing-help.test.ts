@@ -518,16 +518,29 @@ test('a block that one ends by hand has one end, also one around what stood ther
   await expect.poll(() => saved('a.js')).toContain('if (a) {\n  if (c) {b();\n  }\n}');
 });
 
-test('a closing tag goes back to where its element began', async () => {
-  await start({ 'page.html': '', 'logo.svg': '' });
-  const written = ['<g class="a/b">', '  <a>', '    <b>one</b>', '    two', '  </a>', '</g>', ''];
-  for (const name of ['page.html', 'logo.svg']) {
+test('a closing tag goes back to where its element began, and a method in one line has no end', async () => {
+  const tags = [
+    '<g class="a/b">',
+    '  <a href="<%= one %>">',
+    '    <b>one</b>',
+    '    two',
+    '  </a>',
+    '</g>',
+    '',
+  ];
+  const written = {
+    'page.html': ['<!-- one -->', '<body>', '  <script>', '    one()', '  </script>', '</body>', ...tags],
+    'logo.svg': tags,
+    'shop.rb': ['class A', '  def b(c = 1) = c', '  def ==(d)', '    e', '  end', 'end', ''],
+  };
+  await start({ 'page.html': '', 'logo.svg': '', 'shop.rb': '' });
+  for (const [name, lines] of Object.entries(written)) {
     await open(name);
     await click();
-    await app.page.keyboard.type(written.map((line) => line.trim()).join('\n'), { delay: 20 });
+    await app.page.keyboard.type(lines.map((line) => line.trim()).join('\n'), { delay: 20 });
     await app.page.keyboard.press('Control+s');
     const path = join(app.home.folder, 'shop', name);
-    await expect.poll(() => readFileSync(path, 'utf8')).toBe(written.join('\n'));
+    await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines.join('\n'));
   }
 });
 

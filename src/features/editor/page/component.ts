@@ -19,6 +19,8 @@ import 'monaco-editor/languages/definitions/fsharp/register.js';
 import 'monaco-editor/languages/definitions/go/register.js';
 import 'monaco-editor/languages/definitions/graphql/register.js';
 import 'monaco-editor/languages/definitions/hcl/register.js';
+// @ts-expect-error the component brings no types for its definitions
+import { conf as html } from 'monaco-editor/languages/definitions/html/html.js';
 import 'monaco-editor/languages/definitions/html/register.js';
 import 'monaco-editor/languages/definitions/ini/register.js';
 import 'monaco-editor/languages/definitions/java/register.js';
@@ -34,8 +36,10 @@ import 'monaco-editor/languages/definitions/protobuf/register.js';
 import 'monaco-editor/languages/definitions/python/register.js';
 import 'monaco-editor/languages/definitions/r/register.js';
 import 'monaco-editor/languages/definitions/ruby/register.js';
+// @ts-expect-error
+import { conf as ruby } from 'monaco-editor/languages/definitions/ruby/ruby.js';
 import 'monaco-editor/languages/definitions/rust/register.js';
-// @ts-expect-error the component brings no types for its definitions
+// @ts-expect-error
 import { conf as rust } from 'monaco-editor/languages/definitions/rust/rust.js';
 import 'monaco-editor/languages/definitions/scala/register.js';
 import 'monaco-editor/languages/definitions/scss/register.js';
@@ -86,11 +90,21 @@ self.MonacoEnvironment = {
   },
 };
 
-// The component has no colours for these, but one takes a line out of them, too.
-for (const id of ['cmake', 'makefile']) {
+// The component does not know how one takes a line out of these, and of most not their colours either.
+for (const id of ['cmake', 'dockerfile', 'makefile']) {
   monaco.languages.register({ id });
   monaco.languages.setLanguageConfiguration(id, { comments: { lineComment: '#' } });
 }
+
+// Enter leaves these signs of a comment out to see how far in its line stands, and the blank behind them stays.
+html.brackets.shift();
+
+// A method in one line, as `def total = price * count`, has no end that would lead back.
+const IN_ONE_LINE = String.raw`\s+[^\s(]+(?:\s*\((?:[^()]|\([^()]*\))*\)\s*|\s+)=\s`;
+const { indentationRules } = ruby;
+indentationRules.increaseIndentPattern = new RegExp(
+  indentationRules.increaseIndentPattern.source.replaceAll('def', `def(?!${IN_ONE_LINE})`),
+);
 
 // Behind a single quote, which closes none there as names of lifetimes have one: of '(' the second bracket would stay.
 for (const sign of '([{"') rust.autoClosingPairs.push({ open: `'${sign}`, close: '' });

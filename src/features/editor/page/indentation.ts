@@ -14,7 +14,10 @@ export function indentWhileTyping(editor: CodeEditor): void {
     for (const place of [position, ...secondaryPositions]) readUpTo(editor.getModel()!, place);
   });
   indentPasteOnce(editor);
-  (editor as Typed).onDidType((typed) => indentByTags(editor, typed));
+  (editor as Typed).onDidType((typed) => {
+    indentByTags(editor, typed);
+    if (typed.endsWith('>')) closeElement(editor);
+  });
 }
 
 interface Readable extends Monaco.editor.ITextModel {
@@ -32,10 +35,27 @@ function readUpTo(model: Monaco.editor.ITextModel, position: Monaco.IPosition): 
     (model as Readable).tokenization[isNear ? 'forceTokenization' : 'tokenizeIfCheap'](line);
 }
 
-/** A closing tag that begins a line goes back to where its element began. The component only knows what follows an opening one. */
+/** A closing tag that begins a line goes back to where its element began. The component loses count behind scripts and styles. */
+function closeElement(editor: CodeEditor): void {
+  const model = editor.getModel()!;
+  const { lineNumber: line, column } = editor.getPosition()!;
+  const written = model.getLineContent(line).slice(0, column - 1);
+  const [, indent = '', name] = /^(\s*)<\/([\w:-]+)>$/.exec(written) ?? [];
+  if (!name || !/^(?:ht|x)ml$/.test(model.getLanguageId())) return;
+  const tags = new RegExp(`<(/?)${name}(?![\\w:-])(?![^<>]*/>)`, 'gi');
+  let above = line;
+  for (let open = 1; open > 0; ) {
+    if (--above < 1) return;
+    for (const [, closes] of model.getLineContent(above).matchAll(tags)) open += closes ? 1 : -1;
+  }
+  const text = /^\s*/.exec(model.getLineContent(above))![0];
+  const range = { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: indent.length + 1 };
+  if (text !== indent) editor.executeEdits('tags', [{ range, text }]);
+}
+
 const OF_TAGS: Monaco.languages.IndentationRule = {
   increaseIndentPattern:
-    /<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)\b)([\w:-]+)\b[^<>]*(?<!\/)>(?!.*<\/\1\s*>)/i,
+    /<(?!(?:area|base|br|col|embed|hr|img|input|link|meta|source|track|wbr)\b)([\w:-]+)\b(?:"[^"]*"|'[^']*'|[^<>"'])*(?<!\/)>(?!.*<\/\1\s*>)/i,
   decreaseIndentPattern: /^\s*<\/[\w:-]+\s*>/,
 };
 
