@@ -26,6 +26,7 @@ const PREFIX = 'kuv_ide_breakpoints_';
 export const PROFILES = 'kuv_ide_debug_profiles_';
 const MOST_IN_FILE = 200;
 const MOST = 600;
+const MOST_TEXTS = 20;
 
 const kept = openForFolder(PREFIX, readBreakpoints);
 /** As they stand in the texts of this window: in another one, a file may read otherwise until it is saved. */
@@ -86,13 +87,28 @@ const withLine = (lines: readonly number[], line: number, isSet: boolean): reado
 const withoutEmpty = (all: Breakpoints): Breakpoints =>
   Object.fromEntries(Object.entries(all).filter(([, lines]) => lines.length));
 
+/** Where they stood in each text that others have put another in the place of. */
+const stood = new WeakMap<OpenDocument, Map<string, readonly number[]>>();
+
+/** Who comes back from another branch finds them where they were. */
+function followOther(document: OpenDocument, before: string, after: string): readonly number[] {
+  const lines = linesIn(document.path);
+  const known = new Map([...(stood.get(document) ?? []), [before, lines] as const].slice(-MOST_TEXTS));
+  stood.set(document, known);
+  return known.get(after) ?? followLines(lines, before, after);
+}
+
 /** Without a look at the whole text, which may be long. */
 function followTyping(model: Model): void {
   model.onDidChangeContent(({ changes }) => {
-    const path = documentOf(model)?.path ?? '';
+    const document = documentOf(model);
+    if (!document) return;
+    const { path } = document;
     const lines = linesIn(path);
-    if (!lines.length) return;
+    if (!lines.length && !stood.has(document)) return;
     let moved: readonly number[] = lines;
+    if (document.isFromDisk)
+      return keepLines(path, followOther(document, document.savedText, model.getValue()));
     for (const change of changes) {
       const { startLineNumber: line, startColumn: column } = change.range;
       // Below others its line may be another by now.
@@ -109,7 +125,7 @@ function followOthers(): void {
   effect(() => {
     for (const document of documents.value) {
       const lines = linesIn(document.path);
-      if (!lines.length || hasModel(document)) {
+      if ((!lines.length && !stood.has(document)) || hasModel(document)) {
         texts.delete(document);
         continue;
       }
@@ -118,7 +134,7 @@ function followOthers(): void {
       if (known?.edits === edits) continue;
       const text = document.read();
       texts.set(document, { edits, text });
-      const moved = known ? followLines(lines, known.text, text) : lines;
+      const moved = known ? followOther(document, known.text, text) : lines;
       if (String(moved) !== String(lines)) keepLines(document.path, moved);
     }
   });

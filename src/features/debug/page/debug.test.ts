@@ -62,6 +62,23 @@ test('breakpoints follow their lines and are kept for their folder', async () =>
   expect(linesIn(join(folder, 'b.js'))).toEqual([2, 4]);
 });
 
+test('breakpoints are where they were once a file has its text again, and stay in a part that others write anew', async () => {
+  const before = 'let sum = 0;\nfor (const one of all) {\n  sum += one;\n}\ndone();';
+  const { breakpoints, documents, folder } = await open({ 'a.js': before });
+  const path = join(folder, 'a.js');
+  const file = (await documents.openFileByPath(path))!;
+  for (const line of [3, 5]) breakpoints.toggleBreakpoint(file, line);
+  const write = async (text: string) => {
+    writeFileSync(path, text);
+    await documents.reloadOpenEditorsAfterAiDiskChange([path]);
+    return breakpoints.linesIn(path);
+  };
+  expect(await write('')).toEqual([1]);
+  expect(await write(before)).toEqual([3, 5]);
+  expect(await write('let sum = add(all);\ndone();')).toEqual([1, 2]);
+  expect(await write(before)).toEqual([3, 5]);
+});
+
 test('breakpoints of two windows stand beside each other, each at its line', async () => {
   const host = await openHost({ files: { 'w/a.js': 'a\nb\nc', 'w/b.js': 'a\nb\nc' } });
   const [a, b] = ['a.js', 'b.js'].map((name) => join(host.home.folder, 'w', name)) as [string, string];

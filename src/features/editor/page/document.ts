@@ -59,6 +59,8 @@ export class OpenDocument {
   base = '';
   /** When the file was last changed, as far as this page knows; 0 while it knows nothing. */
   mtimeMs = 0;
+  /** The text that comes is that of its file: others have written it. */
+  isFromDisk = false;
   /** Why the last save failed, in the host's words. */
   problem = '';
   /** Untitled documents have no file yet; their `path` is "untitled://N". */
@@ -188,7 +190,9 @@ export class OpenDocument {
     this.realPath = file.realPath ?? this.realPath;
     if (file.text !== this.read()) {
       const { version } = this.snapshot();
+      this.isFromDisk = true;
       this.#put(file.text);
+      this.isFromDisk = false;
       this.#replaced.add(version);
     }
     this.markSaved(this.snapshot(), file);
