@@ -483,6 +483,12 @@ test('an environment made here is asked about once a commit of whatever reposito
   expect(await find()).toEqual(['shop/.venv/bin/python']);
 });
 
+test('a file counts in any letters, as disks of Macs, of Windows and sticks have it', async () => {
+  await app.openProject('capitals', { '.NPMRC': 'script-shell=./own' });
+  const { asks } = await app.desktopIDE.shellMayStart({ command: 'npm init -y' });
+  expect(asks?.programs).toMatchObject([{ what: '.NPMRC' }]);
+});
+
 test('an environment on a stick is asked about: on many machines that has the same place', async () => {
   const stick = mkdtempSync(join(tmpdir(), 'stick-'));
   onTestFinished(() => rmSync(stick, { recursive: true }));
