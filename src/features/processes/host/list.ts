@@ -104,8 +104,9 @@ export async function ourProcesses(): Promise<(pid: number) => boolean> {
   };
 }
 
-/** What follows the files of a project, like its server and its tests, mostly runs in one of these. */
-const INTERPRETER = /\/(?:node|deno|bun|python|ruby|php|java)[\d.]*$/;
+/** What follows the files of a project, like its server and its tests, mostly runs in one of these, or is started by it. */
+const INTERPRETER =
+  /\/(?:node|deno|bun|python|ruby|php|java|dotnet|beam\.smp|air|cargo-watch|watchexec)[\d.]*$/;
 
 /** Whether somebody has a program at work in a folder that this host has not started. Linux alone tells where they work. */
 export async function isWorkedIn(folder: string): Promise<boolean> {
