@@ -158,7 +158,7 @@ export async function startDebugging(saving?: Promise<boolean>): Promise<void> {
   noteProgram({ runtime, targetPath, hasTold: (path) => stood.has(path) });
   edited.value = new Map();
   isActive.value = true;
-  badge.value = { tone: 'info', label: 'Debugging' };
+  badge.value = { tone: 'info', label: 'Starting…' };
   answerWhenAsked(shown, { areSaved: true });
   const answer = await desktopIDE.debugStart({ runtime, targetPath, args, ...followed() });
   if (answer.ok) return showStatus(notInFront || 'Debug session started');
