@@ -13,7 +13,7 @@ import { holdsSecret } from '../../secrets/texts.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { isForEverything, projectAround } from '../../workspace/host/projects.ts';
+import { freePath, isForEverything, projectAround } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
 import type { PackageResult } from '../channels.ts';
@@ -82,7 +82,7 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   }
   const name = sanitizeBaseName(basename(site?.folder ?? target));
   const stamp = new Date().toISOString().replace(/[-:]|\..*/g, '');
-  const folder = join(workspace, PACKAGES_FOLDER, `${name}-${platformLabel}-${stamp}`);
+  const folder = freePath(join(workspace, PACKAGES_FOLDER, `${name}-${platformLabel}-${stamp}`));
   // The folder of packages may be a link that came with the project.
   requireWorkspacePath(folder, { byAgent: true });
   await mkdir(folder, { recursive: true });
