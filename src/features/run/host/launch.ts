@@ -146,6 +146,9 @@ async function compileGo(
   return alone.code === 0 || files.length === 1 ? alone : compile(files);
 }
 
+/** Who has failed then: what was missing, each system says in the person's language. */
+const LINKING = /collect2|linker command failed/;
+
 /**
  * Where a C or C++ file uses functions that it does not define, the sources beside it are compiled with it. `compile` starts
  * elsewhere: where it starts, a linker takes a file with the name of a library for that library.
@@ -155,7 +158,7 @@ export async function compileWithParts(
   compile: (parts: readonly string[]) => Promise<ProgramResult>,
 ): Promise<ProgramResult> {
   const alone = await compile([]);
-  if (alone.code === 0 || !/undefined (reference|symbol)/i.test(alone.stderr)) return alone;
+  if (alone.code === 0 || !LINKING.test(alone.stderr)) return alone;
   const parts = await filesWithoutStart(path, /\.c$/i.test(path) ? /\.c$/i : /\.(c|cc|cpp|cxx)$/i, C_MAIN);
   if (!parts.length) return alone;
   const whole = await compile([...parts.map((name) => join(dirname(path), name)), '-lm']);
