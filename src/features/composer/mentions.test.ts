@@ -207,6 +207,16 @@ it("lists the project's own file before those of that name from deep within", ()
   expect(getQuickOpenCandidates(compiled, { root: ROOT, query: 'relay' })[0]?.name).toBe('main.rs');
 });
 
+it.each([
+  ['a script before the style sheet of its name', 'warenkorb', ['css/warenkorb.css', 'src/warenkorb.js']],
+  ['a page near by before a script within', 'index', ['src/index.js', 'index.html']],
+  ['a word in the name before a test', 'cache', ['tests/Cache.php', 'lib/deep/shop_cache.php']],
+  ['the nearest of several notes', 'readme', ['plugins/acl/README', 'README.md']],
+])('quick open lists %s', (_, query, paths) => {
+  const found = getQuickOpenCandidates(flattenFileTree(treeOf(...paths)), { root: ROOT, query });
+  expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length + 1))).toEqual(paths.toReversed());
+});
+
 it('finds a file also by several parts of its path, in any order, and first by its name', () => {
   const paths = ['service/claims/init.py', 'service/claims/service.py', 'service/payments/service.py'];
   const find = (query: string) =>

@@ -1,6 +1,7 @@
 /** A folder's tree as plain lists, depth-first and in the tree's own order. */
 import { plainLetters } from '../../text.ts';
 import type { WorkspaceTreeNode } from './channels.ts';
+import { detectLanguage, isCode } from './language.ts';
 
 export type Tree = readonly WorkspaceTreeNode[];
 
@@ -81,31 +82,33 @@ export function getQuickOpenCandidates(
   // What stands in the folder's own path stands in every path: it tells no file from another.
   const folder = plainLetters(root);
   const start = folder.includes(wanted) ? folder.length : 0;
-  const { paths, names, written, built } = lookupOf(files, folder);
-  const found = new Set<WorkspaceTreeNode>();
-  const take = (index: number) => found.size < MAX_CANDIDATES && found.add(files[index]!);
-  const isWhole = (index: number) => names[index] === wanted;
-  const isWholeButEnding = (index: number) => names[index]!.replace(/\.[^.]*$/, '') === wanted;
   const words = wanted.split(/\s+/);
   const uses = new Map(recent.map((path, at) => [path, at]));
-  const lastUse = (index: number) => uses.get(files[index]!.fullPath) ?? recent.length;
-  // Whoever names "cart" means what they wrote, whatever has been built of it.
-  for (const { all, nearest } of [written, built]) {
-    // Whoever types "index" or "read" mostly means the project's own, not one from deep within, and with "price" no test of it.
-    const begun = nearest
-      .filter((index) => names[index]!.startsWith(wanted))
-      .sort((a, b) => lastUse(a) - lastUse(b));
-    for (const index of [...begun.filter(isWhole), ...begun.filter(isWholeButEnding), ...begun]) {
-      if (!take(index)) break;
+  const lastUse = ({ fullPath }: WorkspaceTreeNode) => uses.get(fullPath) ?? recent.length;
+
+  /** How far what was typed is from naming a file; undefined where it does not. */
+  function distance({ name, path, isTest }: Place): number | undefined {
+    const at = name.indexOf(wanted);
+    if (at >= 0) {
+      const isWhole = name === wanted || name.replace(/\.[^.]*$/, '') === wanted;
+      const isWord = /[-_. ]/.test(name.charAt(at - 1));
+      const far = isWhole ? 0 : at === 0 ? 1 : isWord ? 2 : 6;
+      // Whoever types "price" means no test of it.
+      return isTest && far < 6 ? far + 3 : far;
     }
-    for (const index of all) if (paths[index]!.includes(wanted, start) && !take(index)) break;
-    if (words.length < 2) continue;
-    const matches = all.filter((index) => words.every((word) => paths[index]!.includes(word, folder.length)));
+    if (path.includes(wanted, start)) return 7;
+    if (words.length < 2 || !words.every((word) => path.includes(word, folder.length))) return undefined;
     // One of them is mostly from its name.
-    const named = matches.filter((index) => words.some((word) => names[index]!.includes(word)));
-    for (const index of [...named, ...matches]) if (!take(index)) break;
+    return words.some((word) => name.includes(word)) ? 8 : 9;
   }
-  return [...found];
+
+  const groups: WorkspaceTreeNode[][] = [];
+  for (const place of placesOf(files, folder)) {
+    const far = distance(place);
+    // Whoever names "cart" means what they wrote, whatever has been built of it.
+    if (far !== undefined) (groups[far + (place.isBuilt ? 10 : 0)] ??= []).push(place.file);
+  }
+  return groups.flatMap((group) => group.sort((a, b) => lastUse(a) - lastUse(b))).slice(0, MAX_CANDIDATES);
 }
 
 /** For whoever leaves letters out: "explist" is "ExpenseList.tsx". The names that have the fewest others stand first. */
@@ -121,41 +124,35 @@ export function filesWithLetters(files: readonly WorkspaceTreeNode[], query: str
     .slice(0, MAX_CANDIDATES);
 }
 
-interface Lookup {
-  readonly paths: readonly string[];
-  readonly names: readonly string[];
-  readonly written: Places;
-  readonly built: Places;
+interface Place {
+  readonly file: WorkspaceTreeNode;
+  /** Both in plain letters. */
+  readonly name: string;
+  readonly path: string;
+  readonly isBuilt: boolean;
+  readonly isTest: boolean;
 }
+const known = new WeakMap<readonly WorkspaceTreeNode[], readonly Place[]>();
 
-/** Places in the list. */
-interface Places {
-  readonly all: readonly number[];
-  /** The outermost files first. */
-  readonly nearest: readonly number[];
-}
-const lookups = new WeakMap<readonly WorkspaceTreeNode[], Lookup>();
+const TEST = /(?:^|[^a-z])(?:tests?|spec)(?:[^a-z]|$)/;
+const STYLE = /^(?:css|scss|less)$/;
 
-/** Made once for each list: it is asked for at every key. */
-function lookupOf(files: readonly WorkspaceTreeNode[], root: string): Lookup {
-  const known = lookups.get(files);
-  if (known) return known;
-  const paths = files.map(({ fullPath }) => plainLetters(fullPath));
-  const folders = paths.map((path) => path.slice(root.length).split(/[\\/]/).slice(0, -1));
-  const isBuilt = folders.map(isBuiltIn);
-  const placesOf = (all: readonly number[]): Places => ({
-    all,
-    nearest: all.toSorted((a, b) => folders[a]!.length - folders[b]!.length),
-  });
-  const words = (at: number) => files[at]!.name.split(/[._]/).length;
-  // "cart.go" before "cart_test.go": whoever types "car" mostly means no test of it.
-  const places = [...files.keys()].sort((a, b) => words(a) - words(b));
-  const lookup = {
-    paths,
-    names: files.map(({ name }) => plainLetters(name)),
-    written: placesOf(places.filter((at) => !isBuilt[at])),
-    built: placesOf(places.filter((at) => isBuilt[at])),
-  };
-  lookups.set(files, lookup);
-  return lookup;
+/** Code first, and of that what lies near: made once for each list, as it is asked for at every key. */
+function placesOf(files: readonly WorkspaceTreeNode[], root: string): readonly Place[] {
+  const before = known.get(files);
+  if (before) return before;
+  const places = files
+    .map((file) => {
+      const path = plainLetters(file.fullPath);
+      const inside = path.slice(root.length);
+      const folders = inside.split(/[\\/]/).slice(0, -1);
+      const isProgram = isCode(file.name) && !STYLE.test(detectLanguage(file.name));
+      const name = plainLetters(file.name);
+      const place = { file, name, path, isBuilt: isBuiltIn(folders), isTest: TEST.test(inside) };
+      return { place, order: [place.isTest, !isProgram, folders.length, name.length].map(Number) };
+    })
+    .sort(({ order: a }, { order: b }) => a.map((one, at) => one - b[at]!).find(Boolean) ?? 0)
+    .map(({ place }) => place);
+  known.set(files, places);
+  return places;
 }
