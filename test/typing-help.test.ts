@@ -753,7 +753,8 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
   const platform = await startPlatform();
   const generate = 'sorvik/generate';
   const suggest = (code: string, delay = 0) => platform.script(generate, { ...json({ code }), delay });
-  const ghost = (pane: string) => app.page.locator(`${pane} .ghost-text-decoration`).allTextContents();
+  const ghost = async (pane: string) =>
+    (await app.page.locator(`${pane} .ghost-text-decoration`).allTextContents()).join('');
   try {
     const guests = `[${Array(60).fill('{ "name": "Ada" }').join(',\n')}]`;
     const texts = { 'guests.json': guests, 'diary.md': '', '.gitignore': 'own.ts\n' };
@@ -771,8 +772,8 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await keyboard.type('const DB_PASSWORD = "hunter2";\nconst a = ');
     await expect.poll(() => platform.requests(generate).length).toBe(1);
     await keyboard.type('b + ');
-    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['items.map(read);']);
-    expect(await ghost('#editorArea')).toEqual([]);
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('items.map(read);');
+    expect(await ghost('#editorArea')).toEqual('');
     const [first] = platform.requests(generate);
     expect((first!.body as { prompt: string }).prompt).toContain('DB_PASSWORD = "[REDACTED]"');
     await app.page.waitForTimeout(1500);
@@ -785,7 +786,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await keyboard.type('\nconst c = ');
     await expect.poll(() => platform.requests(generate).length).toBe(asked + 1);
     await keyboard.press('Control+l');
-    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['late()']);
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('late()');
     expect(await app.page.evaluate(() => document.activeElement?.id)).toBe('aiPromptInput');
 
     await open('guests.json');
@@ -813,10 +814,10 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     expect(platform.requests(generate).length).toBe(asked + 1);
     suggest('friends');
     await keyboard.press('Control+Alt+.');
-    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['friends']);
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('friends');
     suggest('neighbours');
     await keyboard.press('Control+Alt+.');
-    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual(['neighbours']);
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('neighbours');
 
     // Whoever goes on to their notes has typed nothing there, and what another program writes nobody has.
     const before = platform.requests(generate).length;
