@@ -529,7 +529,15 @@ test('a closing tag goes back to where its element began, and a method in one li
     '',
   ];
   const written = {
-    'page.html': ['<!-- one -->', '<body>', '  <script>', '    one()', '  </script>', '</body>', ...tags],
+    'page.html': [
+      '<!-- one -->',
+      '<body>',
+      '  <script>',
+      '    one("<body>")',
+      '  </script>',
+      '</body>',
+      ...tags,
+    ],
     'logo.svg': tags,
     'shop.rb': ['class A', '  def b(c = 1) = c', '  def ==(d)', '    e', '  end', 'end', ''],
   };

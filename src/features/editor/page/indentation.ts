@@ -42,11 +42,13 @@ function closeElement(editor: CodeEditor): void {
   const written = model.getLineContent(line).slice(0, column - 1);
   const [, indent = '', name] = /^(\s*)<\/([\w:-]+)>$/.exec(written) ?? [];
   if (!name || !/^(?:ht|x)ml$/.test(model.getLanguageId())) return;
-  const tags = new RegExp(`<(/?)${name}(?![\\w:-])(?![^<>]*/>)`, 'gi');
+  // One that stands within a line may be a word of a script's.
+  const begins = new RegExp(`^\\s*<(/?)${name}(?![\\w:-])(?![^<>]*/>|.*</${name}\\b)`, 'i');
   let above = line;
   for (let open = 1; open > 0; ) {
     if (--above < 1) return;
-    for (const [, closes] of model.getLineContent(above).matchAll(tags)) open += closes ? 1 : -1;
+    const tag = begins.exec(model.getLineContent(above));
+    if (tag) open += tag[1] ? 1 : -1;
   }
   const text = /^\s*/.exec(model.getLineContent(above))![0];
   const range = { startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn: indent.length + 1 };
