@@ -164,7 +164,7 @@ it('keeps on its turn what the agent wants to change', async () => {
   const { page } = opened;
   await page.evaluate(async () => {
     await column.adoptFolder('/home/shop');
-    const { proposal, review, isLive } = column.begin('fix the parser');
+    const { proposals, review, isLive } = column.begin('fix the parser');
     isLive.value = false;
     const files = ['a.py', 'lib/b.py', 'a.py'].map((path) => ({
       path: `/home/shop/${path}`,
@@ -174,9 +174,9 @@ it('keeps on its turn what the agent wants to change', async () => {
       note: path === 'a.py' ? 'not named in your prompt' : '',
     }));
     review.value = async () => {
-      proposal.value = { ...proposal.peek()!, state: 'applied' };
+      proposals.value = [];
     };
-    proposal.value = { state: 'open', files, actions: [] };
+    proposals.value = [{ state: 'open', files, actions: [{ type: 'create_file', path: 'a.py' }] }];
     column.begin('and the next');
   });
   const card = page.getByRole('region', { name: '2 proposed file changes' });

@@ -228,7 +228,7 @@ describe('a turn', () => {
     await expect.poll(again).toContain('all three passed');
     await says('Applied 1 file change');
     await button('Undo').click();
-    await says('Undone: 1 file change');
+    await says('1 undone file change');
     await expect(app.page.getByText('+1').count()).resolves.toBe(1);
   });
 
@@ -763,6 +763,20 @@ describe('a turn', () => {
     await says('Changed 1 file · 1 file undone · no commands run');
   });
 
+  test('of several files one can be taken back, and taken again while the others stand', async () => {
+    const create = (path: string) => ({ type: 'create_file', path, content: 'new\n' });
+    platform.script(TURN, stream(final('Both are there.', create('one.js'), create('two.js'))));
+    await ask('create one.js and two.js');
+    await button('Undo one.js').click();
+    await says('1 undone file change');
+    await button('Review').click();
+    await says('Expanded 1/1');
+    await button('Apply').click();
+    await says('Changed 2 files · no commands run');
+    expect(read('one.js')).toBe('new\n');
+    await expect(app.page.getByText('1 undone file change').count()).resolves.toBe(0);
+  });
+
   test('knows its files under the names that somebody has given their folder since', async () => {
     const create = (name: string) => ({
       type: 'create_file',
@@ -805,9 +819,11 @@ describe('a turn', () => {
     await button('Undo').click();
     await says(/1 file undone/);
     await button('Dismiss').click();
-    await button('Review').first().click();
-    await button('Apply').click();
-    await expect.poll(() => read('other.js')).toBe('1\n2\n');
+    for (const text of ['1\ntwo\n', '1\n2\n']) {
+      await button('Review').first().click();
+      await button('Apply').click();
+      await expect.poll(() => read('other.js')).toBe(text);
+    }
   });
 
   test('says what of the reviewed changes could not be made', async () => {

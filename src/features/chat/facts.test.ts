@@ -9,7 +9,7 @@ import { shapeReply } from './reply.ts';
 function readDeeds(text: string): Deeds {
   const commands: CommandRun[] = [];
   const writes: Deeds['writes'][number][] = [];
-  let proposed: Deeds['proposed'] = { files: 0, state: 'applied' };
+  const others = { offered: 0, dismissed: 0 };
   for (const [step, told] of text.split('; ').entries()) {
     const at = step + 1;
     const [, verb, count] = /^(wrote|undone|offered|dismissed) (\d+)$/.exec(told) ?? [];
@@ -17,13 +17,13 @@ function readDeeds(text: string): Deeds {
     if (verb === 'wrote' || verb === 'undone') {
       const files = Array.from({ length: Number(count) }, (_, file) => `${verb} ${file}`);
       writes.push({ files, at, isUndone: verb === 'undone' });
-    } else if (verb) proposed = { files: Number(count), state: verb === 'offered' ? 'open' : 'dismissed' };
+    } else if (verb === 'offered' || verb === 'dismissed') others[verb] = Number(count);
     else if (command) {
       const end = code === 'no' ? 'declined' : code === 'stopped' ? 'did not finish' : Number(code);
       commands.push({ command, end, at });
     } else if (told !== 'nothing') throw new Error(`Not understood: ${told}`);
   }
-  return { commands, writes, proposed };
+  return { commands, writes, ...others };
 }
 
 const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')
@@ -54,7 +54,8 @@ test('a long command is known by its beginning', () => {
   const { text } = factsOf({
     commands: [{ command, end: 0, at: 1 }],
     writes: [],
-    proposed: { files: 0, state: 'applied' },
+    offered: 0,
+    dismissed: 0,
   });
   expect(text).toMatch(/^No direct edits · `node -e "x.{80,100}…` ran$/s);
 });

@@ -20,8 +20,9 @@ export interface Deeds {
   readonly commands: readonly CommandRun[];
   /** What was written, oldest first. */
   readonly writes: readonly Write[];
-  /** Files that it would like to change besides. */
-  readonly proposed: { readonly files: number; readonly state: 'open' | 'applied' | 'dismissed' };
+  /** How many files it would like to change besides, and would have. */
+  readonly offered: number;
+  readonly dismissed: number;
 }
 
 interface Write {
@@ -93,15 +94,15 @@ type Sign = 'nothing' | 'holds' | 'old' | 'failed' | 'done';
 
 /** `notes` tell what else the person has to know: what was left alone, and why. */
 export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
-  const { commands, writes, proposed } = deeds;
+  const { commands, writes, offered, dismissed } = deeds;
   const latest = latestRuns(commands);
   const runs = [...latest.filter(hasFailed), ...latest.filter((run) => !hasFailed(run))];
   /** What it has seen is not what is there now, or will be once the offered changes are written. */
   const isOld = (run: CommandRun) =>
     hasRun(run) &&
-    (isOffered(deeds) || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
-  const since = isOffered(deeds) ? 'without these changes' : 'before the last change';
-  const isIdle = !runs.length && !writes.length && !proposed.files && !notes.length;
+    (offered > 0 || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
+  const since = offered ? 'without these changes' : 'before the last change';
+  const isIdle = !runs.length && !writes.length && !offered && !dismissed && !notes.length;
   return {
     text: [
       ...filesTold(deeds),
@@ -112,10 +113,7 @@ export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
   };
 }
 
-const isOffered = ({ proposed }: Deeds): boolean => proposed.state === 'open' && proposed.files > 0;
-
-function filesTold(deeds: Deeds): string[] {
-  const { commands, writes, proposed } = deeds;
+function filesTold({ commands, writes, offered, dismissed }: Deeds): string[] {
   const standing = filesIn(writes.filter(({ isUndone }) => !isUndone));
   const undone = [...filesIn(writes)].filter((file) => !standing.has(file)).length;
   const told = (count: number, how: string) => (count ? [`${counted(count, 'file')} ${how}`] : []);
@@ -123,10 +121,10 @@ function filesTold(deeds: Deeds): string[] {
   const none = commands.some(hasRun) ? 'No direct edits' : 'No file changes';
   return [
     ...(standing.size ? [`Changed ${counted(standing.size, 'file')}`] : []),
-    ...(standing.size || undone || isOffered(deeds) ? [] : [none]),
-    ...told(isOffered(deeds) ? proposed.files : 0, 'to review'),
+    ...(standing.size || undone || offered ? [] : [none]),
+    ...told(offered, 'to review'),
     ...told(undone, 'undone'),
-    ...told(proposed.state === 'dismissed' ? proposed.files : 0, 'dismissed'),
+    ...told(dismissed, 'dismissed'),
   ];
 }
 

@@ -153,7 +153,7 @@ test('a window closes on a plan that is being made only when the person says so'
   await button('Stop Composer Agent').click();
 });
 
-test('what the person leaves out stays in the plan, until they discard it', async () => {
+test('what the person leaves out of a plan stays on its card', async () => {
   const edits = [
     { old_text: 'let sum = 0;', new_text: 'let sum = 1;' },
     { old_text: 'return sum;', new_text: 'return sum * 2;' },
@@ -166,12 +166,10 @@ test('what the person leaves out stays in the plan, until they discard it', asyn
   await says('1 proposed file change');
   expect(existsSync(join(project, 'a.js'))).toBe(false);
 
-  const load = () => app.desktopIDE.composerCheckpointLoad();
-  await expect.poll(async () => (await load()).doc?.actions).toMatchObject([{ path: 'a.js' }]);
   expect(await app.page.getByText('Composer review').count()).toBe(0);
-  await button('Dismiss').click();
-  await says('1 dismissed file change');
-  await expect.poll(load).toMatchObject({ ok: true, needsPrompt: false });
+  await expect
+    .poll(() => app.desktopIDE.composerCheckpointLoad())
+    .toMatchObject({ ok: true, needsPrompt: false });
 });
 
 test('a plan takes out nothing that is written while its review stands open', async () => {

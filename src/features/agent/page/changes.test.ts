@@ -47,7 +47,7 @@ test('without a folder nothing is written, into whichever one is picked', async 
   run.end('finished');
   await page.landChanges(run, [{ type: 'create_file', path: 'README.md', content: 'sly' }]);
   expect(readFileSync(join(folderPath, 'README.md'), 'utf8')).toBe('mine');
-  expect(run.turn.proposal.peek()?.files).toHaveLength(1);
+  expect(run.turn.proposals.peek()[0]?.files).toHaveLength(1);
 });
 
 test('what a full disk has kept out can be written once there is room', async () => {
@@ -118,12 +118,16 @@ test('what is decided about changes is what happens to the files', async () => {
     run.end('finished');
     await page.landChanges(run, changes);
 
-    const { batches, proposal, notes } = run.turn;
+    const { batches, proposals, notes } = run.turn;
     const placeOf = (path: string) => path.slice(folderPath.length + 1);
     const written = batches.peek().flatMap((batch) => batch.files);
     return {
       written: written.map(({ path }) => placeOf(path)).sort(),
-      offered: (proposal.peek()?.files ?? []).map(({ path }) => placeOf(path)).sort(),
+      offered: proposals
+        .peek()
+        .flatMap(({ files }) => files)
+        .map(({ path }) => placeOf(path))
+        .sort(),
       isTold: notes.peek().some((note) => `${note}`.includes('left alone')),
     };
   }

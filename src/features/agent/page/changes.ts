@@ -3,7 +3,13 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName, counted } from '../../../text.ts';
-import { type FileActionRecord, isBegun, type NotDone, writesWhole } from '../../changes/actions.ts';
+import {
+  type ChangedFile,
+  type FileActionRecord,
+  isBegun,
+  type NotDone,
+  writesWhole,
+} from '../../changes/actions.ts';
 import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
@@ -22,14 +28,7 @@ import {
 import { showChanges } from '../../changes/page/review-dialog.tsx';
 import { commandsIn, hasRun } from '../../chat/facts.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
-import {
-  addNotes,
-  type Note,
-  type Proposal,
-  type ProposedFile,
-  type Turn,
-  undoneIn,
-} from '../../chat/page/turn.ts';
+import { addNotes, type Note, openIn, type Proposal, putProposal, type Turn } from '../../chat/page/turn.ts';
 import { repository } from '../../git/page/state.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
@@ -205,7 +204,7 @@ export async function changesBefore(run: Run): Promise<BeforeCommand> {
       );
       const files = proposedIn(await filesOf(run.turn, open));
       if (!files.length || !run.isActive) return;
-      run.turn.proposal.value = { state: 'open', files, actions: open.map(({ action }) => action) };
+      putProposal(run.turn, { state: 'open', files, actions: open.map(({ action }) => action) });
     },
     decline() {
       for (const action of possible) run.errand.declined.add(asked.project.placeOf(action.path));
@@ -305,9 +304,15 @@ async function whyNoFolder(run: Run): Promise<string> {
 // ---- on the way to the review
 
 /**
- * The turn's own card, from which the changes can be reviewed for as long as it stands there. False where none of them can be made.
+ * The turn's own card, from which the changes can be reviewed for as long as it stands there. It takes the place of `old`, also where
+ * none of them can be made.
  */
-async function offerReview(turn: Turn, decisions: readonly Decision[], isLeft = false): Promise<boolean> {
+async function offerReview(
+  turn: Turn,
+  decisions: readonly Decision[],
+  state: Proposal['state'] = 'open',
+  old?: Proposal,
+): Promise<void> {
   const all = await filesOf(turn, decisions);
   const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
   const left = all.flatMap(({ path, name, changesNothing, problem }) => {
@@ -315,18 +320,16 @@ async function offerReview(turn: Turn, decisions: readonly Decision[], isLeft = 
     return problem && !isPossible ? leftOut(path, problem) : [];
   });
   addNotes(turn, ...left);
-  if (all.length && !isPossible) return false;
+  if (!decisions.length || (all.length && !isPossible)) return putProposal(turn, undefined, old);
   const actions = decisions.map(({ action }) => action);
-  turn.proposal.value = { state: 'open', files: proposedIn(all), actions, isLeft };
-  return true;
+  putProposal(turn, { state, files: proposedIn(all), actions }, old);
 }
 
-const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ProposedFile[] =>
+const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ChangedFile[] =>
   all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
 
 /** Lets the person choose what is written, of changes that the reply only talks of as well. */
-export async function reviewChanges(run: Run): Promise<void> {
-  const offer = undoneIn(run.turn) ?? run.turn.proposal.peek();
+export async function reviewChanges(run: Run, offer = run.turn.proposals.peek()[0]): Promise<void> {
   if (offer) await reviewOffer(run, offer);
   else await reviewWhatWasSaid(run);
 }
@@ -348,9 +351,8 @@ const writingFor = ({ gate, folder, turn }: Run) => ({
 });
 
 /** Takes what the person has chosen elsewhere of what a turn offers. */
-export async function takeChoice(run: Run, choice: Choice): Promise<void> {
-  const offer = run.turn.proposal.peek();
-  if (offer) await settle(run.turn, offer, await applyChoice(choice, writingFor(run)));
+export async function takeChoice(run: Run, offer: Proposal, choice: Choice): Promise<void> {
+  await settle(run.turn, offer, await applyChoice(choice, writingFor(run)));
 }
 
 /** After a review each reply goes on offering what was left of its changes. */
@@ -361,17 +363,17 @@ async function settle(turn: Turn, offer: Proposal, result: ReviewResult | undefi
     const notDone = result.notDone.filter(({ action }) => isOwn(action));
     noteProblems(owner, notDone);
     const unable = (await stillOpenIn(owner, notDone)).map(({ action }) => action);
-    const itsOffer = owner === turn ? offer : owner.proposal.peek()!;
+    const itsOffer = owner === turn ? offer : openIn(owner)!;
     // What is in doubt was in no review but its own.
     const unseen = changesIn(owner, itsOffer).filter(({ meta }) => owner !== turn && meta?.doubt);
-    await offerRest(owner, itsOffer, [...unseen, ...result.left.filter(isOwn), ...unable], true);
+    await offerRest(owner, itsOffer, [...unseen, ...result.left.filter(isOwn), ...unable], 'left');
   }
 }
 
 /** What was written before a command, or is replaced, earlier replies offer no more. */
 async function takeOut(turn: Turn, taken: readonly FileActionRecord[]): Promise<void> {
   for (const [owner, its] of byTurn(turn, taken)) {
-    const offer = owner.proposal.peek();
+    const offer = openIn(owner);
     if (owner === turn || !offer) continue;
     const rest = changesIn(owner, offer).filter((action) => !holds(its, action));
     await offerRest(owner, offer, rest);
@@ -381,15 +383,14 @@ async function takeOut(turn: Turn, taken: readonly FileActionRecord[]): Promise<
 /** A card goes on with what is left of its changes. */
 async function offerRest(
   turn: Turn,
-  { files, actions }: Proposal,
+  offer: Proposal,
   rest: readonly FileActionRecord[],
-  isLeft = false,
+  state?: Proposal['state'],
 ): Promise<void> {
   const whyOf = (action: FileActionRecord) =>
-    files.find(({ path }) => path === fullPathOf(action))?.note ?? '';
+    offer.files.find(({ path }) => path === fullPathOf(action))?.note ?? '';
   const decisions = rest.map((action): Decision => ({ action, outcome: 'offered', why: whyOf(action) }));
-  const isOpen = rest.length > 0 && (await offerReview(turn, decisions, isLeft));
-  if (!isOpen) turn.proposal.value = { state: 'applied', files, actions };
+  await offerReview(turn, decisions, state, offer);
 }
 
 /** For a turn that comes back with its chat: what its own prompt allows still decides. */
@@ -429,7 +430,7 @@ const STOP_ASKING = 'Stop asking';
 
 /** Asks the platform for the changes that a reply only talks of, and opens their review. False when none came. */
 async function reviewWhatWasSaid(run: Run): Promise<boolean> {
-  const { proposal, batches, offers } = run.turn;
+  const { batches, offers } = run.turn;
   const before = offers.peek();
   if (before.some(({ label }) => label === STOP_ASKING)) return false;
   const asking = new AbortController();
@@ -447,10 +448,10 @@ async function reviewWhatWasSaid(run: Run): Promise<boolean> {
     return false;
   }
   await offerChanges(run, actions);
-  const offer = proposal.peek();
-  if (offer?.state === 'open') await reviewOffer(run, offer);
+  const offer = openIn(run.turn);
+  if (offer) await reviewOffer(run, offer);
   else if (!batches.peek().length) showStatus(NO_ACTIONS, 8_000);
-  return offer !== null;
+  return offer !== undefined;
 }
 
 /** The reply may be all that was wanted, or only talk of changes: the person knows. */

@@ -69,7 +69,7 @@ export async function followUp(run: Run): Promise<void> {
 
 /** Files that are still empty have nothing to be looked at. */
 const writtenBy = ({ turn }: Run): readonly WrittenBatch[] =>
-  turn.batches.peek().filter(({ isBegun, isUndone }) => !isBegun && !isUndone);
+  turn.batches.peek().filter((batch) => !batch.isBegun);
 
 /** Whether a check has ended since the last change, well or not. */
 function wasChecked(run: Run): boolean {

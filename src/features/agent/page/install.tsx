@@ -31,7 +31,7 @@ import { send, sendNext } from './send.ts';
 export function installAgent(): void {
   listenToAgent();
   onTurnRead((turn) => {
-    if (turn.prompt) turn.review.value = () => reviewChanges(runOf(turn));
+    if (turn.prompt) turn.review.value = (proposal) => reviewChanges(runOf(turn), proposal);
   });
   keepUnsent(unsentIn);
   onSend((prompt) => send(prompt, { isWritten: true }));
@@ -40,7 +40,7 @@ export function installAgent(): void {
     stop(status);
   });
   onRunEnd((run, how) => {
-    run.turn.review.value = () => reviewChanges(run);
+    run.turn.review.value = (proposal) => reviewChanges(run, proposal);
     if (how !== 'finished') finish(offerWhatIsLeft(run));
     // After a failure the next prompt would fail as well, or go without what it builds on.
     if (how === 'finished') setTimeout(sendNext);

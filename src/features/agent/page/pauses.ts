@@ -6,6 +6,7 @@ import { Globe, SquareTerminal } from 'lucide-preact';
 import { h } from 'preact';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
+import { openIn, putProposal } from '../../chat/page/turn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { followerIn, shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
@@ -87,7 +88,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   const isAllowed = await askForCommand(run, shown, before);
   await isKept;
   if (!run.isActive) return;
-  run.turn.proposal.value = null;
+  putProposal(run.turn, undefined, openIn(run.turn));
   if (!isAllowed) {
     before.decline();
     return skip();

@@ -174,8 +174,8 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
 function recentFiles(turn: Turn): string[] {
   const changed: string[] = [];
   let named: string[] | undefined;
-  for (const { batches, proposal, reply } of turnsIn(bubblesBefore(turn)).slice(-MOST_SENT).toReversed()) {
-    const files = [...batches.peek(), proposal.peek()].flatMap((one) => one?.files ?? []);
+  for (const { batches, proposals, reply } of turnsIn(bubblesBefore(turn)).slice(-MOST_SENT).toReversed()) {
+    const files = [...batches.peek(), ...proposals.peek()].flatMap((one) => one.files);
     changed.push(...files.map(({ path }) => path).filter(isSentAlong));
     if (named) continue;
     // Looking for names takes long in a large project.

@@ -221,9 +221,11 @@ export class Run {
     return changedPathsOf(this.turn);
   }
 
-  /** Whether this very change was made already, before one of its commands. */
+  /** Whether this very change was made already, before one of its commands, and may have been taken back. */
   hasWritten(action: FileActionRecord): boolean {
-    return this.turn.batches.peek().some(({ actions }) => holds(actions, action));
+    const { batches, proposals } = this.turn;
+    const undone = proposals.peek().filter(({ state }) => state === 'undone');
+    return [...batches.peek(), ...undone].some(({ actions }) => holds(actions, action));
   }
 
   /** Its changes, each with the text that it was made from. */

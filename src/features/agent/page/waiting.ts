@@ -10,7 +10,7 @@ import { fullPathOf, underNewName } from '../../changes/page/given.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import type { Outcome } from '../../changes/page/review.tsx';
 import { bubblesBefore, turnsIn } from '../../chat/page/chats.ts';
-import { noteWritten, type Proposal, type Turn } from '../../chat/page/turn.ts';
+import { noteWritten, openIn, type Proposal, type Turn } from '../../chat/page/turn.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
@@ -27,12 +27,11 @@ export const changesIn = ({ id }: Turn, { actions }: Proposal): FileActionRecord
  */
 export const waitingBefore = (turn: Turn): FileActionRecord[] =>
   turnsBefore(turn).flatMap((earlier) => {
-    const offer = earlier.proposal.peek();
-    return offer && isWaiting(offer) ? changesIn(earlier, offer).filter(({ meta }) => !meta?.doubt) : [];
+    const offer = openIn(earlier);
+    return offer && isHere(offer) ? changesIn(earlier, offer).filter(({ meta }) => !meta?.doubt) : [];
   });
 
-const isWaiting = ({ state, isLeft, files }: Proposal): boolean =>
-  state === 'open' && !isLeft && files.every(({ path }) => isWithin(folder.peek(), path));
+const isHere = ({ files }: Proposal): boolean => files.every(({ path }) => isWithin(folder.peek(), path));
 
 /** Changes by the turn that they belong to: one of those before this one, else this one itself. */
 export function byTurn(turn: Turn, all: readonly FileActionRecord[]): Map<Turn, FileActionRecord[]> {

@@ -15,13 +15,15 @@ import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { latestTurn } from './chats.ts';
 import { isAsking } from './question.tsx';
-import { dismiss, type Turn, undoneIn } from './turn.ts';
+import { dismiss, isOffered, type Proposal, type Turn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
     <>
       <AppliedCard turn={turn} />
-      <ProposalCard turn={turn} />
+      {turn.proposals.value.map((proposal) => (
+        <ProposalCard key={proposal.state} turn={turn} proposal={proposal} />
+      ))}
     </>
   );
 }
@@ -29,13 +31,9 @@ export function ChangesCards({ turn }: { turn: Turn }) {
 function AppliedCard({ turn }: { turn: Turn }) {
   const [atWork, setAtWork] = useState(false);
   const batches = turn.batches.value;
-  const standing = batches.filter(({ isUndone }) => !isUndone);
-  const told = standing.length ? standing : batches;
-  const files = useMemo(() => byFile(told.flatMap((batch) => batch.files)), [batches]);
+  const files = useMemo(() => byFile(batches.flatMap((batch) => batch.files)), [batches]);
   if (!batches.length) return null;
-  const isBegun = told.every((batch) => batch.isBegun);
-  const changes = isBegun ? 'begun, empty' : count(files.length);
-  const what = standing.length ? (isBegun ? 'Begun, empty' : `Applied ${changes}`) : `Undone: ${changes}`;
+  const what = batches.every((batch) => batch.isBegun) ? 'Begun, empty' : `Applied ${count(files.length)}`;
   const undo = async (path?: string) => {
     setAtWork(true);
     await undoTurn(turn, path).catch(showFailure);
@@ -43,7 +41,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
   };
   const isUndoable = canUndoTurn(turn);
   return (
-    <section class="changes-card" data-state={standing.length ? 'applied' : 'undone'} aria-label={what}>
+    <section class="changes-card" data-state="applied" aria-label={what}>
       <header>
         <FileCheck2 size={16} />
         <h3>{what}</h3>
@@ -53,63 +51,66 @@ function AppliedCard({ turn }: { turn: Turn }) {
             Undo
           </button>
         )}
-        {undoneIn(turn) && turn.review.value && <ReviewButton turn={turn} />}
       </header>
       <Files
         files={files}
-        onOpen={({ path, line = 1 }) => void revealLine(path, line).catch(showFailure)}
+        onOpen={openFile}
         onUndo={isUndoable && files.length > 1 && !atWork ? ({ path }) => void undo(path) : undefined}
       />
     </section>
   );
 }
 
-export const canUndoTurn = ({ batches }: Turn): boolean =>
-  batches.value.some(({ id, isUndone }) => !isUndone && canUndo(id));
+export const canUndoTurn = ({ batches }: Turn): boolean => batches.value.some(({ id }) => canUndo(id));
 
 /**
  * Takes back all that was written for the turn, or for one of its files, the newest first; what could not be restored can be
  * tried again.
  */
 export async function undoTurn(turn: Turn, path?: string): Promise<void> {
-  for (const { id, isUndone, files } of turn.batches.peek().toReversed()) {
-    if (isUndone || !canUndo(id) || (path && !files.some((file) => file.path === path))) continue;
+  for (const { id, files } of turn.batches.peek().toReversed()) {
+    if (!canUndo(id) || (path && !files.some((file) => file.path === path))) continue;
     if ((await undoApply(id, path)).refused.length) return;
   }
 }
 
-const reviewOf = (turn: Turn) => void turn.review.peek()?.().catch(showFailure);
+const openFile = ({ path, line = 1 }: ChangedFile) => void revealLine(path, line).catch(showFailure);
 
-const ReviewButton = ({ turn }: { turn: Turn }) => (
-  <button type="button" class="quiet" onClick={() => reviewOf(turn)}>
-    Review
-  </button>
-);
+const TITLES = { open: 'proposed', left: 'proposed', dismissed: 'dismissed', undone: 'undone' };
 
-function ProposalCard({ turn }: { turn: Turn }) {
-  const proposal = turn.proposal.value;
-  // What was applied stands on the other card, and a command's question tells of what the agent has ready so far.
-  if (!proposal || proposal.state === 'applied' || turn.isLive.value) return null;
-  const isOpen = proposal.state === 'open';
+/** What stands in no file, with the way there. */
+function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
+  const { state, actions } = proposal;
+  const isOpen = isOffered(proposal);
+  // A command's question tells of what the agent has ready so far.
+  if (isOpen && turn.isLive.value) return null;
   const files = byFile(proposal.files);
   const notes = new Set(files.map(({ note }) => note));
   /** What holds for all of them stands there once. */
   const note = files.length > 1 && notes.size === 1 && files[0]!.note;
-  const what = count(files.length, isOpen ? 'proposed' : 'dismissed');
-  const review = () => reviewOf(turn);
+  const what = count(files.length, TITLES[state]);
+  const review =
+    turn.review.value && actions.length > 0 && (() => void turn.review.peek()!(proposal).catch(showFailure));
   const putAside = () => {
     dismiss(turn);
     showStatus('Proposed changes dismissed');
   };
   return (
-    <section class="changes-card" data-state={proposal.state} aria-label={what}>
+    <section class="changes-card" data-state={state} aria-label={what}>
       <header>
         <FileDiff size={16} />
         <h3>{what}</h3>
-        {!isOpen && <ReviewButton turn={turn} />}
+        {!isOpen && review && (
+          <button type="button" class="quiet" onClick={review}>
+            Review
+          </button>
+        )}
       </header>
       {note && <em>{note}</em>}
-      <Files files={note ? files.map((file) => ({ ...file, note: '' })) : files} onOpen={review} />
+      <Files
+        files={note ? files.map((file) => ({ ...file, note: '' })) : files}
+        onOpen={review || openFile}
+      />
       {isOpen && (
         <footer>
           <button type="button" class="quiet" onClick={putAside}>
@@ -119,7 +120,7 @@ function ProposalCard({ turn }: { turn: Turn }) {
             type="button"
             class={isAsking.value || latestTurn.value !== turn ? '' : 'primary'}
             disabled={aiReviewApplyInFlight.value}
-            onClick={review}
+            onClick={review || undefined}
           >
             Review &amp; Apply
           </button>

@@ -8,7 +8,7 @@ import { followAltKey } from './file-link.tsx';
 import { followHistory } from './history.ts';
 import { installKeeping } from './keeping.ts';
 import { NOT_FINISHED, onTurnRead } from './kept-transcript.ts';
-import { followNames, noteMissing, noteUndone, type Turn } from './turn.ts';
+import { followNames, noteMissing, noteUndone, openIn, type Turn } from './turn.ts';
 
 export function installChat(): void {
   followAltKey();
@@ -16,7 +16,7 @@ export function installChat(): void {
   followHistory();
   onTurnRead((turn) => {
     followNames(turn, placeNow);
-    const isOpen = turn.failure.peek() === NOT_FINISHED || turn.proposal.peek()?.state === 'open';
+    const isOpen = turn.failure.peek() === NOT_FINISHED || openIn(turn);
     if (isOpen && turn.id) void changesOfTurn(turn.id).then((earlier) => noteMissing(turn, earlier));
   });
   installKeeping();

@@ -347,13 +347,13 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   page.addTurn(run.prompt, run.turn);
   run.changes = [{ type: 'write_full_file', path: 'a.txt', content: 'new\n' }];
   run.end('failed');
-  await expect.poll(() => run.turn.proposal.peek()?.state).toBe('open');
+  await expect.poll(() => run.turn.proposals.peek()[0]?.state).toBe('open');
   await keep();
   await startAgain('shop');
   const turn = page.latestTurn.peek()!;
   expect(turn.facts.peek()?.text).toBe('1 file to review · no commands run');
   await turn.review.peek()!();
-  expect(turn.proposal.peek()?.state).toBe('applied');
+  expect(turn.proposals.peek()).toEqual([]);
   expect(turn.facts.peek()?.text).toBe('Changed 1 file · no commands run');
   await keep();
   await startAgain('shop');

@@ -13,14 +13,23 @@ import { collectLiveTalkLines } from '../activity.ts';
 import { commandsIn } from '../facts.ts';
 import { printedBy, type StatusLogEntry } from '../status-log.ts';
 import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
-import { type Asked, type Note, type Proposal, type Turn, type TurnPicture, toldTurn } from './turn.ts';
+import {
+  type Asked,
+  type Note,
+  type Proposal,
+  putProposal,
+  type Turn,
+  type TurnPicture,
+  toldTurn,
+  type WrittenBatch,
+} from './turn.ts';
 
 /** What is kept of a turn beside its words. */
 interface KeptTurn extends Omit<Asked, 'mode'> {
   readonly mode: Turn['mode'] | null;
   /** What was written stands in its files; here it is enough to name them, for Undo. */
-  readonly batches: ReturnType<Turn['batches']['peek']>;
-  readonly proposal: Proposal | null;
+  readonly batches: readonly WrittenBatch[];
+  readonly proposals: readonly Proposal[];
   /** How its commands ended, and all that stands below a line. */
   readonly commands: ReturnType<Turn['log']['peek']>;
   readonly notes: readonly Note[];
@@ -81,8 +90,7 @@ const ifKilled = (log: readonly StatusLogEntry[]): StatusLogEntry[] =>
   );
 
 function keptTurn(turn: Turn): KeptTurn {
-  const { id, prompt, mode = null, mayChangeFiles, subject, log, batches, proposal, notes, failure } = turn;
-  const offer = proposal.value;
+  const { id, prompt, mode = null, mayChangeFiles, subject, log, batches, proposals, notes, failure } = turn;
   const isOpen = turn.isLive.value || failure.value === NOT_FINISHED;
   return {
     id,
@@ -93,7 +101,7 @@ function keptTurn(turn: Turn): KeptTurn {
     subject,
     isHearsay: turn.isHearsay,
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
-    proposal: offer && { ...offer, actions: offer.state === 'applied' ? [] : offer.actions },
+    proposals: proposals.value,
     commands: ifKilled(log.value)
       .filter((row) => row.details || commandsIn([row]).length > 0)
       .map((row) => ({ ...row, output: printedBy(row) })),
@@ -196,7 +204,8 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply, lines);
-  const { prompt, mode, mayChangeFiles, subject, batches, proposal, commands, notes, failure, isOpen } = kept;
+  const { prompt, mode, mayChangeFiles, subject, batches, proposals, commands, notes, failure, isOpen } =
+    kept;
   const { id, foreign, isHearsay } = kept;
   knowForeign(prompt, foreign);
   const asked = { id, prompt, foreign, mayChangeFiles, subject, isHearsay, ...(mode && { mode }) };
@@ -206,13 +215,24 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   turn.log.value = commands;
   turn.notes.value = notes;
   turn.failure.value = isOpen ? NOT_FINISHED : failure;
-  if (proposal) turn.proposal.value = { ...proposal, actions: readKeptActions(proposal.actions) };
+  for (const one of proposals) putProposal(turn, { ...one, actions: readKeptActions(one.actions) });
   return turn;
+}
+
+/** Earlier versions kept one proposal, without its changes once it was applied, and what was taken back among what was written. */
+interface Earlier extends Omit<KeptTurn, 'batches' | 'proposals'> {
+  readonly batches: readonly (WrittenBatch & { readonly isUndone?: boolean })[];
+  readonly proposal?: Proposal | null;
+  readonly proposals?: readonly Proposal[];
 }
 
 function readKept(json: string): KeptTurn | undefined {
   const kept = parseJson(json);
   const isWhole =
     isJsonObject(kept) && [kept.batches, kept.commands, kept.notes].every((list) => Array.isArray(list));
-  return isWhole ? (kept as unknown as KeptTurn) : undefined;
+  if (!isWhole) return undefined;
+  const { batches, proposal, ...turn } = kept as unknown as Earlier;
+  const undone = batches.flatMap((batch) => (batch.isUndone ? { ...batch, state: 'undone' as const } : []));
+  const earlier = proposal?.actions.length ? [...undone, proposal] : undone;
+  return { ...turn, proposals: turn.proposals ?? earlier, batches: batches.filter((one) => !one.isUndone) };
 }

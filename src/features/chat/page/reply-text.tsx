@@ -153,7 +153,7 @@ function FileChangeView({ change, place }: Placed & { change: FileChange }) {
   const { action, path, added, removed } = change;
   const turn = useContext(Shown);
   // The turn's own cards tell it, and what became of it.
-  if (turn && (turn.batches.value.length || turn.proposal.value)) return null;
+  if (turn && (turn.batches.value.length || turn.proposals.value.length)) return null;
   const Icon = CHANGE_ICONS[action];
   return (
     <div {...place} class="file-change" data-action={action}>

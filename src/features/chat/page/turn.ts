@@ -12,6 +12,7 @@ import {
 } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
 import type { ChangesOfTurn } from '../../changes/page/apply.ts';
+import { fullPathOf, underNewName } from '../../changes/page/given.ts';
 import type { Foreign } from '../../composer/foreign.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
@@ -28,10 +29,10 @@ export interface Turn extends Asked {
   readonly announced: Signal<string>;
   /** What the agent and the page did for it, oldest first. */
   readonly log: Signal<readonly StatusLogEntry[]>;
-  /** What was written in its name, oldest first. */
+  /** What was written in its name and stands, oldest first. */
   readonly batches: Signal<readonly WrittenBatch[]>;
-  /** What waits for the person's review, or did. */
-  readonly proposal: Signal<Proposal | null>;
+  /** All other changes that it has made: of each state one at most. */
+  readonly proposals: Signal<readonly Proposal[]>;
   /** What its tools have answered with beside words. */
   readonly pictures: Signal<readonly TurnPicture[]>;
   /** What else became of its changes: what was left alone, and why. */
@@ -42,7 +43,7 @@ export interface Turn extends Asked {
    * Lets the person choose what is written of its changes, and asks the agent first for those that its reply only talks of.
    * Null where there is nobody to ask.
    */
-  readonly review: Signal<(() => Promise<unknown>) | null>;
+  readonly review: Signal<((proposal?: Proposal) => Promise<unknown>) | null>;
   /** Why it ended without an answer; empty when it did not. */
   readonly failure: Signal<string>;
   /** The agent is at work on it, or its changes are on their way to the disk or to the review. */
@@ -102,22 +103,20 @@ export interface WrittenBatch {
   readonly files: readonly ChangedFile[];
   /** In ms since the epoch. */
   readonly at: number;
-  readonly isUndone: boolean;
   /** Absolute paths that somebody wanted to take back, and that have changed since. */
   readonly stays?: readonly string[];
 }
 
+/** Changes that stand in no file, and can be reviewed. */
 export interface Proposal {
-  readonly state: 'open' | 'applied' | 'dismissed';
-  readonly files: readonly ProposedFile[];
+  /** They wait for the person, or are `left` from a review in which others were taken; or were dismissed, or written and taken back. */
+  readonly state: 'open' | 'left' | 'dismissed' | 'undone';
+  /** With what the person should know before applying them. */
+  readonly files: readonly ChangedFile[];
+  /** None where only an earlier version knew them. */
   readonly actions: readonly FileActionRecord[];
-  /** The person has looked at them, and taken others. */
-  readonly isLeft?: boolean;
-}
-
-export interface ProposedFile extends ChangedFile {
-  /** What the person should know before applying it; empty for nothing. */
-  readonly note: string;
+  /** When they had been written, in ms since the epoch. */
+  readonly at?: number;
 }
 
 /** Something that the reply offers to do, as a button below it. */
@@ -147,35 +146,39 @@ export function toldTurn(reply: string, lines: readonly string[] = [], asked: As
 
 const NOT_ASKED: Asked = { prompt: '', mayChangeFiles: false };
 
-type Done = Pick<Turn, 'log' | 'batches' | 'proposal' | 'notes'>;
+type Done = Pick<Turn, 'log' | 'batches' | 'proposals' | 'notes'>;
 
 const factsIn = (turn: Done): Facts => factsOf(deedsOf(turn), notesOf(turn));
 
 /** What it has really done so far. */
-function deedsOf({ log, batches, proposal }: Omit<Done, 'notes'>): Deeds {
-  const { files = [], state = 'applied' } = proposal.value ?? {};
+function deedsOf({ log, batches, proposals }: Omit<Done, 'notes'>): Deeds {
+  const countIn = (isMeant: (proposal: Proposal) => boolean) =>
+    new Set(proposals.value.filter(isMeant).flatMap(({ files }) => pathsOf(files))).size;
   return {
     commands: commandsIn(log.value),
-    writes: batches.value.map(({ files, at, isUndone }) => ({
-      files: files.map(({ path }) => path),
-      at,
-      isUndone,
-    })),
-    proposed: { files: new Set(files.map(({ path }) => path)).size, state },
+    writes: [
+      ...batches.value.map(({ files, at }) => ({ files: pathsOf(files), at, isUndone: false })),
+      ...proposals.value.flatMap(({ state, files, at = 0 }) =>
+        state === 'undone' ? { files: pathsOf(files), at, isUndone: true } : [],
+      ),
+    ],
+    offered: countIn(isOffered),
+    dismissed: countIn(({ state }) => state === 'dismissed'),
   };
 }
 
+const pathsOf = (files: readonly ChangedFile[]): string[] => files.map(({ path }) => path);
+
 /** What else there is to tell, each thing once. */
-function notesOf({ batches, notes }: Done): string[] {
-  const told = notes.value.flatMap((note) =>
-    typeof note === 'string' ? note : toldOfLeftOut(note, batches.value),
-  );
+function notesOf(turn: Done): string[] {
+  const { batches, notes } = turn;
+  const told = notes.value.flatMap((note) => (typeof note === 'string' ? note : toldOfLeftOut(note, turn)));
   const filesOf = (isBegun: boolean) =>
-    batches.value.flatMap((batch) => (batch.isUndone || batch.isBegun !== isBegun ? [] : batch.files));
+    batches.value.flatMap((batch) => (batch.isBegun === isBegun ? batch.files : []));
   const filled = new Set(filesOf(false).map(({ path }) => path));
   const empty = filesOf(true).filter(({ path }) => !filled.has(path));
   const stays = batches.value.flatMap((batch) =>
-    batch.isUndone ? [] : batch.files.filter(({ path }) => batch.stays?.includes(path)),
+    batch.files.filter(({ path }) => batch.stays?.includes(path)),
   );
   return [
     ...new Set([
@@ -187,9 +190,11 @@ function notesOf({ batches, notes }: Done): string[] {
 }
 
 /** Nothing once the file was written after all, or what was written of it is taken back. */
-function toldOfLeftOut({ path, name, why, at }: LeftOut, batches: readonly WrittenBatch[]): string[] {
-  const written = batches.filter(({ files }) => files.some((file) => file.path === path));
-  if (written.some((batch) => batch.isUndone || batch.at > at)) return [];
+function toldOfLeftOut({ path, name, why, at }: LeftOut, { batches, proposals }: Done): string[] {
+  const isAbout = ({ files }: Pick<Proposal, 'files'>) => files.some((file) => file.path === path);
+  const written = batches.value.filter(isAbout);
+  const isUndone = proposals.value.some((one) => one.state === 'undone' && isAbout(one));
+  if (isUndone || written.some((batch) => batch.at > at)) return [];
   return [`${written.length ? 'a part of ' : ''}${name} not changed: ${why}`];
 }
 
@@ -198,11 +203,11 @@ const emptyRecord = () => ({
   announced: signal(''),
   log: signal<readonly StatusLogEntry[]>([]),
   batches: signal<readonly WrittenBatch[]>([]),
-  proposal: signal<Proposal | null>(null),
+  proposals: signal<readonly Proposal[]>([]),
   offers: signal<readonly Offer[]>([]),
   notes: signal<readonly Note[]>([]),
   pictures: signal<readonly TurnPicture[]>([]),
-  review: signal<(() => Promise<unknown>) | null>(null),
+  review: signal<((proposal?: Proposal) => Promise<unknown>) | null>(null),
   failure: signal(''),
 });
 
@@ -239,12 +244,8 @@ export function noteWritten(
   { batch: id, applied, changedFiles: files }: AiApplyResult,
 ): void {
   if (!applied) return;
-  const at = Date.now();
-  const batch = { id, actions, files, isBegun: actions.every(isBegun), at, isUndone: false };
-  // What was taken back and is wanted after all is told once.
-  const isAgain = (earlier: WrittenBatch) =>
-    earlier.isUndone && earlier.files.some((one) => files.some(({ path }) => path === one.path));
-  turn.batches.value = [...turn.batches.peek().filter((earlier) => !isAgain(earlier)), batch];
+  const batch = { id, actions, files, isBegun: actions.every(isBegun), at: Date.now() };
+  turn.batches.value = [...turn.batches.peek(), batch];
 }
 
 /** Enters what it could not note itself: what a command has done, or what was written before a kill. */
@@ -252,7 +253,7 @@ export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]
   const known = new Set(batches.peek().map(({ id }) => id));
   const missing = earlier.filter(({ id }) => !known.has(id));
   if (!missing.length) return;
-  const found = missing.map((batch) => ({ ...batch, actions: [], isBegun: false, isUndone: false }));
+  const found = missing.map((batch) => ({ ...batch, actions: [], isBegun: false }));
   batches.value = [...batches.peek(), ...found].sort((a, b) => a.at - b.at);
 }
 
@@ -261,15 +262,17 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
   const standing = [...kept, ...refused.map(({ path }) => path)];
   const stands = ({ path }: ChangedFile) =>
     (only !== undefined && path !== only) || standing.some((each) => isWithin(path, each));
-  turn.batches.value = turn.batches.peek().flatMap((batch) => {
-    if (batch.id !== id || batch.isUndone) return batch;
-    const left = batch.files.filter(stands);
-    const gone = batch.files.filter((file) => !stands(file));
-    return [
-      ...(left.length ? [{ ...batch, files: left, stays: kept }] : []),
-      ...(gone.length ? [{ ...batch, files: gone, isUndone: true }] : []),
-    ];
+  const batch = turn.batches.peek().find((one) => one.id === id);
+  if (!batch) return;
+  const [left, gone] = [batch.files.filter(stands), batch.files.filter((file) => !stands(file))];
+  turn.batches.value = turn.batches.peek().flatMap((one) => {
+    if (one !== batch) return one;
+    return left.length ? { ...batch, files: left, stays: kept } : [];
   });
+  const isStanding = (action: FileActionRecord) =>
+    left.some(({ path }) => path === fullPathOf(underNewName(action)));
+  const actions = batch.actions.filter((action) => !isStanding(action));
+  if (gone.length) putProposal(turn, { state: 'undone', files: gone, actions, at: batch.at });
 }
 
 /** What was written goes on under the names that the person has given its files, or the folders around them. */
@@ -286,32 +289,33 @@ export function followNames({ batches }: Turn, placeOf: (path: string, at: numbe
   if (batches.peek().length) batches.value = batches.peek().map(followed);
 }
 
-/** The person does not want what waits; they can still look at it. */
-export function dismiss({ proposal }: Turn): void {
-  const offer = proposal.peek();
-  if (offer?.state === 'open') proposal.value = { ...offer, state: 'dismissed' };
+/** Adds changes to those of their state, where an open proposal takes the place of the one before. `old` is over. */
+export function putProposal({ proposals }: Turn, next: Proposal | undefined, old?: Proposal): void {
+  const others = proposals.peek().filter((one) => one !== old);
+  const same = others.find(({ state }) => state === next?.state);
+  const { files = [], actions = [] } = next?.state === 'open' ? {} : (same ?? {});
+  proposals.value = [
+    ...others.filter((one) => one !== same),
+    // The last one that was written is the first to be taken back.
+    ...(next ? [{ ...next, files: [...next.files, ...files], actions: [...next.actions, ...actions] }] : []),
+  ];
 }
 
-/** What was written and taken back, where nothing of it stands and nothing else waits: the person may want it after all. */
-export function undoneIn({ batches, proposal }: Turn): Proposal | undefined {
-  const written = batches.value.flatMap((batch) => batch.actions);
-  const other = proposal.value;
-  if (!written.length || other?.state === 'open' || !batches.value.every(({ isUndone }) => isUndone))
-    return undefined;
-  const undone = batches.value.flatMap((batch) => batch.files.map((file) => ({ ...file, note: '' })));
-  const { files, actions } = other?.state === 'dismissed' ? other : { files: [], actions: [] };
-  return {
-    state: 'dismissed',
-    files: [...undone, ...files],
-    actions: [...new Set([...written, ...actions])],
-  };
+/** What waits for the person, as far as they have not looked at it. */
+export const openIn = ({ proposals }: Turn): Proposal | undefined =>
+  proposals.value.find(({ state }) => state === 'open');
+
+export const isOffered = ({ state }: Proposal): boolean => state === 'open' || state === 'left';
+
+/** The person does not want what waits; they can still look at it. */
+export function dismiss(turn: Turn): void {
+  for (const old of turn.proposals.peek().filter(isOffered))
+    putProposal(turn, { ...old, state: 'dismissed' }, old);
 }
 
 /** What was written for it and still stands, by absolute path. */
 export const changedPathsOf = (turn: Turn): string[] => [
-  ...new Set(
-    turn.batches.peek().flatMap(({ files, isUndone }) => (isUndone ? [] : files.map(({ path }) => path))),
-  ),
+  ...new Set(turn.batches.peek().flatMap(({ files }) => pathsOf(files))),
 ];
 
 /** How long the view lets a turn be quiet before it draws what is new, in ms. */
@@ -321,7 +325,7 @@ const QUIET = 110;
 export function followTurn(turn: Turn, changed: () => void): () => void {
   const draw = afterQuiet(QUIET, changed);
   const stop = effect(() => {
-    for (const part of [turn.raw, turn.announced, turn.log, turn.batches, turn.proposal]) part.value;
+    for (const part of [turn.raw, turn.announced, turn.log, turn.batches, turn.proposals]) part.value;
     if (turn.isLive.value) draw.soon();
     else draw.now();
   });

@@ -7,16 +7,17 @@ import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
 import { Review } from '../../changes/page/review-dialog.tsx';
+import { openIn } from '../../chat/page/turn.ts';
 import { attempt } from '../../workbench/page/commands.ts';
 import { applyPlan, discardPlan, openPlan } from './plan.ts';
 
 export function ComposerReview() {
   const plan = openPlan.value;
-  const offer = plan?.proposal.value;
+  const offer = plan ? openIn(plan) : undefined;
   const isBusy = aiReviewApplyInFlight.value;
   const [found, setFound] = useState<{ offer: object; changes: readonly PreviewedChange[] }>();
   useEffect(() => {
-    if (!offer || isBusy) return;
+    if (!plan || !offer || isBusy) return;
     const preview = newest(() => buildAiActionsPreview(expandActionsToHunks(changesIn(plan, offer))));
     const look = async () => {
       const changes = await preview();
@@ -25,7 +26,7 @@ export function ComposerReview() {
     void look();
     return desktopIDE.onFilesChanged(look);
   }, [offer, isBusy]);
-  if (!offer || found?.offer !== offer) return null;
+  if (!plan || !offer || found?.offer !== offer) return null;
   return (
     <Review
       key={found.offer}

@@ -13,7 +13,7 @@ import { choiceOf } from '../../changes/page/review.tsx';
 import type { AiDiffDecision } from '../../changes/page/review-dialog.tsx';
 import { readNow } from '../../changes/page/safe-change.ts';
 import { activeChat, addTurn, chatOf } from '../../chat/page/chats.ts';
-import { dismiss, startTurn, type Turn } from '../../chat/page/turn.ts';
+import { dismiss, openIn, type Proposal, startTurn, type Turn } from '../../chat/page/turn.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -26,10 +26,8 @@ const current = signal<Turn | null>(null);
 export const openPlan: ReadonlySignal<Turn | null> = current;
 
 const shown = signal(false);
-/** Whether the review stands in the editors' place. What was left out there waits on the card alone. */
-export const isReviewShown = computed(
-  () => shown.value && !!current.value && !current.value.proposal.value?.isLeft,
-);
+/** Whether the review stands in the editors' place. What is left out there waits on the card alone. */
+export const isReviewShown = computed(() => shown.value && current.value !== null);
 export const hideReview = (): void => void (shown.value = false);
 
 /** A bundle of the folder's files that the platform has already. */
@@ -50,8 +48,9 @@ export function followPlan(): void {
   effect(() => {
     const plan = current.value;
     if (!plan) return;
-    if (plan.proposal.value?.state === 'open') {
-      isKept = untracked(() => keepPlan(plan));
+    const offer = openIn(plan);
+    if (offer) {
+      isKept = untracked(() => keepPlan(plan, offer));
     } else {
       current.value = null;
       forgetPlan();
@@ -81,8 +80,8 @@ export async function takePlan(
 ): Promise<boolean> {
   const { turn } = run;
   await offerChanges(run, actions);
-  if (turn.proposal.peek()?.state !== 'open') return false;
-  turn.review.value = () => reviewChanges(run);
+  if (!openIn(turn)) return false;
+  turn.review.value = (proposal) => reviewChanges(run, proposal);
   current.value = turn;
   shown.value = !isWaiting;
   await isKept;
@@ -100,8 +99,7 @@ async function stepsOf(hunks: readonly FileActionRecord[]): Promise<(string | nu
 }
 
 /** Notes with the host what is to be done, and what each file will hold when it is. */
-async function keepPlan(turn: Turn): Promise<void> {
-  const { actions } = turn.proposal.peek()!;
+async function keepPlan(turn: Turn, { actions }: Proposal): Promise<void> {
   const steps = await stepsOf(expandActionsToHunks(actions));
   // Discarded meanwhile, or its folder was left.
   if (current.peek() !== turn) return;
@@ -137,7 +135,8 @@ export async function applyPlan(
   changes: readonly PreviewedChange[],
 ): Promise<void> {
   const plan = current.peek();
-  if (plan) await takeChoice(runOf(plan), choiceOf(changes, decision));
+  const offer = plan && openIn(plan);
+  if (offer) await takeChoice(runOf(plan), offer, choiceOf(changes, decision));
 }
 
 export const forgetPlan = (): void => void desktopIDE.composerCheckpointClear().catch(() => {});

@@ -8,7 +8,7 @@ import { type FileActionRecord, isAiFileMutationAction, readKeptActions } from '
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
-import { addNotes, dismiss, type Turn } from '../../chat/page/turn.ts';
+import { addNotes, dismiss, openIn, type Turn } from '../../chat/page/turn.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
 import { openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
@@ -61,9 +61,7 @@ const countFiles = (actions: readonly FileActionRecord[]): number =>
 
 /** The turn of the plan, if its chat is on show. */
 const turnOf = (message: string): Turn | undefined =>
-  turnsIn(activeChat.peek().bubbles.peek()).findLast(
-    ({ prompt, proposal }) => prompt === message && proposal.peek()?.state === 'open',
-  );
+  turnsIn(activeChat.peek().bubbles.peek()).findLast((turn) => turn.prompt === message && openIn(turn));
 
 /** Undefined when the person does not want to decide now: the plan then waits on its card. */
 const askToResume = (message: string): Promise<'resume' | 'discard' | undefined> =>
