@@ -16,7 +16,7 @@ const REASONS = {
   secrets: 'may hold secrets: it is never sent to the AI',
   'not own': 'belongs to a package or to Git: it is never sent to the AI',
   unasked: 'stays here: besides code, only what you name or have in front of you is sent to the AI',
-  'no text': 'is no text: the AI sees a picture once you attach it to the prompt',
+  'no text': 'is no text: the AI sees texts alone, and pictures that you attach',
   long: 'is long: only a part of it was sent to the AI',
 };
 export type KeptBack = keyof typeof REASONS;

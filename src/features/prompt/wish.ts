@@ -108,6 +108,10 @@ const hides = (text: string): boolean => HIDES.test(text) || UNSEEN.test(text) |
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
 
+/** "Hello!", "thanks" or "continue" speaks of no file; "summarize" does. */
+export const isLone = (prompt: string): boolean =>
+  /^ \S+ $/.test(plain(prompt)) && (isPolite(prompt) || GOES_ON.test(plain(prompt)));
+
 /** "members.csv holds patients, so don't read it": its second part speaks of the first. */
 const TELLS = /^ (?:in |the |die )?@ /;
 const IT = / (?:it|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) /;

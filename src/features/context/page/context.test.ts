@@ -312,7 +312,10 @@ test('small talk takes no files along, a task the likeliest ones', async () => {
   ]);
   // "Why does it not start?" speaks of none.
   await openFolder({ 'lib/cart.go': 'package lib', 'main.go': 'package main', 'out/index.html': '<p>Hi' });
-  expect(await pathsFor('Warum startet es nicht?')).toEqual(['main.go', 'lib/cart.go', 'out/index.html']);
+  for (const prompt of ['Warum startet es nicht?', 'Summarize']) {
+    expect(await pathsFor(prompt)).toEqual(['main.go', 'lib/cart.go', 'out/index.html']);
+  }
+  expect(await pathsFor('Спасибо!')).toEqual([]);
 });
 
 test('what the prompt names comes first, then what the chat was about, then what the search index has found', async () => {

@@ -2,7 +2,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { promptWantsWebSearch } from '../../prompt/mentions.ts';
-import { isPolite } from '../../prompt/wish.ts';
+import { isLone, isPolite } from '../../prompt/wish.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, latestTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -29,9 +29,6 @@ const MOST_NAMED = 24;
 const MOST_RECENT = 12;
 const MOST_TABS_CHECKED = 20;
 
-/** "Hello!", "thanks" or "continue" speaks of no file. */
-const LONE_WORD = /^[^\p{L}\d]*[a-z]+[^\p{L}\d]*$/iu;
-
 /** Ready to be sent: redacted, and within its limits. The order of the steps decides which files stay when there are too many. */
 export async function buildContext(
   prompt: string,
@@ -40,7 +37,7 @@ export async function buildContext(
 ): Promise<AiContextPayload> {
   const draft = startDraft(prompt, run, order);
   const { context } = draft;
-  const isTask = !LONE_WORD.test(prompt);
+  const isTask = !isLone(prompt);
   draft.askAhead(['tools', ...searchesFor(order, isTask)]);
   await addEditor(draft);
   addFrame(draft);
