@@ -123,6 +123,12 @@ it.each<[string, object]>([
   expect(after(windows, fields).replace(/ +(?=\r)/g, '')).toBe(CHANGED.replaceAll('\n', '\r\n'));
 });
 
+it('a change comes with the signs of code as a page has them', () => {
+  const quoted = { old_text: 'if (a &lt; b &amp;&amp; b) {', new_text: 'if (a &lt;= b &amp;&amp; b) {' };
+  expect(after('if (a < b && b) {\n}\n', quoted)).toBe('if (a <= b && b) {\n}\n');
+  expect(after('a &lt; b\n', { old_text: 'a &lt; b', new_text: 'a &gt; b' })).toBe('a &gt; b\n');
+});
+
 // What may mean several places, or lines that nobody has named, is told and not guessed.
 it.each<[string, object]>([
   ['a line that stands there twice', { old_text: 'return None', new_text: 'return 0' }],

@@ -10,8 +10,22 @@ export interface TextPair {
 const NUMBERS = [/^[^\S\n]*\d+(?:\t|→|[^\S\n]*[:|](?: |$))/gm, /^[^\S\n]*\d+[^\S\n]*[:|]/gm];
 const DOTS = new RegExp(`\n?${LEFT_OUT.source}\n?`, 'm');
 
+const SIGNS: Readonly<Record<string, string>> = {
+  amp: '&',
+  lt: '<',
+  gt: '>',
+  quot: '"',
+  apos: "'",
+  '#39': "'",
+};
+/** Some write code as a page has it: "a &lt; b". */
+const withSigns = (text: string): string =>
+  text.replace(/&(amp|lt|gt|quot|apos|#39);/g, (_, name: string) => SIGNS[name]!);
+
 /** The edits that are meant by one whose old text does not stand there; empty where it tells of none. */
 export function readOtherwise({ old_text, new_text }: TextPair): readonly TextPair[] {
+  const signs = withSigns(old_text);
+  if (signs !== old_text) return [{ old_text: signs, new_text: withSigns(new_text) }];
   const count = old_text.match(/^.*\S/gm)?.length;
   const number = NUMBERS.find((one) => old_text.match(one)?.length === count);
   if (number) return [{ old_text: old_text.replace(number, ''), new_text: new_text.replace(number, '') }];
