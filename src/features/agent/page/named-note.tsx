@@ -8,6 +8,7 @@ import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { noteNamed } from '../../context/page/draft.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { createAudit } from '../../context/redact.ts';
+import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { isKept } from './kept-texts.ts';
@@ -21,7 +22,7 @@ async function textsNamed(prompt: string): Promise<string[]> {
   const audit = createAudit();
   noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
-  const paths = [...audit.shown].filter((path) => !inView.has(path));
+  const paths = [...audit.shown].filter((path) => !isCode(path) && !inView.has(path));
   const answers = await Promise.all(paths.map(isKept));
   return paths.filter((_, at) => answers[at]).map((path) => relativePath(folder.peek(), path));
 }
