@@ -50,7 +50,7 @@ const QUOTED_FILE = /^.(?:[\p{L}\d_-]+ ){0,2}\S+\.\w+.$/u;
 
 /** No addresses, and no "e.g." */
 const FILE =
-  /(?<![\w.@/\\-])(?!\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
+  /(?<![\w.@/\\-])(?!w\/o\b|\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
 const END =
   /[.!?;:]+(?=\s|$)|,(?!\s(?:dass|dat|że|что|чтобы)\s)|[\n()。！？；：，、]+|\s(?:[–—-]|Punkt)\s|(?<!thing|all)\s(?:but|aber|sondern|mais|pero|sino|maar|но|lekin)(?=\s)|(?<!works|\bn(?:e |['’])\S{1,20}(?: \S{1,20})?)\s(?=(?:without|except|ohne|außer|sans|sauf|sin|salvo|sem|senza|tranne|zonder|behalve|bez|без|кроме)\s|(?:not|nicht|pas|non|niet|nie|не)\s(?:\S+\.\w|(?:the|die|der|den|das)\s))/iu;
 
