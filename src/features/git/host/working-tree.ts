@@ -87,7 +87,9 @@ export function registerWorkingTree(bridge: Bridge): void {
     const words = message?.trim();
     if (!words) throw new Refusal('Commit message is required');
     await stageSettled();
-    return { output: await git(['commit', '-m', words]).catch(explainNothingStaged) };
+    // Who has nothing to commit need not say who they are.
+    await git(['commit', '--dry-run']).catch(explainNothingStaged);
+    return { output: await git(['commit', '-m', words]) };
   });
   bridge.handle(gitChannels.gitSetAuthor, async ({ name, email }) => {
     if (!name?.trim() || !email?.trim()) throw new Refusal('Enter a name and an e-mail address');

@@ -32,9 +32,11 @@ test('somebody who has never committed on this machine is asked for their name',
   await desktopIDE.openWorkspace({ folderPath: root });
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
+  await page.getByLabel('Commit message').fill('Begin');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('Nothing is staged').first().waitFor();
   await page.getByRole('button', { name: 'Stage All' }).click();
   await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
-  await page.getByLabel('Commit message').fill('Begin');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByLabel('Your name').fill('Ada');
   await page.getByRole('button', { name: 'Next' }).click();
