@@ -160,8 +160,10 @@ function Change({ text, query, replaceWith }: { text: string; query: string; rep
 /** How many characters stand before a word that is further in, so that it shows in a narrow list. */
 const LEAD = 8;
 
-/** The line from its first letter on, or from shortly before the word. */
+/** The line from its first letter on, or from a word shortly before. */
 function aroundMatch(line: string, at: number): string {
   const indent = line.length - line.trimStart().length;
-  return at - indent > 2 * LEAD ? `…${line.slice(at - LEAD)}` : line.slice(Math.min(indent, Math.max(at, 0)));
+  if (at - indent <= 2 * LEAD) return line.slice(Math.min(indent, Math.max(at, 0)));
+  const lead = line.slice(at - LEAD - 1, at).replace(/^(?:\w+(?=\W)|\W)/, '');
+  return `…${lead}${line.slice(at)}`;
 }
