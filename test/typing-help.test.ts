@@ -342,7 +342,7 @@ test('a bracket that begins what one writes in the place of a word closes with t
   await expect.poll(() => line()).toBe('to = (page - [1)] * size');
 });
 
-test('Tab takes a property with its colon and an attribute with its quotation marks', async () => {
+test('Enter takes a property with its colon and an attribute with its quotation marks', async () => {
   await start({ 'a.css': '', 'a.html': '' });
   const { keyboard } = app.page;
   /** Where the language came too late for what was typed, one asks for the list. */
@@ -359,7 +359,7 @@ test('Tab takes a property with its colon and an attribute with its quotation ma
   await keyboard.type('a {\nd', { delay: 50 });
   await listed();
   await keyboard.type('isp', { delay: 50 });
-  await keyboard.press('Tab');
+  await keyboard.press('Enter');
   await keyboard.type('flex');
   await expect.poll(lines).toContain('display: flex');
 
@@ -368,41 +368,20 @@ test('Tab takes a property with its colon and an attribute with its quotation ma
   await keyboard.type('<p c', { delay: 50 });
   await listed();
   await keyboard.type('la', { delay: 50 });
-  await keyboard.press('Tab');
+  await keyboard.press('Enter');
   await keyboard.type('hero');
   await expect.poll(lines).toContain('<p class="hero"');
 });
 
-test('an Enter ends the line, however fast it comes: a list that has come by then changes no word', async () => {
-  const written: Record<string, string> = {
-    'a.css': 'p { font-family: sans',
-    'a.html': '<p cla',
-    'a.js': 'const names = nam',
-    'a.ts': 'let age: num',
-    'a.py': 'names = nam',
-  };
-  const names = Object.keys(written);
-  await start({ ...Object.fromEntries(names.map((name) => [name, ''])), 'words.js': 'const nameList = 1;' });
+test('where only words are offered, Enter ends the line until one has been chosen', async () => {
+  await start({ 'a.py': '', 'words.js': 'const nameList = 1;' });
   await open('words.js');
-  for (const name of names) {
-    await open(name);
-    await click();
-    await app.page.keyboard.type(written[name]!, { delay: 50 });
-    const isListed = async () => {
-      // With the first word of a language its service begins.
-      await app.page.keyboard.press('Backspace');
-      await app.page.keyboard.type(written[name]!.at(-1)!);
-      const shown = list().first().waitFor({ timeout: 3_000 });
-      return shown.then(
-        () => true,
-        () => false,
-      );
-    };
-    await expect.poll(isListed, { message: name }).toBe(true);
-    await app.page.keyboard.type('\n1', { delay: 50 });
-    await expect.poll(async () => (await lines())[1]).toMatch(/^1/);
-    expect((await lines())[0]).toBe(written[name]);
-  }
+  await open('a.py');
+  await click();
+  await app.page.keyboard.type('names = nam', { delay: 50 });
+  await list().first().waitFor();
+  await app.page.keyboard.type('\n1');
+  await expect.poll(lines).toEqual(['names = nam', '1']);
 });
 
 test('what stands behind a property stays, however late the list comes', async () => {

@@ -122,6 +122,10 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   search.isFindInputFocused = () => isInFirst() && search.getState().searchString !== '';
   editor.onKeyDown((event) => {
     const { ctrlKey, metaKey, altKey, key } = event.browserEvent;
+    // A list shows a moment after it has come: until then Enter takes nothing from it, but ends the line.
+    if (key === 'Enter' && !document.querySelector('.suggest-widget.visible')) {
+      editor.trigger('keyboard', 'hideSuggestWidget', null);
+    }
     if (key === '/') closeComment(monaco, editor);
     if (key === 'Enter') rememberEnds(monaco, editor, ends);
     else if (/^[)\]}]$/.test(key) && isWritten(monaco, editor, ends, key)) event.preventDefault();

@@ -24,8 +24,8 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   inlineSuggest: { enabled: true },
   'semanticHighlighting.enabled': true,
   suggestOnTriggerCharacters: true,
-  // Enter ends the line until one has been chosen, or the list was asked for: whether it has come by then, nobody can know who types
-  suggest: { selectionMode: 'never' },
+  // 'on' would also take the Enter behind a word that stands there already
+  acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',
   fixedOverflowWidgets: true,
   // the 500 of the component end in the first third of an old style sheet
@@ -84,14 +84,17 @@ const PLAIN_SIGNS = '–‘’‚‛‹›´×‐‑‒−′ı';
 const FIXED_BLANKS = '\u00a0\u202f\u2009';
 
 export function optionsFor(language: string): Monaco.editor.IEditorOptions {
+  // Elsewhere only common words are offered: Enter ends the line until one of them has been chosen.
+  const hasServices = WITH_SERVICES.has(language);
   const isProse = /^(markdown|latex|plaintext)$/.test(language);
   const allowed = isProse ? PLAIN_SIGNS + FIXED_BLANKS : PLAIN_SIGNS;
   return {
     unicodeHighlight: { allowedCharacters: Object.fromEntries([...allowed].map((sign) => [sign, true])) },
     // Paragraphs are one line each there. In others a line that wraps hides its columns.
     wordWrapOverride1: /^(markdown|latex)$/.test(language) ? 'on' : 'inherit',
+    suggest: { selectionMode: hasServices ? 'always' : 'never' },
     // Who writes sentences moves in them: a list that comes by itself would take the arrows.
-    quickSuggestions: { other: !isProse, comments: false, strings: WITH_SERVICES.has(language) },
+    quickSuggestions: { other: !isProse, comments: false, strings: hasServices },
     // Languages without blanks have words, too: else Ctrl+Backspace takes a whole sentence. In code "a.b" would be one.
     wordSegmenterLocales: isProse ? ['en'] : [],
     // There it separates columns, and nobody has seen the word that it would put in the place of theirs.
