@@ -56,6 +56,8 @@ export interface FileActionMeta {
   readonly onlySaid?: boolean;
   /** Why nobody may take it unseen: it stands unticked in a review, with these words. */
   readonly doubt?: string;
+  /** What the person should know of it before they take it. */
+  readonly note?: string;
   /** How many files the person had renamed when the agent was asked: by those after that it goes along. */
   readonly renamedBefore?: number;
   /** The text that the agent made it from, where it is known: what a person has written since then stays. */
@@ -169,7 +171,7 @@ export const readActions = (json: unknown): FileActionRecord[] =>
     const action = withoutFence(sent);
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
-    const { inferred, doubt, base, renaming, moved, turn, ...meta } = action.meta;
+    const { inferred, doubt, base, renaming, moved, turn, note, ...meta } = action.meta;
     return { ...action, meta };
   });
 

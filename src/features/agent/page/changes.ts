@@ -105,13 +105,13 @@ async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked
   addNotes(run.turn, ...refusalsIn(decisions));
   const written = those('written').map(({ action }) => action);
   // What is only begun counts as no change, and so is a batch of its own.
-  const offered = those('offered');
+  const offered = those('offered').map(noted);
   for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
     if (!batch.length) continue;
     const result = await writeChanges(run, batch, asked);
     noteProblems(run.turn, result.notDone);
     const open = run.folder === folder.peek() ? await stillOpenIn(run.turn, result.notDone) : [];
-    offered.push(...open.map(({ action, why }): Decision => ({ action, outcome: 'offered', why })));
+    offered.push(...open.map(noted));
   }
   if (offered.length) await offerReview(run.turn, offered);
 }
@@ -125,20 +125,14 @@ async function withoutTakenBack(
   own: readonly FileActionRecord[],
   { project }: Asked,
 ): Promise<FileActionRecord[]> {
-  const earlier = waitingBefore(turn);
-  const stepsAt = (path: string, steps: readonly FileActionRecord[]) =>
-    steps.filter((step) => project.placeOf(step.path) === project.placeOf(path));
-  const isTakenBack = ({ path }: FileActionRecord) => {
-    const steps = stepsAt(path, [...earlier, ...own]);
-    const isOver = steps.length > 1 && steps.at(-1)!.type === 'delete_file';
-    return isOver && project.placeOf(path) !== null && !project.exists(path);
-  };
-  const isKept = (action: FileActionRecord) =>
-    isDeletion(action) && stepsAt(action.path, own).some((step) => !isDeletion(step));
-  const over = earlier.filter((action) => isTakenBack(action) || isKept(action));
+  const { placeOf, exists } = project;
+  const isOver = (earlier: FileActionRecord, later: FileActionRecord) =>
+    placeOf(earlier.path) === placeOf(later.path) &&
+    (later.type === 'delete_file' ? !exists(later.path) : isDeletion(earlier));
+  const over = waitingBefore(turn).filter((action) => own.some((later) => isOver(action, later)));
   await takeOut(turn, over);
   for (const [other] of byTurn(turn, over)) addNotes(other, 'replaced by a later reply');
-  return own.filter((action) => !isTakenBack(action));
+  return own.filter((later) => later.type !== 'delete_file' || !over.some((action) => isOver(action, later)));
 }
 
 /** What the person can still have written: once there is room on the disk again, for example. */
@@ -199,12 +193,10 @@ export async function changesBefore(run: Run): Promise<BeforeCommand> {
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
     write: () => writeBeforeCommand(run, possible, asked),
     async keep() {
-      const open = decisions.filter(
-        ({ action, outcome }) => outcome !== 'refused' && run.changes.includes(action),
-      );
-      const files = proposedIn(await filesOf(run.turn, open));
-      if (!files.length || !run.isActive) return;
-      putProposal(run.turn, { state: 'open', files, actions: open.map(({ action }) => action) });
+      const own = decisions.filter(({ action }) => run.changes.includes(action));
+      const actions = own.filter(({ outcome }) => outcome !== 'refused').map(noted);
+      const files = proposedIn(await filesOf(run.turn, actions));
+      if (files.length && run.isActive) putProposal(run.turn, { state: 'open', files, actions });
     },
     decline() {
       for (const action of possible) run.errand.declined.add(asked.project.placeOf(action.path));
@@ -309,21 +301,26 @@ async function whyNoFolder(run: Run): Promise<string> {
  */
 async function offerReview(
   turn: Turn,
-  decisions: readonly Decision[],
+  actions: readonly FileActionRecord[],
   state: Proposal['state'] = 'open',
   old?: Proposal,
 ): Promise<void> {
-  const all = await filesOf(turn, decisions);
+  const all = await filesOf(turn, actions);
   const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
   const left = all.flatMap(({ path, name, changesNothing, problem }) => {
     if (changesNothing) return `${asName(name)} reads so already`;
     return problem && !isPossible ? leftOut(path, problem) : [];
   });
   addNotes(turn, ...left);
-  if (!decisions.length || (all.length && !isPossible)) return putProposal(turn, undefined, old);
-  const actions = decisions.map(({ action }) => action);
+  if (!actions.length || (all.length && !isPossible)) return putProposal(turn, undefined, old);
   putProposal(turn, { state, files: proposedIn(all), actions }, old);
 }
+
+/** Its card tells why it waits. */
+const noted = ({ action, why }: Pick<Decision, 'action' | 'why'>): FileActionRecord => ({
+  ...action,
+  meta: { ...action.meta, note: why },
+});
 
 const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ChangedFile[] =>
   all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
@@ -366,7 +363,7 @@ async function settle(turn: Turn, offer: Proposal, result: ReviewResult | undefi
     const itsOffer = owner === turn ? offer : openIn(owner)!;
     // What is in doubt was in no review but its own.
     const unseen = changesIn(owner, itsOffer).filter(({ meta }) => owner !== turn && meta?.doubt);
-    await offerRest(owner, itsOffer, [...unseen, ...result.left.filter(isOwn), ...unable], 'left');
+    await offerReview(owner, [...unseen, ...result.left.filter(isOwn), ...unable], 'left', itsOffer);
   }
 }
 
@@ -376,21 +373,8 @@ async function takeOut(turn: Turn, taken: readonly FileActionRecord[]): Promise<
     const offer = openIn(owner);
     if (owner === turn || !offer) continue;
     const rest = changesIn(owner, offer).filter((action) => !holds(its, action));
-    await offerRest(owner, offer, rest);
+    await offerReview(owner, rest, 'open', offer);
   }
-}
-
-/** A card goes on with what is left of its changes. */
-async function offerRest(
-  turn: Turn,
-  offer: Proposal,
-  rest: readonly FileActionRecord[],
-  state?: Proposal['state'],
-): Promise<void> {
-  const whyOf = (action: FileActionRecord) =>
-    offer.files.find(({ path }) => path === fullPathOf(action))?.note ?? '';
-  const decisions = rest.map((action): Decision => ({ action, outcome: 'offered', why: whyOf(action) }));
-  await offerReview(turn, decisions, state, offer);
 }
 
 /** For a turn that comes back with its chat: what its own prompt allows still decides. */
@@ -404,13 +388,10 @@ export function runOf(turn: Turn): Run {
 /** An edit that the agent did not send itself. */
 const FROM_PROMPT = 'read from your prompt';
 
-async function filesOf(turn: Turn, decisions: readonly Decision[]) {
-  const changes = await previewOf(
-    turn,
-    decisions.map(({ action }) => action),
-  ).catch(() => []);
-  return changes.map(({ actionIndex, filePath: path, basename: name, plus, minus, before, problem }) => {
-    const { why, action } = decisions[actionIndex]!;
+async function filesOf(turn: Turn, actions: readonly FileActionRecord[]) {
+  const changes = await previewOf(turn, actions).catch(() => []);
+  return changes.map(({ action, filePath: path, basename: name, plus, minus, before, problem }) => {
+    const { note, inferred } = action.meta ?? {};
     const isDeleted = action.type === 'delete_file';
     // Without a folder nobody knows yet which files are there.
     const obstacle = folder.peek() && reasonIn(problem);
@@ -421,7 +402,7 @@ async function filesOf(turn: Turn, decisions: readonly Decision[]) {
       name,
       plus,
       minus,
-      note: obstacle || why || (action.meta?.inferred ? FROM_PROMPT : isDeleted ? 'would be deleted' : ''),
+      note: obstacle || note || (inferred ? FROM_PROMPT : isDeleted ? 'would be deleted' : ''),
     };
   });
 }
