@@ -64,6 +64,8 @@ function tried(text: () => string): string | undefined {
   }
 }
 
+export const NO_FILE = 'There is no such file.';
+
 /** Why a change is taken only by whoever has seen what it does. */
 const TAKES_OUT = 'it would take out what was written since';
 const SAME_PLACE = 'the same place has changed since';
@@ -78,7 +80,7 @@ export function mergedTextOf(
   action: FileActionRecord,
 ): { text: string; doubt: string } {
   if (content === undefined) {
-    if (!writesWhole(action)) throw new Error('There is no such file.');
+    if (!writesWhole(action)) throw new Error(NO_FILE);
     return { text: newTextOf('', action), doubt: '' };
   }
   const mark = content.startsWith(MARK) ? MARK : '';

@@ -1,7 +1,4 @@
-/**
- * What is kept of a plan until all of it stands on disk. What is done of it, the files themselves tell: each step
- * notes beforehand what its file will then hold.
- */
+/** What is kept of a plan until somebody has decided on it. What was written of it by then, the files themselves tell. */
 import { parseJson, recordOf, wordsOf } from '../../json.ts';
 import type { FileActionRecord } from '../changes/actions.ts';
 
@@ -14,8 +11,6 @@ export interface Checkpoint {
   /** The hash of the bundle that the platform has under that id. */
   readonly bundleHash?: string;
   readonly actions: readonly FileActionRecord[];
-  /** For each hunk of the actions the hash of its file after it, empty where that is deleted; null where it does not fit. */
-  readonly steps?: readonly (string | null)[];
 }
 
 export interface ComposerCheckpoint extends Checkpoint {
@@ -23,21 +18,6 @@ export interface ComposerCheckpoint extends Checkpoint {
   /** In ms since the epoch. */
   readonly savedAt: number;
   readonly status: 'unfinished';
-}
-
-/** The hunks that still have to be written. `hashOf` tells what a file holds now; undefined when nobody knows. */
-export function leftOf(
-  hunks: readonly FileActionRecord[],
-  steps: readonly (string | null)[],
-  hashOf: (target: string) => string | undefined,
-): FileActionRecord[] {
-  const targets = hunks.map((hunk) => hunk.path);
-  // What its file reads like now was the last step that was taken there.
-  const isReached = (at: number) =>
-    steps.some(
-      (step, later) => later >= at && targets[later] === targets[at] && step === hashOf(targets[at]!),
-    );
-  return hunks.filter((_, at) => typeof steps[at] !== 'string' || !isReached(at));
 }
 
 /** Also that of a file in which the summary stands by itself. */

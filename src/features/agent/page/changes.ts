@@ -15,7 +15,7 @@ import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { fullPathOf } from '../../changes/page/given.ts';
-import { buildAiActionsPreview } from '../../changes/page/preview.ts';
+import { buildAiActionsPreview, changesNothing } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import {
   applyChoice,
@@ -306,9 +306,9 @@ async function offerReview(
   old?: Proposal,
 ): Promise<void> {
   const all = await filesOf(turn, actions);
-  const isPossible = all.some(({ changesNothing, problem }) => !changesNothing && !problem);
-  const left = all.flatMap(({ path, name, changesNothing, problem }) => {
-    if (changesNothing) return `${asName(name)} reads so already`;
+  const isPossible = all.some(({ isNeedless, problem }) => !isNeedless && !problem);
+  const left = all.flatMap(({ path, name, isNeedless, problem }) => {
+    if (isNeedless) return `${asName(name)} reads so already`;
     return problem && !isPossible ? leftOut(path, problem) : [];
   });
   addNotes(turn, ...left);
@@ -323,7 +323,7 @@ const noted = ({ action, why }: Pick<Decision, 'action' | 'why'>): FileActionRec
 });
 
 const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ChangedFile[] =>
-  all.flatMap(({ changesNothing, problem, ...file }) => (changesNothing ? [] : file));
+  all.flatMap(({ isNeedless, problem, ...file }) => (isNeedless ? [] : file));
 
 /** Lets the person choose what is written, of changes that the reply only talks of as well. */
 export async function reviewChanges(run: Run, offer = run.turn.proposals.peek()[0]): Promise<void> {
@@ -390,13 +390,14 @@ const FROM_PROMPT = 'read from your prompt';
 
 async function filesOf(turn: Turn, actions: readonly FileActionRecord[]) {
   const changes = await previewOf(turn, actions).catch(() => []);
-  return changes.map(({ action, filePath: path, basename: name, plus, minus, before, problem }) => {
+  return changes.map((change) => {
+    const { action, filePath: path, basename: name, plus, minus, problem } = change;
     const { note, inferred } = action.meta ?? {};
     const isDeleted = action.type === 'delete_file';
     // Without a folder nobody knows yet which files are there.
     const obstacle = folder.peek() && reasonIn(problem);
     return {
-      changesNothing: !problem && before !== '' && plus + minus === 0,
+      isNeedless: changesNothing(change),
       problem: obstacle,
       path,
       name,

@@ -31,6 +31,10 @@ export interface PreviewedChange {
   readonly doubt: string;
 }
 
+/** Its file reads so already. */
+export const changesNothing = ({ problem, before, plus, minus }: PreviewedChange): boolean =>
+  !problem && before !== '' && plus + minus === 0;
+
 const KINDS: Partial<Record<string, string>> = {
   create_file: 'New file',
   write_full_file: 'Full rewrite',

@@ -21,7 +21,6 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import type { PlanAnswer, PlanRequest } from '../channels.ts';
-import { hashOf } from './hash.ts';
 import { addPlanTurn, rememberBundle, sentBundle, takePlan, tellPlan } from './plan.ts';
 
 /** What is being done for a plan, as its button says it; empty while nothing is. */
@@ -139,6 +138,11 @@ async function ask(message: string, bundle: string, signal: AbortSignal): Promis
     if (!isRefusal(answer)) return answer;
   }
   return send(bundle ? { codebase_bundle: bundle } : {});
+}
+
+async function hashOf(text: string): Promise<string> {
+  const bytes = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text));
+  return [...new Uint8Array(bytes)].map((byte) => byte.toString(16).padStart(2, '0')).join('');
 }
 
 const isPlan = ({ result }: Partial<PlanAnswer>): boolean => recordOf(result).success === true;

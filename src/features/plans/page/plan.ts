@@ -7,19 +7,14 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { offerChanges, reviewChanges, runOf, takeChoice } from '../../agent/page/changes.ts';
 import type { Run } from '../../agent/page/run.ts';
 import type { FileActionRecord } from '../../changes/actions.ts';
-import { expandActionsToHunks } from '../../changes/hunks.ts';
-import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
+import type { PreviewedChange } from '../../changes/page/preview.ts';
 import { choiceOf } from '../../changes/page/review.tsx';
 import type { AiDiffDecision } from '../../changes/page/review-dialog.tsx';
-import { readNow } from '../../changes/page/safe-change.ts';
 import { activeChat, addTurn, chatOf } from '../../chat/page/chats.ts';
 import { dismiss, openIn, type Proposal, startTurn, type Turn } from '../../chat/page/turn.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { resolveActionFilePath } from '../../workspace/action-paths.ts';
-import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import { leftOf } from '../checkpoint.ts';
-import { hashOf } from './hash.ts';
+import { beforeFolderChange } from '../../workspace/page/folder.ts';
 
 const current = signal<Turn | null>(null);
 /** Its turn. */
@@ -88,45 +83,17 @@ export async function takePlan(
   return true;
 }
 
-/** What each hunk's file holds after it, as a checkpoint notes it. */
-async function stepsOf(hunks: readonly FileActionRecord[]): Promise<(string | null)[]> {
-  const changes = await buildAiActionsPreview(hunks);
-  const steps = changes.map(({ actionIndex, problem, after }) => {
-    if (problem) return null;
-    return hunks[actionIndex]!.type === 'delete_file' ? '' : hashOf(after);
-  });
-  return Promise.all(steps);
-}
-
-/** Notes with the host what is to be done, and what each file will hold when it is. */
+/** Notes with the host what is to be done. */
 async function keepPlan(turn: Turn, { actions }: Proposal): Promise<void> {
-  const steps = await stepsOf(expandActionsToHunks(actions));
-  // Discarded meanwhile, or its folder was left.
-  if (current.peek() !== turn) return;
   const checkpoint = {
     message: turn.prompt,
     summaryJson: JSON.stringify({ summary: scrubText(turn.raw.peek()) }),
     composerCacheId: sent?.id ?? null,
     ...(sent && { bundleHash: sent.hash }),
     actions,
-    steps,
   };
   // A plan that cannot be kept can still be carried out.
   await desktopIDE.composerCheckpointSave(checkpoint).catch(() => {});
-}
-
-/** Which of the hunks the files on disk do not hold yet. */
-export async function notOnDisk(
-  hunks: readonly FileActionRecord[],
-  steps: readonly (string | null)[],
-): Promise<FileActionRecord[]> {
-  const targets = [...new Set(hunks.map((hunk) => hunk.path))];
-  const hashes = targets.map(async (target) => {
-    const now = await readNow(resolveActionFilePath(target, folder.peek())).catch(() => undefined);
-    return [target, now?.content === undefined ? now?.hash : await hashOf(now.content)] as const;
-  });
-  const now = new Map(await Promise.all(hashes));
-  return leftOf(hunks, steps, (target) => now.get(target));
 }
 
 /** Writes what was chosen in the review. */

@@ -4,8 +4,9 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { wordsOf } from '../../../json.ts';
 import { counted } from '../../../text.ts';
 import { runOf } from '../../agent/page/changes.ts';
-import { type FileActionRecord, isAiFileMutationAction, readKeptActions } from '../../changes/actions.ts';
-import { expandActionsToHunks } from '../../changes/hunks.ts';
+import { readKeptActions } from '../../changes/actions.ts';
+import { NO_FILE } from '../../changes/new-text.ts';
+import { buildAiActionsPreview, changesNothing, type PreviewedChange } from '../../changes/page/preview.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { addNotes, dismiss, openIn, type Turn } from '../../chat/page/turn.ts';
@@ -14,7 +15,7 @@ import { openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { resumeQuestion, summaryIn } from '../checkpoint.ts';
-import { addPlanTurn, forgetPlan, notOnDisk, openPlan, rememberBundle, takePlan, tellPlan } from './plan.ts';
+import { addPlanTurn, forgetPlan, openPlan, rememberBundle, takePlan, tellPlan } from './plan.ts';
 
 export function offerCheckpoints(): void {
   effect(() => {
@@ -29,9 +30,9 @@ async function offerCheckpoint(opened: string): Promise<void> {
   const answer = await desktopIDE.composerCheckpointLoad();
   const doc = answer.ok && answer.needsPrompt ? answer.doc : null;
   if (!doc) return;
-  const planned = expandActionsToHunks(readKeptActions(doc.actions));
-  const actions = (await notOnDisk(planned, doc.steps ?? [])).filter(isAiFileMutationAction);
-  if (planned.length && !actions.length) return forgetPlan();
+  const planned = await buildAiActionsPreview(readKeptActions(doc.actions));
+  const left = planned.filter((change) => !isWritten(change));
+  if (planned.length && !left.length) return forgetPlan();
 
   const message = wordsOf(doc.message);
   const choice = await askToResume(message);
@@ -46,18 +47,20 @@ async function offerCheckpoint(opened: string): Promise<void> {
   rememberBundle(id && hash ? { id, hash } : null);
   const turn = earlier ?? addPlanTurn(message);
   if (!earlier) tellPlan(turn, summaryIn(doc));
-  const written = countFiles(planned) - countFiles(actions);
+  const written = new Set(planned.filter(isWritten).map(({ filePath }) => filePath)).size;
   // Its own turn tells what was written.
   if (written && !earlier) {
     addNotes(turn, `${counted(written, 'file')} written before it was interrupted`);
   }
+  const actions = left.map(({ action }) => action);
   await takePlan(runOf(turn), actions, { isWaiting: choice !== 'resume' });
   if (choice === 'resume') showStatus('Restored Composer plan checkpoint.');
   else showStatus('The Composer plan waits in the AI column.', 5_000);
 }
 
-const countFiles = (actions: readonly FileActionRecord[]): number =>
-  new Set(actions.map(({ path }) => path)).size;
+/** Before the plan was interrupted. */
+const isWritten = (change: PreviewedChange): boolean =>
+  changesNothing(change) || (change.action.type === 'delete_file' && change.problem === NO_FILE);
 
 /** The turn of the plan, if its chat is on show. */
 const turnOf = (message: string): Turn | undefined =>
