@@ -194,10 +194,17 @@ TypeScriptWorker.prototype.getCodeFixesAtPosition = async function (
   return fixes.filter(({ changes }) => changes.every(({ fileName }) => fileName === address));
 };
 
-/** Without an answer the component marks equal words: all "const" of a file, as soon as it opens. */
+/**
+ * Only names: a file opens with the cursor at a keyword, and all of its "export" would be marked. Without an answer the component
+ * marks equal words.
+ */
 const { getDocumentHighlights } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getDocumentHighlights = async function (...asked: unknown[]): Promise<unknown> {
-  return (await getDocumentHighlights.apply(this, asked)) ?? [];
+  const found: { highlightSpans: { kind: string }[] }[] | undefined = await getDocumentHighlights.apply(
+    this,
+    asked,
+  );
+  return found?.filter(({ highlightSpans }) => highlightSpans[0]?.kind !== 'none') ?? [];
 };
 
 /** What only a missing project causes: unknown modules, types and globals. */
