@@ -322,13 +322,21 @@ test('what starts again is the program, whatever file of it the debugger has sho
 });
 
 test('"Continue" starts a program anew that was changed while it waits for an answer', async () => {
-  const { debug, documents, folder, findCommand } = await open({ 'a.py': 'input("Old? ")' });
+  const { debug, documents, folder, findCommand, statusText } = await open({
+    'a.py': 'input("Old? ")',
+    'notes.txt': '',
+  });
+  const notes = (await documents.openFileByPath(join(folder, 'notes.txt')))!;
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   await debug.startDebugging();
   await expect.poll(() => debug.stop.value).toBeDefined();
   await findCommand('debug-continue')!.run();
   await expect.poll(() => debug.shown.output.text()).toMatch(/^Old\?/m);
   await expect.poll(() => debug.stop.value).toBeUndefined();
+  // A word in a note ends nothing.
+  notes.replace('mine');
+  await findCommand('debug-continue')!.run();
+  expect(statusText.value).toBe('a.py is still being debugged — Shift+F5 ends it');
   file.replace('input("New? ")');
   await findCommand('debug-continue')!.run();
   await expect.poll(() => debug.stop.value).toBeDefined();

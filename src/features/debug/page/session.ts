@@ -19,7 +19,7 @@ import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
-import { noteProgram, programOf } from '../../run/page/program-of.ts';
+import { hasChanged, noteProgram, programOf } from '../../run/page/program-of.ts';
 import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
@@ -365,8 +365,8 @@ effect(() => {
 async function goOn(): Promise<void> {
   const hasFailed = stop.peek()?.hasFailed;
   if (stop.peek() && !hasFailed) return act('cont');
-  if (hasFailed || edited.peek().size) {
-    const saving = saveForProgram(folder.peek());
+  const saving = saveForProgram(folder.peek());
+  if (hasFailed || (await hasChanged(session.peek().targetPath, edited.peek()))) {
     await stopDebugging();
     return startDebugging(saving);
   }

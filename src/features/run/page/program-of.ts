@@ -33,3 +33,12 @@ export async function programOf(file: RunTarget, isAlone = false): Promise<RunTa
   const { isPart } = await desktopIDE.runHasPart({ program, path: part });
   return isPart ? { runtime, targetPath: program } : file;
 }
+
+/** Whether something of a program reads otherwise by now; `texts` has what stood in files before somebody changed them. */
+export async function hasChanged(program: string, texts: ReadonlyMap<string, string>): Promise<boolean> {
+  for (const [path, text] of texts) {
+    if (documentAt(path)?.read() === text) continue;
+    if (isSamePath(path, program) || (await desktopIDE.runHasPart({ program, path })).isPart) return true;
+  }
+  return false;
+}

@@ -101,8 +101,12 @@ test('F5 in a part of the program that ran last starts that anew, unasked also w
   await press('lib/cart.js', "console.log('new');");
   await says('server.js\nnew');
   expect(statusText.value).toBe('Running node: server.js — cart.js is a part of it');
-  // A word in a note ends nothing.
+  // A word in a note ends nothing, nor does one that is taken back.
   (await documents.openFileByPath(join(folder, 'result.csv')))!.replace('mine');
+  const server = (await documents.openFileByPath(join(folder, 'server.js')))!;
+  const text = server.read();
+  server.replace('mistyped');
+  server.replace(text);
   await press('server.js');
   expect(statusText.value).toBe('A run is already active — Stop it first');
   await run.stopRun();

@@ -19,7 +19,7 @@ import { detectRuntimeFromPath, runtimeOf } from '../runtimes.ts';
 import { createConsole } from './console.ts';
 import { hintsAfter } from './hints.ts';
 import { openProgramForm, type Program } from './program-form.ts';
-import { noteProgram, programBegun, programOf } from './program-of.ts';
+import { hasChanged, noteProgram, programBegun, programOf } from './program-of.ts';
 import {
   addSession,
   answerFromNow,
@@ -131,15 +131,9 @@ function showRun(): void {
   showOutput(run);
 }
 
-/** Files whose texts somebody has changed since the program began. */
-const edited = new Set<string>();
-onEdited(({ path }) => void (isWithin(folder.peek(), path) && edited.add(path)));
-
-async function isEdited(program: string): Promise<boolean> {
-  for (const path of edited)
-    if (isSamePath(path, program) || (await desktopIDE.runHasPart({ program, path })).isPart) return true;
-  return false;
-}
+/** What runs has these texts of files that somebody has changed since. */
+const edited = new Map<string, string>();
+onEdited(({ path, savedText }) => void (edited.has(path) || edited.set(path, savedText)));
 
 /**
  * Whether a program may begin. Who has changed something of it means the same one anew, and who looks at another one that; else they
@@ -149,7 +143,7 @@ export async function makeRoom(path: string): Promise<boolean> {
   if (!isActive.peek()) return true;
   const isSame = isSamePath(path, lastRun?.targetPath ?? '');
   const isBegun = early === undefined;
-  if (!isBegun || (isSame && !run.program.outdated.peek() && !(await isEdited(path)))) {
+  if (!isBegun || (isSame && !run.program.outdated.peek() && !(await hasChanged(path, edited)))) {
     showStatus('A run is already active — Stop it first', 5_000);
     if (output.asks()) answerProgram(run);
     else answerWhenAsked(run);
