@@ -232,7 +232,8 @@ function followQuestions(session: Session, watch: AbortController, tell: (asks: 
         if (asks) return;
       }
     };
-    void look();
+    // The host has gone, and the program with it.
+    look().catch(() => watch.abort());
     return () => {
       isSame = false;
     };
