@@ -42,7 +42,7 @@ const KEY = new RegExp(
  * and the number of a thing is shorter.
  */
 const MARKED =
-  /(?<![\w/.+@$#-]|sha\d{3}=)(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{28,}(?![\w+/@-]|\.\w)/g;
+  /(?<![\w/.+@$#-]|sha\d{3}=)(?!sha\d)[A-Za-z]{2}[A-Za-z\d]{0,10}[-_][\w-]{28,}(?![\w+/@-]|\.\w+(?![\w-]))/g;
 const UUID = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 
 /** Words within a name are longer than what stands together by chance. */
