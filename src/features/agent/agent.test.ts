@@ -132,6 +132,20 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toContain('Tests: 2 of 3');
   });
 
+  test('what an earlier reply offers can be dismissed without what a later one has made from there', async () => {
+    const edit = (search: string, replace: string) =>
+      stream(final(`${replace}!`, { type: 'apply_edit', path: 'check.js', search, replace }));
+    platform.script(TURN, edit('2 of', 'two of'), edit('= 3', '= 0'));
+    await ask('Could you write the count as a word?');
+    await says('two of!');
+    await ask('and the exit code?');
+    await says('= 0!');
+    await button('Dismiss').first().click();
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toBe('console.log("2 of 3 passed");\nprocess.exitCode = 0;\n');
+  });
+
   test('a follow-up goes on from the last attempt alone, and also where it reads like the prompt before', async () => {
     const edit = (search: string, replace: string) =>
       stream(final(`${replace}!`, { type: 'apply_edit', path: 'check.js', search, replace }));
