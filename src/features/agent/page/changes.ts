@@ -337,7 +337,8 @@ async function reviewOffer(run: Run, offer: Proposal): Promise<void> {
   if (obstacle) return showStatus(obstacle);
   const { turn } = run;
   const applyInferred = settings.peek().aiAutoApplyInferredEdits;
-  const shown = [...waitingBefore(turn), ...changesIn(turn, offer)];
+  // What the person has decided on before they look at by itself.
+  const shown = [...(offer.state === 'open' ? waitingBefore(turn) : []), ...changesIn(turn, offer)];
   await settle(turn, offer, await reviewAndApply(shown, { ...writingFor(run), applyInferred }));
 }
 

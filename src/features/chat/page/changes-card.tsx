@@ -13,9 +13,9 @@ import { revealLine } from '../../editor/page/go-to.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { latestTurn } from './chats.ts';
+import { bubblesBefore, latestTurn, turnsIn } from './chats.ts';
 import { isAsking } from './question.tsx';
-import { dismiss, isOffered, type Proposal, type Turn } from './turn.ts';
+import { dismiss, isOffered, openIn, type Proposal, type Turn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
   return (
@@ -111,6 +111,9 @@ function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
         files={note ? files.map((file) => ({ ...file, note: '' })) : files}
         onOpen={review || openFile}
       />
+      {state === 'open' && turnsIn(bubblesBefore(turn)).some(openIn) && (
+        <p>The review also holds what waits above.</p>
+      )}
       {isOpen && (
         <footer>
           <button type="button" class="quiet" onClick={putAside}>
