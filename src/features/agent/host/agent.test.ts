@@ -51,7 +51,7 @@ beforeAll(async () => {
     telemetry: { track },
     mcp: { callTool, noteCommand: async () => {} },
     serial,
-    servers: { environment: async () => ({}), take: () => undefined, end: async () => {} },
+    servers: { environment: async () => ({}), take: () => () => {}, end: async () => {} },
     keepNamed: (_paths, _turn, run) => run(),
   });
 });

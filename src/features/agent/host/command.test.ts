@@ -68,21 +68,24 @@ test('a folder that is gone is told in the result', async () => {
   expect(result).toMatchObject({ ok: false, exit_code: null, error: expect.stringContaining('ENOENT') });
 });
 
-test('a calculation of more than five minutes goes on where the person sees it', async () => {
+test('what takes more than five minutes goes on where the person sees it, tests too', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   let said = '';
   let left: Program | undefined;
-  const result = runCommand(script("console.log('60 %'); setInterval(() => {}, 1000)"), {
+  const result = runCommand(script("console.log('http://localhost:1'); setInterval(() => {}, 1000)"), {
     folder,
+    isTest: true,
     onOutput: (_, chunk) => (said += chunk),
     takeServer: (program) => {
       left = program;
       return () => {};
     },
   });
-  await expect.poll(() => said).toBe('60 %\n');
-  vi.advanceTimersByTime(6 * 60_000);
-  expect(await result).toMatchObject({ exit_code: null, stdout: '60 %\n' });
+  await expect.poll(() => said).toBe('http://localhost:1\n');
+  vi.advanceTimersByTime(4 * 60_000);
+  expect(left).toBeUndefined();
+  vi.advanceTimersByTime(2 * 60_000);
+  expect(await result).toMatchObject({ exit_code: null, stdout: said });
   vi.useRealTimers();
   left!.end();
   await left!.ended;

@@ -35,11 +35,8 @@ const MOST_OUTPUT = 200_000;
 /** A program that has named a server and has nothing more to say for so long, in ms, is that server. */
 const STILL_MS = 3_000;
 
-/**
- * Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output; nothing where it is
- * to end like everything else.
- */
-export type TakeServer = (program: Program, said: string) => ((output: string) => unknown) | undefined;
+/** Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output. */
+export type TakeServer = (program: Program, said: string) => (output: string) => unknown;
 
 interface CommandOptions {
   readonly folder: string;
@@ -49,6 +46,8 @@ interface CommandOptions {
   readonly stopped?: AbortSignal;
   /** Hears every piece as it comes, also what is too much to be kept. */
   onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
+  /** Tests often start a server, too, and say nothing for long: how they end is what counts. */
+  readonly isTest?: boolean;
   /** Without it a server ends like everything else. */
   readonly takeServer?: TakeServer;
   /** Hears how to let it run on like a server. */
@@ -58,12 +57,12 @@ interface CommandOptions {
 /** Never fails: the result says what went wrong. */
 export async function runCommand(
   command: string,
-  { folder, env, stopped, onOutput, takeServer, onBegun }: CommandOptions,
+  { folder, env, stopped, onOutput, isTest, takeServer, onBegun }: CommandOptions,
 ): Promise<ShellResult> {
   const output = { stdout: '', stderr: '' };
   let isServer = false;
   let still: NodeJS.Timeout | undefined;
-  let takeRest: ReturnType<TakeServer>;
+  let takeRest: ReturnType<TakeServer> | undefined;
   let leave = () => {};
   const isLeft = new Promise<undefined>((resolve) => {
     leave = () => {
@@ -82,7 +81,7 @@ export async function runCommand(
     onOutput: hearServers((chunk, kind: Stream) => {
       if (takeRest) return takeRest(chunk);
       output[kind] = withinLimit(output[kind], chunk);
-      isServer ||= serversIn(stripAnsiSequences(chunk)).length > 0;
+      isServer ||= !isTest && serversIn(stripAnsiSequences(chunk)).length > 0;
       clearTimeout(still);
       if (isServer) still = setTimeout(leave, STILL_MS);
       return onOutput?.(kind, chunk);

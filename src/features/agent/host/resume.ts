@@ -199,7 +199,6 @@ async function answerShell(
   await servers.end(command);
   const begunAt = Date.now();
   const isLacking = lacksPackages(folder);
-  let isAsked = false;
   const env = {
     ...(await servers.environment()),
     QAV_AGENT: '1',
@@ -214,17 +213,9 @@ async function answerShell(
       env,
       stopped: line.cut,
       onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
-      // Tests often start a server too, and say nothing for long: how they end is what counts.
-      takeServer: (program, said) =>
-        kindOfCommand(command) === 'test' && !isAsked
-          ? undefined
-          : servers.take(line.window, command, program, said),
-      onBegun(leave) {
-        leaving.set(line.window, () => {
-          isAsked = true;
-          leave();
-        });
-      },
+      isTest: kindOfCommand(command) === 'test',
+      takeServer: (program, said) => servers.take(line.window, command, program, said),
+      onBegun: (leave) => leaving.set(line.window, leave),
     });
   const [result, secrets] = await withoutNewSecrets(command, () =>
     keepNamed(pathsIn(command), request.turn, run),
