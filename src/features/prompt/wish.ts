@@ -87,7 +87,7 @@ const [ONLY, REST] = [new RegExp(phrases('only')), new RegExp(phrases('rest'))];
 const [BACK, TOUCH] = [new RegExp(phrases('back')), new RegExp(phrases('touch'))];
 const [ORDER, TALK] = [new RegExp(phrases('order')), new RegExp(phrases('talk', '-', '^ '))];
 const [ASKS, RUNS] = [new RegExp(phrases('asks', '-', '^ ')), new RegExp(phrases('runs', '-', '^ '))];
-const WORK = new RegExp(phrases('work'));
+const [WORK, WAIT] = [new RegExp(phrases('work')), new RegExp(phrases('wait'))];
 const GOES_ON = new RegExp(phrases('on', '-', '^ '));
 const [HIDES, SEE] = [new RegExp(phrases('hide')), new RegExp(phrases('see'))];
 const MAY = new RegExp(phrases('may'), 'g');
@@ -169,7 +169,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
       (files.length > 0 && files.every(isCode)
         ? forbids(orders[at]!) && SEE.test(orders[at]!)
         : hides(meant) || forbids(orders[at]!) || isOfIt);
-    const isBan = isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!));
+    const isBan = WAIT.test(said[at]!) || (isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!)));
     return { text, rulesOut, isBan, isOfFiles, isAsked, isHidden, files, words };
   });
 

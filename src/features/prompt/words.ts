@@ -16,12 +16,13 @@
  *   on      goes on with what was said before
  *   touch   speaks of a change of files, and not of what a program does
  *   work    speaks of the agent's work as a whole; with a "no", nothing is to be done yet, or not all of it
+ *   wait    holds the agent's work back until the person has seen or said more
  *   back    speaks of what was said just before; with a "no", it rules that out
  *   talk    begins what is only said to be polite; after "…", anywhere
  */
 export const WORDS = `
 en no    not, (is|are|was|does|did|has|wo|ca|should|must|need)nt, dont, never, without, except, leave, alone, untouched, ignore, besides, apart from, forget about, (everything|all) but, stop *ing, hands off, hold off
-en no    no (new|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
+en no    off limits, can wait(?= $), ill (* ){1,5}myself, no (new|separate|extra|more|other|change*|edit*|file*|code), stay away, (as|how) (it|they) (is|are|was), @(?<=^ )no, @no(?= $), @nobody, @none, @keep, @stay*, @remain*, @off limits, @careful, @cannot, @refrain*, @avoid*, @skip*, @forbidden, @belongs, @confidential
 en hide  none of your *, leave (the |my |file ){0,2}@*(?= (alone|out|aside|$)), (?<=@* )alone, (keep|stay*) (* ){0,4}(private|secret|local|here|(?<=@* )out|away|to (yourself|me)|on (this|my) *), hands off, off limits, (forget|forget about|skip) (the )?@*, confidential, (is|are|its) ((top|very) )?(private|secret|sensitive), (cant|cannot|not allowed to) (share|give|show you), (without|except|apart from|not) (at |in |with |from |the )?@*(?= $)
 en only  only, nothing (but|else), (limit|restrict) *, just (in|edit|change|fix) *, leave (the rest|(everything|all) else|all other*)
 en fault ((is|are|does|did|wo|ca)|(?!(please|and|but|so|then|also) )* do)(nt| not) (work|load|open|show(?! you)|run|start|compile|display|appear|update|respond)*, (is|are|was|were)(nt| not) (read|found), never (open|read|load)s, (dont|without) (forget|worry|bother|break)*
@@ -34,7 +35,7 @@ en asks  (have|take) a look at (this|the|my) (repo*|project|code*), read (the |)
 en asks  … (not|dont|never|without) (?!read|open|look|send)(|* |* * )(anything(?! else)|any (file|code|change)*|code), … no (code|changes), (change|touch|edit) nothing
 en runs  run, execute, start the, (npm|npx|yarn|git)(?! (* ){0,3}(fails|crashes|gives|throws|breaks))
 en may   (can|could|would|will|why dont) (you|u|we), please, pls
-de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, finger weg, niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort, @vertraulich*
+de no    nicht, nichts, nix, kein*, ohne, außer, bis auf, lass, lasst, so lassen, in ruhe lassen, (finger|hande) weg, kann warten(?= $), niemals, nie, @bleib*, @niemand, @unverandert, @tabu, @lassen, @ausgenommen, @gehort, @vertraulich*
 de hide  (sieh|schau*) (* ){0,2}nicht, vertraulich*, geheim*, lass* (die )?@* (weg|raus|in ruhe), bleibt (hier|privat|lokal|bei mir), nicht (* ){0,4}(an|in) (die|eine) (ki|cloud), dir nicht, ist (privat|sensibel), geht (dich|niemanden) *, vergiss @*, finger weg, (ohne|außer|nicht) (die |der |das )?@*(?= $), außen vor, auf keinen fall
 de only  nur, (lass|lasse) (den rest|alles andere), ausschließlich, sonst nichts
 de fault ~(warum|wieso|weshalb) (* ){1,9}(nicht|kein*), nicht (gelesen|gefunden|geladen), laufen lassen, lass (* ){1,4}laufen, (lasst|lassen) sich nicht, (vergiss|vergessen sie) nicht, nicht (vergessen|nur)
@@ -49,7 +50,7 @@ fr fault (n|s|ne |se )?(march|fonctionn|ouvr|charg|affich|repond|appara|compil|d
 fr asks  que, quest ce, quel*, comment, qui, ou, a quoi, … (pourquoi|explique*|discut*), montre moi, dis moi, compare*, resume*
 fr runs  lance*, execute*
 fr may   (peux|pourrais|veux) tu, tu (peux|pourrais), (pouvez|pourriez) vous, vous (pouvez|pourriez), sil (te|vous) plait, svp, stp
-es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejal*, dejel*, jamas, nunca, nada
+es no    no (toc|toqu|cambi|modifi|edit|borr|hag|escrib|elimin|quit|met)*, no (el|la|los|las), sin, excepto, salvo, menos, deja, dejes, dejas, dejal*, no quiero (archivos|ficheros), dejel*, jamas, nunca, nada
 es no    @ni, @queda*, @tal cual, @evit*, @prohib*
 es only  solo, solamente, unicamente, nada mas
 es fault no (olvid|funciona|abre|carga|aparec|puedes|arranca)*, no pasa nada, ~no (se|me|hay|esta|es|va) *, ~sin (querer|embargo|*s)
@@ -62,7 +63,7 @@ pt fault nao (funcion|abre|abri|carreg|aparec|est|consig|da|tem|salv|mostr|envi|
 pt asks  o que, como, qual, quem, onde, para que, … (por ?que|explic*|conversar), me (mostra|diz|fala), compar*, resum*
 pt runs  rod(a|e), execut*
 pt may   (pode|poderia|consegue|podemos), da pra, tem como, por favor, pfv
-it no    non, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
+it no    non, giu le mani, senza, tranne, eccetto, lascia, mai, niente, nulla, @resta*, @rimane*, @evit*, @vietat*
 it only  solo, soltanto, solamente
 it fault ~non (si|mi|va|e) *, non (ce|riesc|funzion|apre|apro|caric|appar|trov|salv|mostr|rispond|part|ved|compil|dimentic)*
 it asks  che, cosa, a cosa, come, quale, chi, dove, … (perche|spieg*|parl(iamone|arne)), mostrami, dimmi, confronta
@@ -127,13 +128,17 @@ he may   (תוכל*|אפשר), בבקשה
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- touch touch*, never mind, (geandert|angefasst|angeruhrt)*, (shorten|translat|sort|chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
--- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
+-- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, *(dokun|degistir)*, (lagana|chhu|badal)*, (ت|)(لمس|غير|عدل|حذف)*, (תיגע|תגע|תשנ|תמחק)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
 -- dont  (dont|(?<!(does|did|is) )not|never(?! *[^s]s )|nothing|nobody|didnt(?<=rather you didnt)|ne|no|nao|non|nie|не|nicht|niemals|niet)(?! (forget|mind|worry|bother|break|idea|understand|comprend|entiend|entend|capi|rozumi|понима|(se|me|si|hay) )), without, w o, avoid, (can|should|must|may|are) not, (?<=you )(cant|shouldnt), n*(?= (* )?pas), sans, sin, sem, senza, bez, без, ohne(?= (* ){1,4}(zu |anzu)), (و|)لا, (و|)بدون, (ו|)(אל|לא|בלי)
 -- see   send*, sent, read*, look*, peek*, open*, see, seeing, shar*, upload*, access*, leave, les*, lies, schick*, offne*, schau*, anseh*, anschau*, anzu(seh|schau)*, kijk*, hochlad*, weitergeb*, mit(schick|send|geb)*, verlass*, lis*, envoi*, lea*, envie*, legg*, invi*, czyta*, wysyła*, чита*, отправля*
 -- hide  (ignor*|negeer*|игнорир*|exclu*|leave out) ((the|my|file|everything|all|in|die|datei|le|fichier|el|archivo) ){0,3}@*, (?<=@* )ignor*(?= $)
 -- hide  (confiden[ct]ial|confidentiel|riservat|vertrouwelijk|poufn|конфиденциал|سري|סודי)*, (est|es) (prive|privado|secret*|sensible), (sans|sauf|sin|salvo|excepto|menos|sem|exceto|senza|tranne|zonder|behalve|bez|oprocz|poza|без|кроме) @*
--- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, rien, archivos, nada, todavia, codigo, arquivos, ficheiros, ainda, niente, nulla, ancora, bestanden, niets, niks
+-- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, rien, archivos, nada, todavia, codigo, arquivos, ficheiros, ainda, niente, nulla, ancora, file nuovi, nuovi file, bestanden, niets, niks
 -- work  nic, niczego, pliki, plikow, фаил*, ничего, пока, hicbir*, henuz, dosya*, kuch, कुछ, الملفات, ملفات, شيء, شيئا, ב?כלום, דבר, קבצים, 아무*, 파일*
+-- wait  before you (chang|touch|edit|writ|delet|modif|start|implement|code|build)*, before (editing|touching|any (code|change|edit)*), (for my (ok|okay|permission|go)|my approval)(?= ), (ask|check with) me (before|first), approve (the|your) plan, (plan|diff|ideas?|options|proposal|ill review) first, hold on with, (?<=^ )dry run(?= $), just propose, dont apply(?= $), no need to (write|change|edit|touch)
+-- wait  bevor du (* ){0,3}(ander|verander|anfass|schreib|loslegs|anfang)*, vor jeder anderung, warte mit, nur vorschlage, (mein ok|meine freigabe), erst (* ){0,2}(schauen|ansehen|sehen), avant (de |d)(modifi|ecri|touch|chang|cod)*, mon (accord|feu vert), montre dabord, primero (ensename|muestrame|dime), antes de (modific|cambi|escrib|toc|mud|alter|escrev|mex)* (em )?(nada|algo|qualquer|el codigo|o codigo)
+-- wait  aspetta a, prima (fammi|voglio) vedere, prima di (modific|cambi|scriv|tocc)*, wacht (* ){0,2}met, voordat je (iets|begint|* (aanpast|wijzigt)), zanim (cos )?(zmieni|napisz|rusz)*, (прежде чем|перед тем как) (меня|писа|трога)*, (сначала )?покажи план, (degistir|yaz)meden once
+-- wait  改之前, 动手之前, 先给我看, (変更|修正)する前に, (수정하|변경하|바꾸|고치)기 전에, قبل (أن )?(تغي|تعد|التعديل|التغيير)*, לפני ש(את|אתה) (משנה|נוגע|כותב)*
 -- back  (touch*|change|edit|modify|leave|keep) (it|that|them|this|those|these), hands off(?= $), (lass|fass) (es|sie|ihn|das|die) (so|in ruhe|an|wie)*, finger weg(?= $)
 -- back  (ny|y|le|la|les) touche*, laisse (le|la|les) *, dejal*, dejel*, no (lo|la|los|las) (toc|toqu|cambi)*, deixa (ele|ela|isso|assim|quieto)*, lascial*, non toccarl*, laat (het|die|dat) (zo|met)*
 -- back  (zostaw|nie ruszaj) (to|go|ja|jej|tego)(?= ), (оставь|не (трога|меня)*) (его|ее|их|это|так|как), (ona|onu|buna|bunu) *, 别动它, 别改它, (bez zmian|sin cambios|sem alteracoes|senza modifiche|без изменении|sans modification*|ohne anderung*)(?= $)
