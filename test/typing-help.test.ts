@@ -529,6 +529,14 @@ test('a closing tag goes back to where its element began, and a method in one li
     const path = join(app.home.folder, 'shop', name);
     await expect.poll(() => readFileSync(path, 'utf8')).toBe(lines.join('\n'));
   }
+  await open('page.html');
+  await click();
+  await app.page.keyboard.type('<a href="/"></a>');
+  for (const key of ['ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'ArrowLeft', 'Enter', 'b', 'Control+s']) {
+    await app.page.keyboard.press(key);
+  }
+  const page = join(app.home.folder, 'shop/page.html');
+  await expect.poll(() => readFileSync(page, 'utf8')).toMatch(/\n<a href="\/">\n {2}b\n<\/a>$/);
 });
 
 test('the tags of a script are indented as one types them, and commented out as such', async () => {

@@ -98,6 +98,11 @@ for (const id of ['cmake', 'dockerfile', 'makefile']) {
 
 // Enter leaves these signs of a comment out to see how far in its line stands, and the blank behind them stays.
 html.brackets.shift();
+// What stands within quotes ends no tag, as in `<a href="/">`.
+const TAG = `(?:"[^"]*"|'[^']*'|[^"'/>])*>`;
+for (const rule of html.onEnterRules) {
+  rule.beforeText = new RegExp(rule.beforeText.source.replace(String.raw`[^/>]*(?!\/)>`, TAG), 'i');
+}
 
 // A method in one line, as `def total = price * count`, has no end that would lead back.
 const IN_ONE_LINE = String.raw`\s+[^\s(]+(?:\s*\((?:[^()]|\([^()]*\))*\)\s*|\s+)=\s`;
