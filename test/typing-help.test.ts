@@ -83,7 +83,9 @@ test('a broken line is marked in every language, a click leads there, and mended
   for (const name of names) {
     await row(name).click();
     await page.locator('[role="tab"][aria-selected="true"]').getByText(name, { exact: true }).waitFor();
-    await page.locator('#editorArea .squiggly-error').first().waitFor();
+    // The last one shows beside the others since then.
+    const pane = name === names.at(-1) ? '#editorAreaSecondary' : '#editorArea';
+    await page.locator(`${pane} .squiggly-error`).first().waitFor();
     await keyboard.press('Home');
     await keyboard.press('Shift+End');
     await keyboard.insertText(broken[name]![1]);
