@@ -789,6 +789,14 @@ describe('a turn', () => {
     await says('Changed 2 files · no commands run');
     expect(read('one.js')).toBe('new\n');
     await expect(app.page.getByText('1 undone file change').count()).resolves.toBe(0);
+
+    await button('Undo two.js').click();
+    await says('1 undone file change');
+    await button('Undo').click();
+    await says('2 undone file changes');
+    await button('Review').click();
+    for (const name of ['one.js', 'two.js']) await app.page.getByLabel(`New file ${name}`).waitFor();
+    await button('Cancel').click();
   });
 
   test('knows its files under the names that somebody has given their folder since', async () => {

@@ -344,8 +344,8 @@ async function reviewOffer(run: Run, offer: Proposal): Promise<void> {
 
 const writingFor = ({ gate, folder, turn }: Run) => ({
   gate,
-  folder,
-  write: (actions: readonly FileActionRecord[], options: ApplyOptions) => writeAll(turn, actions, options),
+  write: (actions: readonly FileActionRecord[], options: ApplyOptions) =>
+    writeAll(turn, actions, { ...options, folder }),
 });
 
 /** Takes what the person has chosen elsewhere of what a turn offers. */

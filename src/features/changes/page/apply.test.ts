@@ -61,7 +61,10 @@ const write = (path: string, data: string | Uint8Array) => {
 };
 const read = (path: string) => (existsSync(at(path)) ? readFileSync(at(path), 'utf8') : undefined);
 
-const OPTIONS = { gate: { mode: 'agent' } } as const;
+const OPTIONS = {
+  gate: { mode: 'agent' },
+  write: (...change: Parameters<typeof page.applyActions>) => page.applyActions(...change),
+} as const;
 const apply = (...actions: FileActionRecord[]) => page.applyActions(actions);
 const edit = (path: string, old_text: string, new_text: string) => ({
   type: 'apply_edit',
@@ -207,7 +210,11 @@ describe('a batch', () => {
   });
 
   it('changes nothing in a mode that does not', async () => {
-    await page.reviewAndApply([create('a.txt', 'a')], { gate: { mode: 'ask' }, applyInferred: true });
+    await page.reviewAndApply([create('a.txt', 'a')], {
+      ...OPTIONS,
+      gate: { mode: 'ask' },
+      applyInferred: true,
+    });
     expect(page.statusText.value).toMatch(/^Ask mode/);
     expect(read('a.txt')).toBeUndefined();
   });

@@ -8,7 +8,7 @@ import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
 import { expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError, isOfSince } from '../new-text.ts';
-import { type ApplyOptions, applyActions } from './apply.ts';
+import type { ApplyOptions } from './apply.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
@@ -17,11 +17,11 @@ const inFlight = signal(false);
 /** While it is true, a second review cannot start. */
 export const aiReviewApplyInFlight: ReadonlySignal<boolean> = inFlight;
 
-interface ChoiceOptions extends ApplyOptions {
+interface ChoiceOptions {
   /** The composer's mode and what else decides whether files may change now. */
   readonly gate: FileGate;
-  /** Writes what was chosen; by default as one batch. */
-  readonly write?: (actions: readonly FileActionRecord[], options: ApplyOptions) => Promise<Outcome>;
+  /** Writes what was chosen. */
+  readonly write: (actions: readonly FileActionRecord[], options: ApplyOptions) => Promise<Outcome>;
 }
 
 export interface ReviewOptions extends ChoiceOptions {
@@ -90,7 +90,7 @@ async function review(
 ): Promise<ReviewResult | undefined> {
   if (!actions.length) return void showStatus(NO_ACTIONS, FAILURE_HOLD);
   if (options.applyInferred && actions.every(isInferred)) {
-    const result = await (options.write ?? applyActions)(actions, options);
+    const result = await options.write(actions, {});
     if (result.applied)
       return { ...report(result, 'inferred edit'), chosen: actions, left: [], agreed: new Set() };
   }
@@ -107,8 +107,7 @@ async function review(
 async function write(choice: Choice, options: ChoiceOptions): Promise<ReviewResult | undefined> {
   const { chosen, agreed } = choice;
   if (!chosen.length) return void showStatus(NOTHING_CHOSEN, FAILURE_HOLD);
-  const { write = applyActions } = options;
-  return { ...choice, ...report(await write(chosen, { ...options, agreed, isFree: freeFromNow() })) };
+  return { ...choice, ...report(await options.write(chosen, { agreed, isFree: freeFromNow() })) };
 }
 
 const isInferred = ({ meta }: FileActionRecord): boolean => meta?.inferred === true && !meta.doubt;

@@ -264,15 +264,14 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
     (only !== undefined && path !== only) || standing.some((each) => isWithin(path, each));
   const batch = turn.batches.peek().find((one) => one.id === id);
   if (!batch) return;
-  const [left, gone] = [batch.files.filter(stands), batch.files.filter((file) => !stands(file))];
-  turn.batches.value = turn.batches.peek().flatMap((one) => {
-    if (one !== batch) return one;
-    return left.length ? { ...batch, files: left, stays: kept } : [];
-  });
-  const isStanding = (action: FileActionRecord) =>
-    left.some(({ path }) => path === fullPathOf(underNewName(action)));
-  const actions = batch.actions.filter((action) => !isStanding(action));
-  if (gone.length) putProposal(turn, { state: 'undone', files: gone, actions, at: batch.at });
+  const files = batch.files.filter(stands);
+  const gone = batch.files.filter((file) => !stands(file));
+  const paths = new Set(pathsOf(files));
+  const actions = batch.actions.filter((action) => paths.has(fullPathOf(underNewName(action))));
+  const left = files.length ? [{ ...batch, files, actions, stays: kept }] : [];
+  turn.batches.value = turn.batches.peek().flatMap((one) => (one === batch ? left : one));
+  const undone = batch.actions.filter((action) => !actions.includes(action));
+  if (gone.length) putProposal(turn, { state: 'undone', files: gone, actions: undone, at: batch.at });
 }
 
 /** What was written goes on under the names that the person has given its files, or the folders around them. */
