@@ -63,7 +63,7 @@ export const debugChannels = {
   /** A line for the program, or for the debugger while the program is paused. */
   debugInput: send<{ line: string }>('ide:debug-input', 'or empty'),
   /** Whether the program waits for a line, where the system tells. */
-  debugIsReading: request<void, { isReading: boolean | undefined }>('ide:debug-is-reading'),
+  debugIsReading: request<void, { isReading: boolean | 'at work' | undefined }>('ide:debug-is-reading'),
   /** Count from now on; a paused session tells the watches' values at once. */
   debugFollow: send<Pick<DebugStart, 'breakpoints' | 'watches'>>('ide:debug-follow', 'or empty'),
   onDebugEvent: push<DebugEvent>('ide:debug-event', 'as is'),

@@ -76,7 +76,7 @@ export const runChannels = {
   runInput: send<{ text: string }>('ide:run-input', 'or empty'),
   runResize: send<ScreenSize>('ide:run-resize', 'or empty'),
   /** Whether it waits for a line, as far as the system tells. */
-  runIsReading: request<void, { isReading: boolean | undefined }>('ide:run-is-reading'),
+  runIsReading: request<void, { isReading: boolean | 'at work' | undefined }>('ide:run-is-reading'),
   /** Output as the program wrote it. The host waits until the page is done with each piece. */
   onRunData: push<string>('ide:run-data', 'as is'),
   onRunExit: push<RunEnd>('ide:run-exit', 'as is'),

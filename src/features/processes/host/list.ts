@@ -1,6 +1,6 @@
 /** What runs on this machine. */
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, readlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { liesIn } from '../../../real-path.ts';
 import type { Program } from './life.ts';
@@ -65,17 +65,24 @@ export async function listBelow(pid: number): Promise<Process[]> {
 }
 
 /**
- * Whether a program, or one that it has started, waits for what one types. Only Linux tells; of an event loop, not even that:
- * undefined.
+ * Whether a program, or one that it has started, waits for what one types: 'at work' where another part of it calculates meanwhile.
+ * Only Linux tells; of an event loop, not even that: undefined.
  */
-export async function isReading(program: Program): Promise<boolean | undefined> {
+export async function isReading(program: Program): Promise<boolean | 'at work' | undefined> {
   const first = process.platform === 'linux' && (await program.pid());
   if (!first) return undefined;
   const all = [first, ...(await listBelow(first)).map(({ pid }) => pid)];
-  const calls = (await Promise.all(all.map(callsOf))).flat();
-  if (calls.some((call) => call.startsWith(`${READ} 0x0 `))) return true;
+  const inputs = await Promise.all(all.map((pid) => readlink(`/proc/${pid}/fd/0`).catch(() => '')));
+  const lists = await Promise.all(all.map(callsOf));
+  const calls = lists.flat();
+  const isAtWork = calls.includes('running');
+  // What stands behind a "|" reads, too.
+  const reads = lists.some(
+    (list, at) => inputs[at] === inputs[0] && list.some((call) => call.startsWith(`${READ} 0x0 `)),
+  );
+  if (reads) return isAtWork ? 'at work' : true;
   const mayRead = !calls.length || calls.some((call) => WAITS.has(Number.parseInt(call, 10)));
-  return mayRead && !calls.includes('running') ? undefined : false;
+  return mayRead && !isAtWork ? undefined : false;
 }
 
 /** The numbers of these calls with this processor; behind that of the first follows what it reads from. */

@@ -114,6 +114,24 @@ test.each(PROGRAMS)(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'a program at work is none that only waits for an answer',
+  async () => {
+    const { run, desktopIDE } = await open({
+      'log.sh': 'while :; do :; done | tee log.txt',
+      'stop.sh': 'while :; do :; done & read -p "Enter stops it" x',
+    });
+    for (const [name, isReading] of [
+      ['log.sh', false],
+      ['stop.sh', 'at work'],
+    ] as const) {
+      await run(name, 'bash');
+      await expect.poll(desktopIDE.runIsReading).toMatchObject({ isReading });
+      await desktopIDE.runStop();
+    }
+  },
+);
+
 test('a Go file that needs none of those beside it starts none of them', async () => {
   if (!(await has('go'))) return;
   const { run, output, ends } = await open({

@@ -46,8 +46,8 @@ interface RunningProgram {
   restart?(): Promise<unknown>;
   /** What the person knows it by. */
   title(): string;
-  /** Whether it waits for a line, where the system tells. */
-  isReading?(): Promise<boolean | undefined>;
+  /** Whether it waits for a line, where the system tells: 'at work' where it does more than that. */
+  isReading?(): Promise<boolean | 'at work' | undefined>;
   /** Who reads what one types, where that is not always the program. */
   readonly reader?: ReadonlySignal<'program' | 'debugger'>;
 }
@@ -118,7 +118,7 @@ export async function endForNext(session: Session): Promise<boolean> {
           confirmLabel: 'End and Run',
         }
       : { title: 'Run now?', message: `${name} has ended by now.`, confirmLabel: 'Run' };
-  const mayEnd = (await session.program!.isReading?.()) || (await confirm(question));
+  const mayEnd = (await session.program!.isReading?.()) === true || (await confirm(question));
   if (mayEnd && isActive.peek()) await stop();
   return mayEnd;
 }
@@ -245,7 +245,7 @@ function followQuestions(session: Session, watch: AbortController, tell: (asks: 
 async function waits({ output, program }: Session, isStill: boolean): Promise<boolean> {
   const seems = program?.reader?.peek() !== 'debugger' && output.asks();
   if (!seems && !isStill) return false;
-  return (await program?.isReading?.()) ?? (seems && isStill);
+  return Boolean((await program?.isReading?.()) ?? (seems && isStill));
 }
 
 /** What one types on for so long, in ms, was still meant for the program. */
