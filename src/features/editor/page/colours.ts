@@ -11,9 +11,7 @@ export async function colouredLines(
   language: string,
   tabSize: number,
 ): Promise<string[]> {
-  // That has colours of its own only once such a file has been open.
-  const known = language === 'json' ? 'javascript' : language;
-  const html = await editor.colorize(withNumbers(text), known, { tabSize });
+  const html = await editor.colorize(withNumbers(text), language, { tabSize });
   // With the editor's fixed blanks a line could not wrap between words.
   return html
     .replace(/<br\/>$/, '')

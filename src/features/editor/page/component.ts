@@ -54,6 +54,8 @@ import 'monaco-editor/languages/definitions/yaml/register.js';
 import { cssDefaults, lessDefaults, scssDefaults } from 'monaco-editor/languages/features/css/register.js';
 import { htmlDefaults } from 'monaco-editor/languages/features/html/register.js';
 import 'monaco-editor/languages/features/json/register.js';
+// @ts-expect-error
+import { createTokenizationSupport } from 'monaco-editor/languages/features/json/tokenization.js';
 import {
   JsxEmit,
   javascriptDefaults,
@@ -89,6 +91,9 @@ self.MonacoEnvironment = {
     }
   },
 };
+
+// It has its colours also where no such file is open, as in a difference.
+monaco.languages.setTokensProvider('json', createTokenizationSupport(true));
 
 // The component does not know how one takes a line out of these, and of most not their colours either.
 for (const id of ['cmake', 'dockerfile', 'makefile']) {
