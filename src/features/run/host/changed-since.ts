@@ -3,6 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
+import { runtimeOf } from '../runtimes.ts';
 import { isPartOf } from './parts.ts';
 
 /**
@@ -16,7 +17,9 @@ export function hearOfChange(path: string, since: number, tell: (path: string) =
     if (root !== own) return;
     for (const folder of folders) {
       const names = await readdir(folder).catch(() => []);
-      for (const file of names.map((name) => join(folder, name))) {
+      const files = names.map((name) => join(folder, name));
+      // Data that it takes in it may have written itself.
+      for (const file of files.filter((file) => file === path || runtimeOf(file, ''))) {
         const state = await stat(file).catch(() => undefined);
         if (isOver) return;
         // The system's own time: archives and copies bring another one along, which may lie ahead.

@@ -129,7 +129,8 @@ test('says that what runs is older than its files, whoever has changed them, and
     'lib/part.sh': 'echo old',
     'dist/all.sh': '',
     'other.sh': '',
-    'serve.sh': '. lib/part.sh; echo x >log.txt; sleep 60',
+    'serve.sh': '. lib/part.sh\n. ./log.txt\necho x=1 >log.txt; sleep 60',
+    'log.txt': '',
   });
   // Out of an archive from further east.
   const ahead = new Date(Date.now() + 3_600_000);

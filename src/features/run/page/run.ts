@@ -131,9 +131,11 @@ function showRun(): void {
   showOutput(run);
 }
 
-/** What runs has these texts of files that somebody has changed since. */
+/** What runs has these texts of files in which somebody has typed since. What comes from disk the program may have written itself. */
 const edited = new Map<string, string>();
-onEdited(({ path, savedText }) => void (edited.has(path) || edited.set(path, savedText)));
+onEdited(({ path, savedText, isFromDisk }) => {
+  if (!isFromDisk && !edited.has(path)) edited.set(path, savedText);
+});
 
 /**
  * Whether a program may begin. Who has changed something of it means the same one anew, and who looks at another one that; else they
