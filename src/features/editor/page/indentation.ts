@@ -40,7 +40,8 @@ function closeElement(editor: CodeEditor): void {
   const model = editor.getModel()!;
   const { lineNumber: line, column } = editor.getPosition()!;
   const written = model.getLineContent(line).slice(0, column - 1);
-  const [, indent = '', name] = /^(\s*)<\/([\w:-]+)>$/.exec(written) ?? [];
+  // Blanks before the end of these would show on the page.
+  const [, indent = '', name] = /^(\s*)<\/(?!(?:pre|textarea)>)([\w:-]+)>$/i.exec(written) ?? [];
   if (!name || !/^(?:ht|x)ml$/.test(model.getLanguageId())) return;
   // One that stands within a line may be a word of a script's.
   const begins = new RegExp(`^\\s*<(/?)${name}(?![\\w:-])(?![^<>]*/>|.*</${name}\\b)`, 'i');
