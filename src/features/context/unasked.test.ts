@@ -2,7 +2,16 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
-import { type Answer, asksToRun, final, held, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import {
+  AFTER_COMMAND,
+  type Answer,
+  asksToRun,
+  final,
+  held,
+  json,
+  stream,
+  TURN,
+} from '../../../dev/platform/answers.ts';
 import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
 
 const { app, platform } = await openWithPlatform();
@@ -172,6 +181,18 @@ test('what a compiler has made is offered to nobody', async () => {
   platform.script(TURN, stream(final('It declares a sum. See also cart.txt and cart.o.')));
   await ask('What does the cart do');
   await button('Ask again with cart.txt').waitFor();
+});
+
+test('what its own program has written is offered to nobody, and asking again says what it undoes', async () => {
+  const make = "require('node:fs').writeFileSync('result.csv', 'a;b');";
+  await app.openProject('rows', { 'make.cjs': make, 'plan.md': 'Count twice\n' });
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun('node make.cjs')));
+  const added = { type: 'create_file', path: 'new.js', content: '1;' };
+  platform.script(AFTER_COMMAND, stream(final('See result.csv. Perhaps plan.md says more.', added)));
+  await ask('Count the rows');
+  await button('OK').click();
+  await button('Undo and ask again with plan.md').waitFor();
 });
 
 test('an offer below an earlier reply asks for that one again', async () => {

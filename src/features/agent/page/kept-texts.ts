@@ -36,7 +36,8 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
   const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
-  const missed = [...namedIn(said)].filter((path) => !known.has(path));
+  // Nor does it lack what its own programs have written.
+  const missed = [...namedIn(said)].filter((path) => run.filesBefore?.has(path) && !known.has(path));
   const answers = await Promise.all(missed.map(isKept));
   const kept = missed.filter((_, at) => answers[at]).slice(0, MOST_OFFERED);
   if (!kept.length) return false;
@@ -52,6 +53,7 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
     label,
     hint: [which, why].filter(Boolean).join(' '),
     isAside: true,
+    isAgain: true,
     run() {
       turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
       return runCommand('regenerate', { turn, shown: kept });

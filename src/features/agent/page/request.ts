@@ -96,6 +96,7 @@ function toldOf({ raw, reply, facts }: Turn): string {
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
   // What the run has written itself counts too.
   await refreshTree();
+  run.filesBefore ??= new Set(workspaceFiles.peek().map(({ fullPath }) => fullPath));
   const about = contextRunOf(run, signal, await textsBefore(run.turn));
   const { prompt, order, subject } = run;
   const context = await (isAboutOutput(subject)
@@ -119,6 +120,7 @@ function offerMentions({ order, turn }: Run, { offer }: ContextRun): void {
     label: `Ask again with ${left}`,
     hint: 'In what you paste, "@" adds nothing by itself.',
     isAside: true,
+    isAgain: true,
     run: () => runCommand('regenerate', { turn, mentions: left }),
   });
 }

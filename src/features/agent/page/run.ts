@@ -108,6 +108,8 @@ export class Run {
   changes: readonly FileActionRecord[] = [];
   /** The folder that it works in; what comes after another one was opened changes nothing there. */
   folder = folder.peek();
+  /** What stood there as it was first asked, by path. */
+  filesBefore: ReadonlySet<string> | undefined;
   /** Its branch by then; none where that is not known, or where there is no repository yet. */
   branch = repository.peek()?.branch;
 

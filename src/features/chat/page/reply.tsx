@@ -15,7 +15,7 @@ import { CopyButton } from './copy-button.tsx';
 import { isAsking } from './question.tsx';
 import { FIXED, Narrative, RunLines } from './reply-steps.tsx';
 import { ReplyText } from './reply-text.tsx';
-import { followTurn, type Turn } from './turn.ts';
+import { followTurn, type Offer, type Turn } from './turn.ts';
 
 /** A reply of more blocks than this is laid out only where it can be seen. */
 const LONG = 60;
@@ -91,11 +91,13 @@ function Offers({ turn }: { turn: Turn }) {
   if (!offers.length) return null;
   const isMain = (at: number) =>
     !offers[at]!.isAside && at === offers.length - 1 && latestTurn.value === turn;
+  const inFull = ({ label, isAgain }: Offer) =>
+    isAgain && canUndoTurn(turn) ? `Undo and ${label[0]!.toLowerCase()}${label.slice(1)}` : label;
   return (
     <div class="reply-offers">
-      {offers.map(({ label, run }, at) => (
-        <button key={label} type="button" class={isMain(at) ? 'primary' : ''} onClick={run}>
-          {label}
+      {offers.map((offer, at) => (
+        <button key={offer.label} type="button" class={isMain(at) ? 'primary' : ''} onClick={offer.run}>
+          {inFull(offer)}
         </button>
       ))}
       {offers.map(({ hint }) => hint && <p key={hint}>{hint}</p>)}

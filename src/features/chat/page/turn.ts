@@ -126,6 +126,8 @@ export interface Offer {
   readonly hint?: string;
   /** Most people will not need it. */
   readonly isAside?: boolean;
+  /** It sends the prompt again, and takes back what the reply has changed. */
+  readonly isAgain?: boolean;
   readonly run: () => unknown;
 }
 

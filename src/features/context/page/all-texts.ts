@@ -16,6 +16,7 @@ export function offerAllTexts(turn: Turn, askAgain: () => unknown): void {
     label,
     hint: 'Notes, lists and settings of this folder then go along with this prompt and all later ones, but no secrets. The settings of the agent take it back.',
     isAside: true,
+    isAgain: true,
     async run() {
       await sendAllTexts(true);
       turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
