@@ -77,7 +77,7 @@ nl asks  wat, hoe, wie, welke, waar, … (waarom|leg * uit|leg uit|uitleg*|overl
 nl runs  voer, draai, start de
 nl may   (kun|kan|wil|zou) (je|jij|u), kunt u, alsjeblieft, aub, graag
 pl no    nie, bez, oprocz, poza, zostaw, nigdy, nic
-pl fault nie (dział|otwiera(?!j)|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie *, ~sie nie *
+pl fault nie (dział|otwiera(?!j)|ładuj|wida|zapis|pokazuj|mozna|ma|jest|da|mog|uruch|odpowiad|wyswietl|zapomn|reaguj)*, nic nie (?!rob |pisz |zmien|rusz)*, ~sie nie *
 pl asks  co, jak, kto, ktory, gdzie, … (dlaczego|czemu|czego|wyjasni*|wytłumacz*|porozmawia*), pokaz mi, powiedz, porownaj
 pl runs  uruchom
 pl may   mozesz, mozna, moglbys, mogłbys, mogłabys, prosze
@@ -98,12 +98,12 @@ hi asks  … (kya|kyu|kyun|kyon|kaise|kaun|kahan|kis|samjha*|batao|क्या|
 hi may   (sakte|sakta|sakti|doge|karoge|please|plz|kripya|सकते|सकती|सकता|कृपया)
 zh no    不要, 别动, 别改, 别碰, 别删, 别写, 别用, 勿, 除了, 以外, 不用, 不准, 不许, 不动, 不改, 不能(动|改), 保留, 保持原样
 zh hide  (不要|别|勿|不准|不许|不能)(读|看|发|上传|打开|用|分享|查看), 保密, 机密
-zh asks  … (什么|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |呢 |先(别|不要))
+zh asks  … (什么(?!都没)|为什么|为啥|怎么|如何|哪|谁|解释|讨论|吗 |呢 |先(别|不要))
 zh runs  … 运行测试
 zh may   能不能, 能否, 可以, 可不可以, 请, 帮我
 ja no    ないで, 以外, ずに, るな, 除いて, そのまま
 ja hide  (読ま|見|送ら|送信し|開か|共有し)ないで, (?<=@* を)使わないで, 機密, 秘密
-ja asks  … (何|なぜ|どう|どこ|誰|どの|説明|教えて|相談|ますか|ですか|まだ|レビュー|比較して|要約して|意見|解釈して|見せて)
+ja asks  … (何(?!も)|なぜ|どう|どこ|誰|どの|説明|教えて|相談|ますか|ですか|まだ|レビュー|比較して|要約して|意見|解釈して|見せて)
 ja may   (くれ|もらえ|いただけ|でき)(ます|ません)?か, くれる, ください
 ko no    지 ?(마|말), 말고, 제외, 빼고, 없이, 외에, 그대로
 ko hide  (읽|보|보내|열|사용하|공유하)지 ?(마|말), 기밀
@@ -128,14 +128,14 @@ he may   (תוכל*|אפשר), בבקשה
 -- on    yes, yeah, yep, ok, okay, sure, go on, go ahead, continu*, proceed, do it, next, phase, (implement|start|do) phase, ja, weiter, mach weiter
 -- on    oui, vas y, si, dale, sigue, sim, avanti, tak, dalej, да, даваи, продолжаи, evet, devam, haan, aage, हां, हाँ, 继续, 好, 是的, はい, 続けて, 네, 계속, نعم, تابع
 -- touch touch*, never mind, (geandert|angefasst|angeruhrt)*, (shorten|translat|sort|chang|edit|modif|alter|delet|remov|renam|rewrit|overwrit|updat)*, hands off, off limits, confidential, un(touched|changed), (leave|stay|remain)*, (everything|all) but, fass*, anfass*, (ander|verander|losch|bearbeit|uberschreib)*, finger weg, (lass|bleib|unverandert)*
--- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, *(dokun|degistir)*, (lagana|chhu|badal)*, (ت|)(لمس|غير|عدل|حذف)*, (תיגע|תגע|תשנ|תמחק)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
+-- touch (touch|modifi|chang|supprim|laiss)*, (toc|toqu|cambi|edit|borr|dej)*, (mex|alter|mud|deix|apag)*, (cambi|lasci)*, (aanrak|aanpas|wijzig|verander|raak|laat)*, (rusz|zmien|dotyk|zostaw)*, (трог|меня|измен|удал|остав)*, *(dokun|degistir)*, (lagana|chhu|badal)*, (ت|)(لمس|غير|عدل|حذف)*, (תיגע|תגע|תשנ|תמחק)*, 건드리, 바꾸, 수정, 고치, 触, 变更, 変更, 改, 动, 動
 -- dont  (dont|(?<!(does|did|is) )not|never(?! *[^s]s )|nothing|nobody|didnt(?<=rather you didnt)|ne|no|nao|non|nie|не|nicht|niemals|niet)(?! (forget|mind|worry|bother|break|idea|understand|comprend|entiend|entend|capi|rozumi|понима|(se|me|si|hay) )), without, w o, avoid, (can|should|must|may|are) not, (?<=you )(cant|shouldnt), n*(?= (* )?pas), sans, sin, sem, senza, bez, без, ohne(?= (* ){1,4}(zu |anzu)), (و|)لا, (و|)بدون, (ו|)(אל|לא|בלי)
 -- see   send*, sent, read*, look*, peek*, open*, see, seeing, shar*, upload*, access*, leave, les*, lies, schick*, offne*, schau*, anseh*, anschau*, anzu(seh|schau)*, kijk*, hochlad*, weitergeb*, mit(schick|send|geb)*, verlass*, lis*, envoi*, lea*, envie*, legg*, invi*, czyta*, wysyła*, чита*, отправля*
 -- hide  (ignor*|negeer*|игнорир*|exclu*|leave out) ((the|my|file|everything|all|in|die|datei|le|fichier|el|archivo) ){0,3}@*, (?<=@* )ignor*(?= $)
 -- hide  (confiden[ct]ial|confidentiel|riservat|vertrouwelijk|poufn|конфиденциал|سري|סודי)*, (est|es) (prive|privado|secret*|sensible), (sans|sauf|sin|salvo|excepto|menos|sem|exceto|senza|tranne|zonder|behalve|bez|oprocz|poza|без|кроме) @*
--- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, rien, archivos, nada, todavia, codigo, arquivos, ficheiros, ainda, niente, nulla, ancora, file nuovi, nuovi file, bestanden, niets, niks
--- work  nic, niczego, pliki, plikow, фаил*, ничего, пока, hicbir*, henuz, dosya*, kuch, कुछ, الملفات, ملفات, شيء, شيئا, ב?כלום, דבר, קבצים, 아무*, 파일*
--- wait  before you (chang|touch|edit|writ|delet|modif|start|implement|code|build)*, before (editing|touching|any (code|change|edit)*), (for my (ok|okay|permission|go)|my approval)(?= ), (ask|check with) me (before|first), approve (the|your) plan, (plan|diff|ideas?|options|proposal|ill review) first, hold on with, (?<=^ )dry run(?= $), just propose, dont apply(?= $), no need to (write|change|edit|touch)
+-- work  files, code, coding, yet, not now, anything, (implement|creat|edit)*, hold off, dateien, noch, anleg*, code schreiben, fichiers, fai(s|tes) rien, n?ecri(s|vez), cree, archivos, (hag|escrib)(as|ais), todavia, codigo, arquivos, ficheiros, ainda, (faca|escreva|crie), (fare|scrivere|creare), ancora, file nuovi, nuovi file, bestanden, doe, schrijf, schreib, mach n(ix|ichts)
+-- work  rob, pisz, pliki, plikow, фаил*, (делаи|пиши)*, пока, hicbir*, henuz, dosya*, kuch, कुछ, الملفات, ملفات, شيء, شيئا, תעש* (כלום|דבר), קבצים, 아무*, 파일*
+-- wait  (?<=^ )do nothing, before you (chang|touch|edit|writ|delet|modif|start|implement|code|build)*, before (editing|touching|any (code|change|edit)*), (for my (ok|okay|permission|go)|my approval)(?= ), (ask|check with) me (before|first), approve (the|your) plan, (plan|diff|ideas?|options|proposal|ill review) first, hold on with, (?<=^ )dry run(?= $), just propose, dont apply(?= $), no need to (write|change|edit|touch)
 -- wait  bevor du (* ){0,3}(ander|verander|anfass|schreib|loslegs|anfang)*, vor jeder anderung, warte mit, nur vorschlage, (mein ok|meine freigabe), erst (* ){0,2}(schauen|ansehen|sehen), avant (de |d)(modifi|ecri|touch|chang|cod)*, mon (accord|feu vert), montre dabord, primero (ensename|muestrame|dime), antes de (modific|cambi|escrib|toc|mud|alter|escrev|mex)* (em )?(nada|algo|qualquer|el codigo|o codigo)
 -- wait  aspetta a, prima (fammi|voglio) vedere, prima di (modific|cambi|scriv|tocc)*, wacht (* ){0,2}met, voordat je (iets|begint|* (aanpast|wijzigt)), zanim (cos )?(zmieni|napisz|rusz)*, (прежде чем|перед тем как) (меня|писа|трога)*, (сначала )?покажи план, (degistir|yaz)meden once
 -- wait  改之前, 动手之前, 先给我看, (変更|修正)する前に, (수정하|변경하|바꾸|고치)기 전에, قبل (أن )?(تغي|تعد|التعديل|التغيير)*, לפני ש(את|אתה) (משנה|נוגע|כותב)*
