@@ -33,7 +33,10 @@ interface Again {
   readonly mentions?: string;
 }
 
-/** The last prompt, if nothing else is said. What it has changed is taken back first. */
+/**
+ * The last prompt, if nothing else is said: what it has changed is taken back first. Who gives more along with one goes on from what
+ * is there.
+ */
 async function regenerate(again?: Again): Promise<void> {
   const bubbles = activeChat.peek().bubbles.peek();
   const end = bubbles.findIndex((bubble) => bubble.kind === 'agent' && bubble.turn === again?.turn);
@@ -51,7 +54,7 @@ async function regenerate(again?: Again): Promise<void> {
   const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   if (turn) {
-    await undoTurn(turn);
+    if (!again) await undoTurn(turn);
     dismiss(turn);
   }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
