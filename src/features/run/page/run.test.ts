@@ -83,6 +83,19 @@ test('a program that waits for an answer ends for what was changed since, or for
   expect(run.output.text()).toContain('cannot access');
 });
 
+test('the keyboard stays in the text where F5 meets a program that has begun a line and is at work', async () => {
+  const { run, documents, folder, sessions, statusText } = await open({
+    'sum.sh': 'printf "Sum: "; sleep 100',
+  });
+  await documents.openFileByPath(join(folder, 'sum.sh'));
+  await run.runCurrentFileNow();
+  await expect.poll(() => run.output.text()).toContain('Sum:');
+  await run.runCurrentFileNow();
+  expect(statusText.value).toBe('A run is already active — Stop it first');
+  expect(sessions.earlyAnswer.value).toBeUndefined();
+  await run.stopRun();
+});
+
 test('F5 in a part of the program that ran last starts that anew, unasked also while it runs', async () => {
   const { run, documents, folder, statusText } = await open({
     'server.js': "require('./lib/cart'); setInterval(() => {}, 1_000);",

@@ -23,7 +23,6 @@ import { hasChanged, noteProgram, programBegun, programOf } from './program-of.t
 import {
   addSession,
   answerFromNow,
-  answerProgram,
   answerWhenAsked,
   type Badge,
   endForNext,
@@ -147,8 +146,7 @@ export async function makeRoom(path: string): Promise<boolean> {
   const isBegun = early === undefined;
   if (!isBegun || (isSame && !run.program.outdated.peek() && !(await hasChanged(path, edited)))) {
     showStatus('A run is already active — Stop it first', 5_000);
-    if (output.asks()) answerProgram(run);
-    else answerWhenAsked(run);
+    answerWhenAsked(run);
     return false;
   }
   if (!isSame) return endForNext(run);
