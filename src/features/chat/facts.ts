@@ -55,7 +55,7 @@ const LEAD = /^(?:cd (?:'[^']*'|"[^"]*"|\S+) ?(?:&&|;) ?)*(?:[a-z_]\w*=\S* )*/i;
 const SETUP =
   /^(?:ls|dir|pwd|cd|whoami|uname|hostname|date|echo|printf|cat|head|tail|less|more|file|stat|tree|find|which|type|env|printenv|clear|history|git|mkdir|rmdir|touch|cp|mv|rm|chmod|chown|ln|curl|wget|open|xdg-open|explorer|code|\w+ (?:--version|-v)$|(?:npm|yarn|pnpm|bun|pip3?|composer|apt|brew|cargo|gem) (?:i|install|ci|add|remove|uninstall|update|require|init))(?=\s|$)/i;
 const CHECK =
-  /\b(?:tests?|lint|check|verify|typecheck|type-check|build|coverage|e2e|unit|ci|pytest|jest|vitest|mocha|phpunit|pest|rspec|karma|eslint|tsc|prettier|py_compile)\b|\b(?:node|php) -(?:c|l)\b/i;
+  /\b(?:tests?|lint|check|verify|typecheck|type-check|build|coverage(?!\.)|e2e|unit|ci|pytest|jest|vitest|mocha|phpunit|pest|rspec|karma|eslint|tsc|prettier|py_compile)\b|\b(?:node|php) -(?:c|l)\b/i;
 /** Checks the text of a program, not what it does. */
 const READS_ONLY =
   /\b(?:lint|eslint|tsc|typecheck|type-check|prettier|py_compile|build|node (?:--check|-c)|php -l)\b/i;
