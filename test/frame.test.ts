@@ -323,7 +323,8 @@ describe('keys', () => {
     await page.evaluate(() => shell.print('\x1b[?1049h').then(shell.got));
     await page.keyboard.press('Control+s');
     await page.keyboard.press('Control+p');
-    expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x13\x10']);
+    await page.keyboard.press('Control+l');
+    expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x13\x10\f']);
     // A pager that leaves its text there goes up and down with these.
     await page.evaluate(() => shell.print('\x1b[?1049l\x1b[?1h').then(shell.got));
     await page.keyboard.press('Control+p');

@@ -69,8 +69,9 @@ const mayLeadBack: Where = (event) => inside('.panes')(event) && !isMac;
 const isAtWorkInTerminal: Where = (event) =>
   inside(TERMINAL)(event) && (!isKeyboardLed() || isKeyboardLed('.bottom-panel'));
 
-/** On a Mac the workbench has Cmd, and a shell keeps its Ctrl. */
-const isForWorkbench: Where = (event) => !isMac || !event.ctrlKey || outside(TERMINAL)(event);
+/** Not where a program fills the screen, which it draws anew. On a Mac the workbench has Cmd, and a shell keeps its Ctrl, too. */
+const isForWorkbench: Where = (event) =>
+  outside(PAGED)(event) && (!isMac || !event.ctrlKey || outside(TERMINAL)(event));
 
 const AGAIN_MS = 2000;
 let leftTerminalAt = Number.NEGATIVE_INFINITY;
@@ -79,7 +80,7 @@ let leftTerminalAt = Number.NEGATIVE_INFINITY;
  * types on without a look: in the shell that would run.
  */
 const hasJustLeftTerminal: Where = (event) => {
-  const isThere = inside(TERMINAL)(event);
+  const isThere = inside(TERMINAL)(event) && isForWorkbench(event);
   const isAgain = !isThere && !event.repeat && event.timeStamp - leftTerminalAt < AGAIN_MS;
   leftTerminalAt = isThere ? event.timeStamp : Number.NEGATIVE_INFINITY;
   return isAgain;
