@@ -709,8 +709,8 @@ test('the question for a command names each file that changes before it, and Can
     stream(...asksToRun('npm test', ...changes)),
   );
   platform.script(AFTER_COMMAND, stream(final('Then not.', ...changes)), stream(final('It passes.')));
-  await ask('add a module and test it');
-  await says('2 files change before it runs');
+  await ask('test how a module would do, but change no files yet');
+  await says('2 files change before it runs, though your prompt may rule that out:');
   await says('package.json');
   await button('Look at the changes').click();
   await says('node -p 2');

@@ -10,7 +10,7 @@ import type { BeforeCommand } from './changes.ts';
 /** What replaces or takes away comes first: of many files only some are in view. */
 const ORDER = ['deleted', 'changed', 'new'] as const;
 
-export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
+export function ChangedFirst({ files, mayBeRuledOut, leftOut, look }: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -22,8 +22,8 @@ export function ChangedFirst({ files, leftOut, look }: BeforeCommand) {
       {rows.length > 0 && (
         <>
           <p>
-            {counted(rows.length, 'file')} {rows.length === 1 ? 'changes' : 'change'} before it runs:
-            {lookAtThem}
+            {counted(rows.length, 'file')} {rows.length === 1 ? 'changes' : 'change'} before it runs
+            {mayBeRuledOut && ', though your prompt may rule that out'}:{lookAtThem}
           </p>
           <ul data-selectable>
             {rows.map(({ place, deed }) => (

@@ -163,6 +163,7 @@ const reasonIn = (problem: string): string => problem.replace(/\.(?:\s.*)?$/s, '
 /** What the agent has changed so far, which must be on disk before a command looks at it. */
 export interface BeforeCommand {
   readonly files: readonly ChangedBefore[];
+  readonly mayBeRuledOut: boolean;
   /** Which changes the command runs without, and why; empty when there are none. */
   readonly leftOut: string;
   /** Shows what would change. */
@@ -189,6 +190,7 @@ export async function changesBefore(run: Run): Promise<BeforeCommand> {
   const possible = decisions.flatMap((one) => (mayCome(one) ? one.action : []));
   return {
     files: filesChangedBy(possible, asked),
+    mayBeRuledOut: asked.wish.parts.some(({ isBan }) => isBan),
     leftOut: toldOfLeft(decisions.filter((one) => !mayCome(one))),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
     write: () => writeBeforeCommand(run, possible, asked),
