@@ -109,11 +109,14 @@ for (const rule of html.onEnterRules) {
   rule.beforeText = new RegExp(rule.beforeText.source.replace(String.raw`[^/>]*(?!\/)>`, TAG), 'i');
 }
 
-// A method in one line, as `def total = price * count`, has no end that would lead back.
+/** Of `def total = price * count`: a method in one line has no end that would lead back. */
 const IN_ONE_LINE = String.raw`\s+[^\s(]+(?:\s*\((?:[^()]|\([^()]*\))*\)\s*|\s+)=\s`;
-const { indentationRules } = ruby;
-indentationRules.increaseIndentPattern = new RegExp(
-  indentationRules.increaseIndentPattern.source.replaceAll('def', `def(?!${IN_ONE_LINE})`),
+// The component's own rule knows no braces in such a line, as of `def total(options = {})`.
+ruby.indentationRules.increaseIndentPattern = new RegExp(
+  String.raw`^\s*(?:(?:(?:private|protected)\s+)?def\b(?!${IN_ONE_LINE})` +
+    String.raw`|(?:begin|class|else|elsif|ensure|for|if|module|rescue|unless|until|when|while|case)\b` +
+    String.raw`|[^#]*\s(?:do|(?:=|\|\|=?)\s*(?:begin|case|if|unless))\b)` +
+    String.raw`(?:[^#{;"']|\{[^{}]*\}|"[^"]*"|'[^']*')*(?:#.*)?$`,
 );
 
 // Behind a single quote, which closes none there as names of lifetimes have one: of '(' the second bracket would stay.
