@@ -133,18 +133,6 @@ test('the agent rewrites nothing that it has not seen, and gets what it names wi
   await button('Send').waitFor();
 });
 
-test('what a reply has written stays where one gives more along with the prompt', async () => {
-  await app.openProject('counts', { 'a.js': 'a()\n', 'counts.csv': 'APC,14\n' });
-  const script = { type: 'create_file', path: 'count.js', content: 'count()\n' };
-  platform.reset();
-  platform.script(TURN, stream(final('The table is in counts.csv.', script)), stream(final('APC has most.')));
-  await ask('Count the genes into a table');
-  await button('Ask again with counts.csv').click();
-  await says('APC has most.');
-  expect(readFileSync(join(app.home.folder, 'counts/count.js'), 'utf8')).toBe('count()\n');
-  await button('Send').waitFor();
-});
-
 test('the rules of a project went along: nobody is asked to send them again', async () => {
   await app.openProject('ruled', { 'a.js': 'a()\n', 'AGENTS.md': 'Write short lines.\n', 'plan.md': 'Grow' });
   platform.reset();
@@ -204,7 +192,11 @@ test('what its own program has written is offered to nobody, and asking again sa
   platform.script(AFTER_COMMAND, stream(final('See result.csv. Perhaps plan.md says more.', added)));
   await ask('Count the rows');
   await button('OK').click();
-  await button('Undo and ask again with plan.md').waitFor();
+  platform.script(TURN, stream(final('Counted twice.')));
+  await button('Undo and ask again with plan.md').click();
+  await says('Counted twice.');
+  expect(existsSync(join(app.home.folder, 'rows/new.js'))).toBe(false);
+  await button('Send').waitFor();
 });
 
 test('an offer below an earlier reply asks for that one again', async () => {

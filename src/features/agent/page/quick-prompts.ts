@@ -33,10 +33,7 @@ interface Again {
   readonly mentions?: string;
 }
 
-/**
- * The last prompt, if nothing else is said: what it has changed is taken back first. Who gives more along with one goes on from what
- * is there.
- */
+/** The last prompt, if nothing else is said. What it has changed is taken back first. */
 async function regenerate(again?: Again): Promise<void> {
   const bubbles = activeChat.peek().bubbles.peek();
   const end = bubbles.findIndex((bubble) => bubble.kind === 'agent' && bubble.turn === again?.turn);
@@ -54,7 +51,7 @@ async function regenerate(again?: Again): Promise<void> {
   const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   if (turn) {
-    if (!again) await undoTurn(turn);
+    await undoTurn(turn);
     dismiss(turn);
   }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
