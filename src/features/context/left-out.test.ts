@@ -15,6 +15,7 @@ beforeAll(async () => {
     'price.js': 'export const margin = 1.37;\n',
     'members.csv': 'Hilde;41000\n',
     'data/clients.csv': 'Hilde;41000\n',
+    'Dues - May (2).csv': 'Hilde;12\n',
   });
   await button('Toggle AI panel').click();
 });
@@ -36,12 +37,20 @@ test.each([
   ['Why is members.csv not read?', true],
   ['members.csv is not read. Why?', true],
   // As the note above the prompt puts it.
-  ['clients.csv belongs to a customer, write an import. Do not read data/clients.csv.', false],
+  ['Why?\nError: data/clients.csv cannot be read\nDo not read data/clients.csv.', false],
 ])('%s: %s', async (prompt, isSent) => {
   platform.script(TURN, stream(final('Well.')));
   await ask(prompt);
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
   expect(JSON.stringify(platform.requests(TURN)[0]!.body).includes('41000')).toBe(isSent);
+  await button('Send').waitFor();
+});
+
+test('a file stays here whatever its name holds', async () => {
+  platform.script(TURN, stream(final('Well.')));
+  await ask('Import Dues - May (2).csv\nDo not read Dues - May (2).csv.');
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).not.toContain('Hilde;12');
   await button('Send').waitFor();
 });
 

@@ -43,8 +43,9 @@ export function NamedNote() {
     };
   }, [text]);
   if (!names.length || !text) return null;
+  // What it ends in may be somebody else's line.
   const keep = (written: string) =>
-    [written.trimEnd().replace(/[^.!?]$/, '$&.'), ...names.map((name) => `Do not read ${name}.`)].join(' ');
+    [written.trimEnd(), ...names.map((name) => `Do not read ${name}.`)].join('\n');
   return (
     <p class="composer-note" role="status">
       The agent reads {names.join(', ')}.{' '}

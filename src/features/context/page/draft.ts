@@ -3,9 +3,9 @@ import type { Offer } from '../../chat/page/turn.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
-import { readWish } from '../../prompt/wish.ts';
+import { type Part, readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import type { FileText, RedactionAudit } from '../redact.ts';
 import type { AiTaskType } from '../task-type.ts';
 import { textToSend } from './sendable.ts';
@@ -96,9 +96,15 @@ export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly
   for (const prompt of prompts) {
     const own = withoutPasted(prompt);
     const named = [...namedIn(own)];
-    const parts = named.length ? readWish(own).parts.toReversed() : [];
+    // "Invoice - March (2).csv" holds what else parts sentences.
+    const inOneWord = (said: string) =>
+      named
+        .map(basename)
+        .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), said);
+    const parts = named.length ? readWish(inOneWord(own)).parts.toReversed() : [];
     for (const path of named) {
-      const isHidden = parts.find(({ text }) => namedIn(text, named).has(path))?.isHidden;
+      const isMeant = ({ text }: Part) => namedIn(text, named.map(inOneWord)).has(inOneWord(path));
+      const isHidden = parts.find(isMeant)?.isHidden;
       (isHidden ? ruledOut : shown).add(path);
       if (isHidden) shown.delete(path);
     }
