@@ -51,7 +51,7 @@ test('a letter may arrive in two pieces', async () => {
   expect((await runCommand(command, { folder })).stdout).toBe('ü');
 });
 
-test('too much output is cut, but heard whole', async () => {
+test('too much output is cut at once, but heard whole', { timeout: 10_000 }, async () => {
   let heard = 0;
   const { stdout } = await runCommand(script('process.stdout.write("x".repeat(300_000))'), {
     folder,

@@ -107,8 +107,12 @@ export async function runCommand(
 
 const withinLimit = (kept: string, chunk: string): string => {
   if (kept.length > MOST_OUTPUT) return kept;
-  // Of a progress bar its last state is enough: all of them would leave no room for the result.
   const start = kept.lastIndexOf('\n') + 1;
-  const text = kept.slice(0, start) + (kept.slice(start) + chunk).replace(/[^\n]*\r(?=[^\r\n])/g, '');
+  const lines = (kept.slice(start) + chunk).split('\n').map(lastState);
+  const text = kept.slice(0, start) + lines.join('\n');
   return text.length > MOST_OUTPUT ? `${text.slice(0, MOST_OUTPUT)}\n… (truncated)` : text;
 };
+
+/** Of a progress bar that is enough: all of them would leave no room for the result. */
+const lastState = (line: string): string =>
+  line.slice(line.lastIndexOf('\r', line.search(/(?<!\r)\r*$/) - 1) + 1);
