@@ -520,7 +520,17 @@ test('a closing tag goes back to where its element began, and a method in one li
       ...tags,
     ],
     'logo.svg': tags,
-    'shop.rb': ['class A', '  def b(c = 1) = c', '  def ==(d = {})', '    e', '  end', 'end', ''],
+    'shop.rb': [
+      'class A',
+      '  def b(c = 1) = c',
+      '  def ==(d = {})',
+      '    at "#{d}" do',
+      '      e',
+      '    end',
+      '  end',
+      'end',
+      '',
+    ],
   };
   await start({ 'page.html': '', 'logo.svg': '', 'shop.rb': '' });
   for (const [name, lines] of Object.entries(written)) {

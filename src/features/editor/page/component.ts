@@ -115,7 +115,7 @@ const IN_ONE_LINE = String.raw`\s+[^\s(]+(?:\s*\((?:[^()]|\([^()]*\))*\)\s*|\s+)
 ruby.indentationRules.increaseIndentPattern = new RegExp(
   String.raw`^\s*(?:(?:(?:private|protected)\s+)?def\b(?!${IN_ONE_LINE})` +
     String.raw`|(?:begin|class|else|elsif|ensure|for|if|module|rescue|unless|until|when|while|case)\b` +
-    String.raw`|[^#]*\s(?:do|(?:=|\|\|=?)\s*(?:begin|case|if|unless))\b)` +
+    String.raw`|(?:[^#]|#(?=[\w@{]))*\s(?:do|(?:=|\|\|=?)\s*(?:begin|case|if|unless))\b)` +
     String.raw`(?:[^#{;"']|\{[^{}]*\}|"[^"]*"|'[^']*')*(?:#.*)?$`,
 );
 
