@@ -284,6 +284,14 @@ process.stdout.write('Shop\\n\\nYour name? ');`,
   expect(output()).not.toMatch(/^< $(?!\n< Your)/m);
 });
 
+test('keys pressed in quick succession are as many steps', async () => {
+  const { start, next, desktopIDE } = await open({ 'a.py': 'a = 1\nb = 2\nc = 3\nd = 4\ne = 5\n' });
+  await start('python', 'a.py');
+  await next();
+  for (let pressed = 0; pressed < 3; pressed++) void desktopIDE.debugCommand({ action: 'over' });
+  for (const line of [2, 3, 4]) expect(await next()).toMatchObject({ stack: [`<module> a.py:${line}`] });
+});
+
 test('python: the program reads what is typed; what it fails with can be looked at where it happened', async () => {
   const { start, next, desktopIDE, output } = await open({
     'a.py': `def half(text):

@@ -2,6 +2,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { resolve, sep } from 'node:path';
 import type { PageWindow } from '../../../bridge/host/bridge.ts';
+import { oneByOne } from '../../../in-turn.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
 import { isReading } from '../../processes/host/list.ts';
 import { startProgram } from '../../processes/host/program.ts';
@@ -30,6 +31,9 @@ interface Look extends Stop {
 export type Session = ReturnType<typeof openSession>;
 
 const MOST_STEPS = 30;
+
+/** A key that is pressed while a step is on its way waits this long for its end, in ms. */
+const PATIENCE = 250;
 
 /** So they all say it before they stand where a program has failed. */
 const FAILURE = /\bUncaught |\[unrecovered-panic\]/;
@@ -60,6 +64,8 @@ export function openSession({
   /** What is still to be said before the person's own program stands. */
   let toBegin = begin;
   let looking: Promise<unknown> = Promise.resolve();
+  const inTurn = oneByOne();
+  let onPaused = () => {};
   /** Undefined where the debugger ends with it. */
   let exitCode: number | null | undefined;
 
@@ -122,6 +128,7 @@ export function openSession({
     stands = stop;
     steps = 0;
     void tellOf(stop);
+    onPaused();
   }
 
   async function setWhileRunning(): Promise<void> {
@@ -193,19 +200,27 @@ export function openSession({
   return {
     window,
     /** False where the program is not in a state for it. */
-    async act(action: DebugAction): Promise<boolean> {
-      await looking;
-      const line = debug.actions[action];
-      if (!line || state !== (action === 'pause' ? 'running' : 'paused')) return false;
-      if (action === 'pause') {
-        last = action;
-        talk.tell(line);
-      } else {
-        void tell({ type: 'output', chunk: `${debug.prompt}${line}\n` });
-        resume(action);
-        void tell({ type: 'running' });
-      }
-      return true;
+    act(action: DebugAction): Promise<boolean> {
+      const late = Date.now() + PATIENCE;
+      return inTurn(async () => {
+        await looking;
+        if (last && state !== 'paused' && action !== 'pause')
+          await new Promise<void>((resolve) => {
+            onPaused = resolve;
+            setTimeout(resolve, late - Date.now());
+          });
+        const line = debug.actions[action];
+        if (!line || state !== (action === 'pause' ? 'running' : 'paused')) return false;
+        if (action === 'pause') {
+          last = action;
+          talk.tell(line);
+        } else {
+          void tell({ type: 'output', chunk: `${debug.prompt}${line}\n` });
+          resume(action);
+          void tell({ type: 'running' });
+        }
+        return true;
+      });
     },
     /** Of a line that it has asked for before it stood at a breakpoint, its output no longer tells. */
     isReading: async () => (state === 'running' ? isReading(program) : false),
