@@ -169,7 +169,10 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
       (files.length > 0 && files.every(isCode)
         ? forbids(orders[at]!) && SEE.test(orders[at]!)
         : hides(meant) || forbids(orders[at]!) || isOfIt);
-    const isBan = WAIT.test(said[at]!) || (isNo && (isOfFiles || files.length > 0 || WORK.test(said[at]!)));
+    // "Do not read members.csv" keeps that from the agent, and holds no work back.
+    const isOfWork =
+      isOfFiles || WORK.test(said[at]!) || (files.length > 0 && !(isHidden && SEE.test(meant)));
+    const isBan = WAIT.test(said[at]!) || (isNo && isOfWork);
     return { text, rulesOut, isBan, isOfFiles, isAsked, isHidden, files, words };
   });
 
