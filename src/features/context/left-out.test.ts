@@ -106,6 +106,10 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   await says('The agent reads members.csv.');
   await prompt.fill('members.csv is confidential: write an import for it');
   await expect.poll(() => document.querySelector('.composer-note')).toBe(null);
+  app.home.write('club/new.csv', 'Hilde\n');
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  await prompt.fill('Import new.csv');
+  await says('The agent reads new.csv.');
   await prompt.fill('');
 });
 

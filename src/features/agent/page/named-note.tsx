@@ -10,6 +10,7 @@ import { inFront } from '../../context/page/sendable.ts';
 import { createAudit } from '../../context/redact.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import { isKept } from './kept-texts.ts';
 import { MOST_SENT } from './request.ts';
@@ -20,6 +21,7 @@ const QUIET = 200;
 /** What goes along with a prompt for its name alone: neither code nor in view. */
 async function textsNamed(prompt: string): Promise<string[]> {
   const audit = createAudit();
+  await refreshTree();
   noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
   const paths = [...audit.shown].filter((path) => !isCode(path) && !inView.has(path));
