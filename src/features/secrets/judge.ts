@@ -59,7 +59,7 @@ const SAYS_NOTHING = new Set(
   boolean bool function object symbol bytes any unknown object char varchar type field input header optional required nullable confirm
   losenord passord adgangskode salasana parool jelszo geslo lozinka
   confirmation option options flag and or from current new old forgot reset show hide csrf xsrf jwt bearer
-  refresh session oauth aws min max length x default`.split(/\s+/),
+  refresh session oauth aws min max length x default fail failed warn`.split(/\s+/),
 );
 
 const LONGEST_LABEL = 64;

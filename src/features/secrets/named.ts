@@ -171,12 +171,13 @@ export function namedSecretsIn(text: string): Place[] {
   return places;
 }
 
-/** Tests tell so what went well: "PASS src/shop.test.ts", "--- PASS: TestShop/two". */
-const RESULT = /^PASS:? +[\w.-]+\//;
+/** Tests tell so what went well: "PASS src/shop.test.ts", "--- PASS: TestShop/two"; and so does a cell within a row. */
+const RESULT = /PASS:? +[\w.-]{1,80}\/|(?<=\t)PASS\t/y;
 
 /** In prose the name may be two words: "API key". A field of a class may be a `private key`. */
 function weightIn(text: string, start: number, end: number): Weight | undefined {
-  if (RESULT.test(text.slice(start, end + LONGEST_NAME))) return undefined;
+  RESULT.lastIndex = start;
+  if (RESULT.test(text)) return undefined;
   const [before = ''] = /\b(?!private)[a-z]+ $/i.exec(text.slice(Math.max(0, start - 12), start)) ?? [];
   return weightOf(text.slice(start, end)) ?? weightOf(text.slice(start - before.length, end));
 }
