@@ -728,6 +728,29 @@ test('the question for a command names each file that changes before it, and Can
   expect(read('package.json')).toBe(script);
 });
 
+test('"run it" runs what the reply before it has proposed', async () => {
+  const names = create('names.mjs', "export const name = 'Ada';\n");
+  const greet = create('greet.mjs', "import { name } from './names.mjs';\nconsole.log('Hello', name);\n");
+  platform.script(
+    TURN,
+    stream(final('So.', names, greet)),
+    stream(...asksToRun('ls')),
+    stream(...asksToRun('node greet.mjs')),
+  );
+  platform.script(AFTER_COMMAND, stream(final('Listed.')), stream(final('It greets.')));
+  await ask('what would a script look like that greets?');
+  await says('2 files to review');
+  await ask('what else is here?');
+  await button('OK').click();
+  await says('Listed.');
+  expect(isThere('greet.mjs')).toBe(false);
+  await ask('run it');
+  await says('2 files change before it runs');
+  await button('OK').click();
+  await says('It greets.');
+  expect(JSON.stringify(platform.requests(AFTER_COMMAND).at(-1)!.body)).toContain('Hello Ada');
+});
+
 test('no answer has a few words take the place of a long file, unless its lines stand elsewhere', async () => {
   const prices = Array.from({ length: 60 }, (_, at) => `export const price${at} = ${at};\n`);
   const text = prices.join('');

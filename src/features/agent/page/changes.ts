@@ -181,8 +181,8 @@ interface ChangedBefore {
   readonly deed: 'new' | 'changed' | 'deleted';
 }
 
-export async function changesBefore(run: Run): Promise<BeforeCommand> {
-  const earlier = neededBy(run.turn, run.changes);
+export async function changesBefore(run: Run, command: string): Promise<BeforeCommand> {
+  const earlier = neededBy(run.turn, run.changes, command);
   const pending = [...earlier, ...run.changes];
   const asked = await askedOf(run, pending);
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));

@@ -80,7 +80,7 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
     });
     return resume({ user_denied: true });
   };
-  const before = await changesBefore(run);
+  const before = await changesBefore(run, command);
   if (!run.isActive) return;
 
   // The battery may die before somebody has answered: then they find what the agent has ready with its chat.

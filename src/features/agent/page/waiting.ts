@@ -81,11 +81,18 @@ export async function previewOf(turn: Turn, own: readonly FileActionRecord[]): P
 export const isDeletion = ({ type, meta }: FileActionRecord): boolean =>
   type === 'delete_file' && !meta?.renaming;
 
-/** What waits before a turn in the files that it changes: its own changes go on from there. */
-export function neededBy(turn: Turn, own: readonly FileActionRecord[]): FileActionRecord[] {
+/**
+ * What waits before a turn and has to be there for a command: in the files that the turn changes, as its own changes go on from there,
+ * and all of a reply that has made what the command names.
+ */
+export function neededBy(turn: Turn, own: readonly FileActionRecord[], command: string): FileActionRecord[] {
   const paths = new Set(own.map(fullPathOf));
+  const named = command.split(/[\s"'=;&|<>()]+/).map((word) => resolveActionFilePath(word, folder.peek()));
   const all = waitingBefore(turn).filter((action) => !isDeletion(action));
-  const touched = all.filter((action) => paths.has(fullPathOf(action)));
+  const replies = all.flatMap((action) => (named.includes(fullPathOf(action)) ? action.meta?.turn : []));
+  const touched = all.filter(
+    (action) => paths.has(fullPathOf(action)) || replies.includes(action.meta?.turn),
+  );
   return all.filter((action) => touched.some((one) => one === action || isSameRenaming(one, action)));
 }
 
