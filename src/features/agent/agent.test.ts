@@ -146,6 +146,26 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toBe('console.log("2 of 3 passed");\nprocess.exitCode = 0;\n');
   });
 
+  test('a command writes nothing that was dismissed while its question stood', async () => {
+    const edit = (search: string, replace: string) => ({
+      type: 'apply_edit',
+      path: 'check.js',
+      search,
+      replace,
+    });
+    platform.script(TURN, stream(final('Shall I?', edit('2 of', 'two of'))));
+    await ask('Could you write the count as a word?');
+    await says('1 file to review · no commands run');
+    platform.script(TURN, stream(...asksToRun('node check.js', edit('= 3', '= 0'))));
+    platform.script(AFTER_COMMAND, stream(final('It passes.')));
+    await ask('and the exit code, then run it');
+    await says('1 file changes before it runs:');
+    await button('Dismiss').click();
+    await button('OK').click();
+    await says('Changed 1 file · node check.js passed');
+    expect(read('check.js')).toBe('console.log("2 of 3 passed");\nprocess.exitCode = 0;\n');
+  });
+
   test('a follow-up goes on from the last attempt alone, and also where it reads like the prompt before', async () => {
     const edit = (search: string, replace: string) =>
       stream(final(`${replace}!`, { type: 'apply_edit', path: 'check.js', search, replace }));

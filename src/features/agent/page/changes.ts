@@ -188,12 +188,15 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
   const mayCome = ({ action, outcome }: Decision) => outcome !== 'refused' && !action.meta?.doubt;
   const possible = decisions.flatMap((one) => (mayCome(one) ? one.action : []));
+  /** While the question stood, the person may have written or dismissed what an earlier reply offers. */
+  const isOpen = (action: FileActionRecord) =>
+    !earlier.includes(action) || holds(waitingBefore(run.turn), action);
   return {
     files: filesChangedBy(possible, asked),
     mayBeRuledOut: asked.wish.parts.some(({ isBan }) => isBan),
     leftOut: toldOfLeft(decisions.filter((one) => !mayCome(one))),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
-    write: () => writeBeforeCommand(run, possible, asked),
+    write: () => writeBeforeCommand(run, possible.filter(isOpen), asked),
     async keep() {
       const own = decisions.filter(({ action }) => run.changes.includes(action));
       const actions = own.filter(({ outcome }) => outcome !== 'refused').map(noted);
