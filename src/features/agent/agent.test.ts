@@ -333,6 +333,25 @@ describe('a turn', () => {
     await expect.poll(() => read('sign.html')).toBe('<h1>Open</h1>\n');
   });
 
+  test('a program that runs while a change to it waits says so', async () => {
+    const { openFileByPath } = await import('../editor/page/documents.ts');
+    const { output, runCurrentFileNow, lastRunExitCode } = await import('../run/page/run.ts');
+    const run = async () => {
+      await runCurrentFileNow(await openFileByPath(join(project, 'check.js')));
+      await expect.poll(() => lastRunExitCode.value).toBeDefined();
+      return output.text();
+    };
+    const change = { type: 'write_full_file', path: 'check.js', content: 'console.log("3 of 3");\n' };
+    platform.script(TURN, stream(final('Done.', change)));
+    await ask('mend check.js');
+    await button('Review & Apply').waitFor();
+    expect(await run()).toMatch(/without the change that waits for your review\]\n2 of 3/);
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('3 of 3');
+    expect(await run()).toMatch(/check\.js\n3 of 3/);
+  });
+
   test('leaves what the prompt rules out unticked, beside the words that do', async () => {
     const create = (path: string) => ({ type: 'create_file', path, content: 'new\n' });
     platform.script(TURN, stream(final('I created both.', create('header.txt'), create('footer.txt'))));

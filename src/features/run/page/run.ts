@@ -4,6 +4,8 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
+import { activeChat, turnsIn } from '../../chat/page/chats.ts';
+import { openIn } from '../../chat/page/turn.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
 import { showInFront } from '../../context/page/sendable.ts';
 import { addContextSource } from '../../context/page/sources.ts';
@@ -217,8 +219,15 @@ function beginOutput(program: Omit<Program, 'name'>): void {
   noteProgram({ runtime, targetPath, hasTold: hasFailedIn });
   lastRunExitCode.value = undefined;
   wasStopped = false;
-  output.begin(['[run]', runtime, targetPath, args].filter(Boolean).join(' '));
+  const line = ['[run]', runtime, targetPath, args].filter(Boolean).join(' ');
+  output.begin(isToChange(targetPath) ? `${line}\n[without the change that waits for your review]` : line);
 }
+
+/** Who has asked the agent for a change and runs the program at once takes what comes for that of the new one. */
+const isToChange = (path: string): boolean =>
+  turnsIn(activeChat.peek().bubbles.peek()).some((turn) =>
+    openIn(turn)?.files.some((file) => isSamePath(file.path, path)),
+  );
 
 /** Gives back why it cannot be run, where that is known beforehand. */
 async function start(
