@@ -741,6 +741,7 @@ test('"run it" runs what the reply before it has proposed', async () => {
   await ask('what would a script look like that greets?');
   await says('2 files to review');
   await ask('what else is here?');
+  await says('names.mjs, greet.mjs wait for a review.');
   await button('OK').click();
   await says('Listed.');
   expect(isThere('greet.mjs')).toBe(false);

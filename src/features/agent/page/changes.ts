@@ -182,7 +182,11 @@ interface ChangedBefore {
 }
 
 export async function changesBefore(run: Run, command: string): Promise<BeforeCommand> {
-  const earlier = neededBy(run.turn, run.changes, command);
+  const waiting = waitingBefore(run.turn);
+  const earlier = neededBy(command, run.changes, waiting);
+  const others = waiting
+    .filter((action) => !earlier.includes(action))
+    .map((action): Decision => ({ action, outcome: 'offered', why: '' }));
   const pending = [...earlier, ...run.changes];
   const asked = await askedOf(run, pending);
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
@@ -194,7 +198,7 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   return {
     files: filesChangedBy(possible, asked),
     mayBeRuledOut: asked.wish.parts.some(({ isBan }) => isBan),
-    leftOut: toldOfLeft(decisions.filter((one) => !mayCome(one))),
+    leftOut: toldOfLeft([...decisions.filter((one) => !mayCome(one)), ...others]),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
     write: () => writeBeforeCommand(run, possible.filter(isOpen), asked),
     async keep() {
@@ -218,7 +222,7 @@ function toldOfLeft(decisions: readonly Decision[]): string {
   }
   const told = [...doubts].map(
     ([doubt, names]) =>
-      `${[...names].join(', ')} ${names.size > 1 ? 'wait' : 'waits'} for a review: ${doubt}`,
+      `${[...names].join(', ')} ${names.size > 1 ? 'wait' : 'waits'} for a review${doubt && `: ${doubt}`}`,
   );
   return [...refusalsIn(refused), ...told].map((sentence) => sentence.replace(/\.?$/, '.')).join(' ');
 }

@@ -82,13 +82,17 @@ export const isDeletion = ({ type, meta }: FileActionRecord): boolean =>
   type === 'delete_file' && !meta?.renaming;
 
 /**
- * What waits before a turn and has to be there for a command: in the files that the turn changes, as its own changes go on from there,
- * and all of a reply that has made what the command names.
+ * Of what waits before a turn, all that has to be there for a command: in the files that the turn changes, as its own changes go on
+ * from there, and all of a reply that has made what the command names.
  */
-export function neededBy(turn: Turn, own: readonly FileActionRecord[], command: string): FileActionRecord[] {
+export function neededBy(
+  command: string,
+  own: readonly FileActionRecord[],
+  waiting: readonly FileActionRecord[],
+): FileActionRecord[] {
   const paths = new Set(own.map(fullPathOf));
   const named = command.split(/[\s"'=;&|<>()]+/).map((word) => resolveActionFilePath(word, folder.peek()));
-  const all = waitingBefore(turn).filter((action) => !isDeletion(action));
+  const all = waiting.filter((action) => !isDeletion(action));
   const replies = all.flatMap((action) => (named.includes(fullPathOf(action)) ? action.meta?.turn : []));
   const touched = all.filter(
     (action) => paths.has(fullPathOf(action)) || replies.includes(action.meta?.turn),
