@@ -76,8 +76,8 @@ test('what takes more than five minutes goes on where the person sees it, tests 
     folder,
     isTest: true,
     onOutput: (_, chunk) => (said += chunk),
-    takeServer: (program) => {
-      left = program;
+    takeServer: (program, _said, calculates) => {
+      if (calculates) left = program;
       return () => {};
     },
   });

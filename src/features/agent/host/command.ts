@@ -35,8 +35,11 @@ const MOST_OUTPUT = 200_000;
 /** A program that has named a server and has nothing more to say for so long, in ms, is that server. */
 const STILL_MS = 3_000;
 
-/** Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output. */
-export type TakeServer = (program: Program, said: string) => (output: string) => unknown;
+/**
+ * Gives a server a place where the person sees it and can stop it, and back what takes the rest of its output. One that `calculates`
+ * has a place there, too.
+ */
+export type TakeServer = (program: Program, said: string, calculates: boolean) => (output: string) => unknown;
 
 interface CommandOptions {
   readonly folder: string;
@@ -63,10 +66,10 @@ export async function runCommand(
   let isServer = false;
   let still: NodeJS.Timeout | undefined;
   let takeRest: ReturnType<TakeServer> | undefined;
-  let leave = () => {};
+  let leave = (_calculates?: boolean) => {};
   const isLeft = new Promise<undefined>((resolve) => {
-    leave = () => {
-      takeRest ??= takeServer?.(program, output.stdout + output.stderr);
+    leave = (calculates = false) => {
+      takeRest ??= takeServer?.(program, output.stdout + output.stderr, calculates);
       if (!takeRest) return;
       program.letRun();
       resolve(undefined);
@@ -89,7 +92,7 @@ export async function runCommand(
   });
   onBegun?.(leave);
   // What somebody has let the agent calculate for so long is not lost, where there is a place for it.
-  const late = setTimeout(leave, LIMIT_MS);
+  const late = setTimeout(leave, LIMIT_MS, true);
   const end = await Promise.race([program.ended, isLeft]);
   clearTimeout(late);
   clearTimeout(still);

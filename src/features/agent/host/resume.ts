@@ -214,7 +214,7 @@ async function answerShell(
       stopped: line.cut,
       onOutput: (kind, chunk) => line.tell(agentChannels.onAgentTerminalChunk, { kind, chunk }),
       isTest: kindOfCommand(command) === 'test',
-      takeServer: (program, said) => servers.take(line.window, command, program, said),
+      takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
   const [result, secrets] = await withoutNewSecrets(command, () =>

@@ -50,9 +50,10 @@ export function keepServers({ bridge, launchOf, fileIn }: ServersHost): Omit<Age
   listen(runChannels.serverResize, ({ place, ...size }, from) => at({ place }).slot.resize(from, size));
 
   return {
-    take(window, command, program, said) {
+    take(window, command, program, said, calculates) {
       const free = places.find(({ slot }) => slot.isFree()) ?? open();
-      free.command = command;
+      // The same line again ends a server, but no work of hours.
+      free.command = calculates ? '' : command;
       push(window, news, { place: free.place, command });
       const say = free.slot.take(window, program, fileIn(command));
       void say(said);
