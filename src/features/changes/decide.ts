@@ -78,7 +78,8 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   });
   const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
   const isStarted = changes.some(({ place, isNew }) => isNew && isTakenUp(place!));
-  const doubt = doubtOfAll(replaced, asked);
+  const places = changes.flatMap(({ place }) => place ?? []);
+  const doubt = doubtOfAll(places, replaced, asked);
   const isWritten =
     gate.mode === 'agent' &&
     !doubt &&
@@ -97,10 +98,10 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
 }
 
 /** Why nothing is written before the person has looked at it; empty where the prompt is clear. */
-function doubtOfAll(replaced: readonly string[], asked: Asked): string {
-  const { isQuestion, isInDoubt } = asked.wish;
+function doubtOfAll(places: readonly string[], replaced: readonly string[], asked: Asked): string {
+  const { isQuestion, parts } = asked.wish;
   if (asked.isOtherBranch) return 'you are on another branch now';
-  if (isInDoubt)
+  if (isQuestion || parts.some((part) => part.isBan && !isKept(part, places, asked)))
     return isQuestion ? 'your prompt may ask for no change of files' : 'your prompt may rule it out';
   return isClearFor(replaced, asked) ? '' : 'your prompt may not mean all of these files';
 }
@@ -217,11 +218,22 @@ const patternsIn = (text = ''): string[] =>
     .filter((line) => !/^\s*(?:#|$)/.test(line))
     .map((line) => line.trim().replace(/^\/|\/$/g, ''));
 
+const isKnown =
+  ({ project }: Asked) =>
+  (file: string): boolean =>
+    project.exists(file) || project.hasFile(file);
+
 /** What the prompt says of files that are there, without what it rules out. */
-function partsAboutFiles({ wish, project }: Asked): readonly Part[] {
-  const isKnown = (file: string) => project.exists(file) || project.hasFile(file);
-  return wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown));
-}
+const partsAboutFiles = (asked: Asked): readonly Part[] =>
+  asked.wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown(asked)));
+
+/** "Don't touch cart.js" says all that it means, and no change does: it leaves no doubt. */
+const isKept = (part: Part, places: readonly string[], asked: Asked): boolean =>
+  part.rulesOut === 'this' &&
+  part.files.length > 0 &&
+  part.files.every(isKnown(asked)) &&
+  part.words.size < 4 &&
+  !places.some((place) => names(part, place, asked.project));
 
 /**
  * Who speaks of one file here and of another there may rule out one of them in words that nobody foresaw: one part has to
