@@ -99,9 +99,9 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
 
 /** Why nothing is written before the person has looked at it; empty where the prompt is clear. */
 function doubtOfAll(places: readonly string[], replaced: readonly string[], asked: Asked): string {
-  const { isQuestion, parts } = asked.wish;
+  const { isQuestion } = asked.wish;
   if (asked.isOtherBranch) return 'you are on another branch now';
-  if (isQuestion || parts.some((part) => part.isBan && !isKept(part, places, asked)))
+  if (isQuestion || mayRuleOut(places, asked))
     return isQuestion ? 'your prompt may ask for no change of files' : 'your prompt may rule it out';
   return isClearFor(replaced, asked) ? '' : 'your prompt may not mean all of these files';
 }
@@ -226,6 +226,10 @@ const isKnown =
 /** What the prompt says of files that are there, without what it rules out. */
 const partsAboutFiles = (asked: Asked): readonly Part[] =>
   asked.wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown(asked)));
+
+/** Whether the prompt holds the agent back from changing these places. */
+export const mayRuleOut = (places: readonly string[], asked: Asked): boolean =>
+  asked.wish.parts.some((part) => part.isBan && !isKept(part, places, asked));
 
 /** "Don't touch cart.js" says all that it means, and no change does: it leaves no doubt. */
 const isKept = (part: Part, places: readonly string[], asked: Asked): boolean =>

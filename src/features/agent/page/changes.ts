@@ -10,7 +10,14 @@ import {
   type NotDone,
   writesWhole,
 } from '../../changes/actions.ts';
-import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
+import {
+  type Asked,
+  type Decision,
+  decideChanges,
+  isNewFile,
+  mayRuleOut,
+  refusalsIn,
+} from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
@@ -195,9 +202,13 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   /** While the question stood, the person may have written or dismissed what an earlier reply offers. */
   const isOpen = (action: FileActionRecord) =>
     !earlier.includes(action) || holds(waitingBefore(run.turn), action);
+  const files = filesChangedBy(possible, asked);
   return {
-    files: filesChangedBy(possible, asked),
-    mayBeRuledOut: asked.wish.parts.some(({ isBan }) => isBan),
+    files,
+    mayBeRuledOut: mayRuleOut(
+      files.map(({ place }) => place),
+      asked,
+    ),
     leftOut: toldOfLeft([...decisions.filter((one) => !mayCome(one)), ...others]),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
     write: () => writeBeforeCommand(run, possible.filter(isOpen), asked),
