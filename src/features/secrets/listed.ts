@@ -30,8 +30,8 @@ type Divider = keyof typeof CELLS;
 const DIVIDERS = Object.keys(CELLS) as Divider[];
 
 const LONGEST_HEAD = 600;
-/** The head of a column is a name of few words; in a sentence a space follows the comma. */
-const HEAD = /^["'`*\s]*[\p{L}\d_]+(?:[ .-][\p{L}\d_]+){0,3}["'`*\s]*$/u;
+/** The head of a column is a name of few words, and no number as rows have; in a sentence a space follows the comma. */
+const HEAD = /^(?!.*\d{5})["'`*\s]*[\p{L}\d_]+(?:[ .-][\p{L}\d_]+){0,3}["'`*\s]*$/u;
 /** Lines of a diff begin with one. */
 const SIGN = /^[+ -]/;
 /** Below the head, in Markdown and in what a database prints. */
