@@ -165,9 +165,21 @@ function makeEditors(monaco: typeof Monaco): Editors {
   commentByActions(monaco);
   keepLongTexts(monaco, both.primary);
   colourTags(monaco);
+  markNoKeywords(monaco);
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);
   return both;
+}
+
+/** The cursor marks its word wherever that stands. A file opens with it at a keyword: all of its "import" would be marked. */
+function markNoKeywords({ editor, languages }: typeof Monaco): void {
+  languages.registerDocumentHighlightProvider('*', {
+    provideDocumentHighlights(model, position) {
+      const { word = '' } = model.getWordAtPosition(position) ?? {};
+      const isKeyword = editor.tokenize(word, model.getLanguageId())[0]?.[0]?.type.startsWith('keyword');
+      return isKeyword ? [] : undefined;
+    },
+  });
 }
 
 /** What takes the keys is made anew for a screen reader: until the cursor moves it believes that to be in the first line. */
