@@ -354,6 +354,9 @@ func main() {
   await next();
   await desktopIDE.debugCommand({ action: 'cont' });
   await expect.poll(output).toContain('Your name?');
+  if (process.platform === 'linux') {
+    await expect.poll(desktopIDE.debugIsReading).toMatchObject({ isReading: true });
+  }
   desktopIDE.debugInput({ line: 'Zoë' });
   expect(await next()).toEqual({ type: 'exit', code: 0 });
   expect(output()).toContain('Hello Zoë');

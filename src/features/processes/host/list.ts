@@ -78,7 +78,7 @@ export async function isReading(program: Program): Promise<boolean | 'at work' |
   const isAtWork = calls.includes('running');
   // What stands behind a "|" reads, too.
   const reads = lists.some(
-    (list, at) => inputs[at] === inputs[0] && list.some((call) => call.startsWith(`${READ} 0x0 `)),
+    (list, at) => !inputs[at]!.startsWith('pipe:') && list.some((call) => call.startsWith(`${READ} 0x0 `)),
   );
   if (reads) return isAtWork ? 'at work' : true;
   const mayRead = !calls.length || calls.some((call) => WAITS.has(Number.parseInt(call, 10)));
