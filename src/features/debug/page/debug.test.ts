@@ -359,6 +359,43 @@ test('"Continue" starts a program anew that has failed', async () => {
   expect(debug.shown.output.text()).toMatch(/exited: 0/);
 });
 
+test('who has gone on to another program means that, once the one before has failed in the debugger', async () => {
+  const { debug, documents, folder, findCommand, run } = await open({
+    'a.py': 'import part\npart.read()',
+    'part.py': 'def read():\n    open("missing")',
+    'b.py': 'print("b runs")',
+    'c.sh': 'echo c runs',
+  });
+  const goOnIn = async (name: string) => {
+    await documents.openFileByPath(join(folder, name));
+    await findCommand('debug-continue')!.run();
+  };
+  const standsIn = (name: string) =>
+    expect.poll(() => debug.stop.value?.frames[0]?.path).toBe(join(folder, name));
+  await documents.openFileByPath(join(folder, 'a.py'));
+  await debug.startDebugging();
+  await standsIn('a.py');
+  await goOnIn('a.py');
+  await standsIn('part.py');
+  // That is a part of the one that has failed.
+  await goOnIn('part.py');
+  await standsIn('a.py');
+  await goOnIn('a.py');
+  await standsIn('part.py');
+  await goOnIn('b.py');
+  await standsIn('b.py');
+
+  await debug.stopDebugging();
+  await documents.openFileByPath(join(folder, 'a.py'));
+  await debug.startDebugging();
+  await standsIn('a.py');
+  await goOnIn('a.py');
+  await standsIn('part.py');
+  await goOnIn('c.sh');
+  await expect.poll(() => run.output.text()).toContain('c runs');
+  expect(debug.isActive.value).toBe(false);
+});
+
 test('debugs a program with the arguments that were typed to run it', async () => {
   const { debug, run, documents, folder } = await open({ 'a.py': '', 'b.py': '' });
   const args = () => debug.profile.now.value.args;

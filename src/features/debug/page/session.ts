@@ -360,7 +360,7 @@ effect(() => {
 
 /**
  * While the program runs there is nothing to continue: who has changed it since means it as it is now. Where it has failed it would
- * only end.
+ * only end: who looks at another one by now means that.
  */
 async function goOn(): Promise<void> {
   const hasFailed = stop.peek()?.hasFailed;
@@ -368,6 +368,12 @@ async function goOn(): Promise<void> {
   const saving = saveForProgram(folder.peek());
   if (hasFailed || (await hasChanged(session.peek().targetPath, edited.peek()))) {
     await stopDebugging();
+    const front = currentDocument.peek();
+    const runtime = hasFailed && front && runtimeOf(front.path, front.read());
+    if (runtime && !findDebugger(runtime)) {
+      return (await import('../../run/page/run.ts')).runCurrentFileNow(front, saving);
+    }
+    if (runtime) await takeProgramOf(front);
     return startDebugging(saving);
   }
   const name = basename(session.peek().targetPath);
