@@ -71,7 +71,7 @@ const WAYS: readonly Way[] = [
   },
   // `name="password" value="…"`, also in JSON and YAML.
   {
-    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?value\\*["']?[ \t]*[:=][ \t]*/iy,
+    glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?(?:android:)?value\\*["']?[ \t]*[:=][ \t]*/iy,
     isBare: () => true,
   },
   // `<key>Password</key><string>…`.
@@ -95,7 +95,10 @@ const WAYS: readonly Way[] = [
     isBare: endsLine,
   },
   // Settings that are written like commands: `keyPassword "…"`.
-  { glue: /[ \t]+(?=["'])/y, isMeant: (text, name) => /(?:^|\n|#define)[ \t+-]*$/.test(before(text, name)) },
+  {
+    glue: /[ \t]+(?=["'])/y,
+    isMeant: (text, name) => /(?:^|\n|#define|\bset)[ \t+-]*$/.test(before(text, name)),
+  },
   // "The password is …", "A temporary password is generated for root@localhost: …".
   {
     glue: /(?:[ \t][\p{L}\d@.-]{1,30}){1,6}:[ \t]+|[ \t]+(?!for|from|in|on|with|via|and|or)\p{Ll}{2,6}[ \t]+/uy,
