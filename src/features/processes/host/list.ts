@@ -73,12 +73,13 @@ export async function isReading(program: Program): Promise<boolean | 'at work' |
   if (!first) return undefined;
   const all = [first, ...(await listBelow(first)).map(({ pid }) => pid)];
   const inputs = await Promise.all(all.map((pid) => readlink(`/proc/${pid}/fd/0`).catch(() => '')));
+  // What stands behind a "|" reads, too.
+  const isTyped = (input = '') => input === inputs[0] || !input.startsWith('pipe:');
   const lists = await Promise.all(all.map(callsOf));
   const calls = lists.flat();
   const isAtWork = calls.includes('running');
-  // What stands behind a "|" reads, too.
   const reads = lists.some(
-    (list, at) => !inputs[at]!.startsWith('pipe:') && list.some((call) => call.startsWith(`${READ} 0x0 `)),
+    (list, at) => isTyped(inputs[at]) && list.some((call) => call.startsWith(`${READ} 0x0 `)),
   );
   if (reads) return isAtWork ? 'at work' : true;
   const mayRead = !calls.length || calls.some((call) => WAITS.has(Number.parseInt(call, 10)));
