@@ -104,8 +104,10 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   const prompt = page.getByLabel('Prompt');
   await prompt.fill('members.csv belongs to a customer: write an import for it');
   await says('The agent reads members.csv.');
-  await prompt.fill('members.csv is confidential: write an import for it');
-  await expect.poll(() => document.querySelector('.composer-note')).toBe(null);
+  await prompt.fill('No one understands members.csv, explain it');
+  await says('The agent does not read members.csv.');
+  await prompt.fill('No one understands members.csv, explain it\nRead members.csv.');
+  await says('The agent reads members.csv.');
   app.home.write('club/new.csv', 'Hilde\n');
   await app.desktopIDE.lookForChanges({ everywhere: true });
   await prompt.fill('Import new.csv');

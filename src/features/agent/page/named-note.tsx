@@ -1,6 +1,6 @@
 /**
- * A text leaves because a prompt names it, also where that says "I can't show you members.csv": nobody can list all ways to put it. So
- * it shows before the prompt is sent.
+ * A text leaves because a prompt names it, also where that says "members.csv is only for me", and stays here for "Nobody understands
+ * notes.md": nobody can list all ways to put it. So both show before the prompt is sent, and a click says the other.
  */
 import { useEffect, useState } from 'preact/hooks';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
@@ -18,25 +18,35 @@ import { MOST_SENT } from './request.ts';
 /** In ms: in a large project looking for names takes a while. */
 const QUIET = 200;
 
-/** What goes along with a prompt for its name alone: neither code nor in view. */
-async function textsNamed(prompt: string): Promise<string[]> {
+interface Named {
+  readonly isRead: boolean;
+  /** From the open folder on. */
+  readonly names: readonly string[];
+}
+
+/** What goes along with a prompt for its name alone, neither code nor in view, and what stays here for its words. */
+async function filesNamed(prompt: string): Promise<Named[]> {
   const audit = createAudit();
   await refreshTree();
   noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
   const paths = [...audit.shown].filter((path) => !isCode(path) && !inView.has(path));
   const answers = await Promise.all(paths.map(isKept));
-  return paths.filter((_, at) => answers[at]).map((path) => relativePath(folder.peek(), path));
+  const namesOf = (all: readonly string[]) => all.map((path) => relativePath(folder.peek(), path));
+  return [
+    { isRead: true, names: namesOf(paths.filter((_, at) => answers[at])) },
+    { isRead: false, names: namesOf([...audit.ruledOut]) },
+  ];
 }
 
 export function NamedNote() {
   const text = promptText.value;
-  const [names, setNames] = useState<readonly string[]>([]);
+  const [found, setFound] = useState<readonly Named[]>([]);
   useEffect(() => {
     let isLeft = false;
     const look = async () => {
-      const found = text.trim() ? await textsNamed(text) : [];
-      if (!isLeft) setNames(found);
+      const files = text.trim() ? await filesNamed(text) : [];
+      if (!isLeft) setFound(files);
     };
     const timer = setTimeout(look, QUIET);
     return () => {
@@ -44,16 +54,19 @@ export function NamedNote() {
       clearTimeout(timer);
     };
   }, [text]);
-  if (!names.length || !text) return null;
-  // What it ends in may be somebody else's line.
-  const keep = (written: string) =>
-    [written.trimEnd(), ...names.map((name) => `Do not read ${name}.`)].join('\n');
-  return (
-    <p class="composer-note" role="status">
-      The agent reads {names.join(', ')}.{' '}
-      <button type="button" class="composer-hide" onClick={() => rewritePrompt(keep)}>
-        Keep {names.length > 1 ? 'them' : 'it'} here
-      </button>
-    </p>
-  );
+  if (!text) return null;
+  return found.map(({ isRead, names }) => {
+    if (!names.length) return null;
+    // What the prompt ends in may be somebody else's line.
+    const turn = (written: string) =>
+      [written.trimEnd(), ...names.map((name) => `${isRead ? 'Do not read' : 'Read'} ${name}.`)].join('\n');
+    return (
+      <p key={isRead} class="composer-note" role="status">
+        The agent {isRead ? 'reads' : 'does not read'} {names.join(', ')}.{' '}
+        <button type="button" class="composer-hide" onClick={() => rewritePrompt(turn)}>
+          {isRead ? `Keep ${names.length > 1 ? 'them' : 'it'} here` : 'Let it'}
+        </button>
+      </p>
+    );
+  });
 }
