@@ -49,6 +49,7 @@ test('chats side by side, found again in the history and after the program was k
 
     await app.page.getByRole('button', { name: 'Chat history' }).click();
     await app.page.keyboard.type('import');
+    await expect.poll(() => history(app).getByRole('option').count()).toBe(1);
     await app.page.keyboard.press('Shift+F10');
     await app.page.keyboard.press('Enter');
     await history(app).getByLabel('Pinned').waitFor();

@@ -2,7 +2,7 @@
 import './history.css';
 import { computed, signal } from '@preact/signals';
 import { ChevronDown, ChevronRight, Ellipsis, History, Pin, Search } from 'lucide-preact';
-import { useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useRef, useState } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { createList } from '../../../ui/list.ts';
@@ -104,6 +104,7 @@ export function HistoryButton() {
             Export
           </button>
         </header>
+        <SearchField onChoose={choose} during={during} />
         {isOpen && <Found onChoose={choose} during={during} />}
       </dialog>
     </>
@@ -115,41 +116,47 @@ interface FoundProps {
   readonly during: (work: Promise<unknown>) => Promise<void>;
 }
 
-function Found({ onChoose, during }: FoundProps) {
-  const field = useRef<HTMLInputElement>(null);
-  // Earlier words are still there; the next ones take their place.
-  useLayoutEffect(() => field.current!.select(), []);
-  const showMenu = (entry: AiHistoryEntry, at: Element) =>
-    openMenu(at, menuOf(entry, during), { label: 'More actions', place: 'below-end' });
+const showMenu = (entry: AiHistoryEntry, at: Element, during: FoundProps['during']) =>
+  openMenu(at, menuOf(entry, during), { label: 'More actions', place: 'below-end' });
+
+/** There before the rest, which comes once it opens: who types at once would press "Clear". */
+function SearchField({ onChoose, during }: FoundProps) {
   const ofRow = (row: Row) => document.querySelector(`#${list.id} [data-entry="${list.keyOf(row)}"]`);
   return (
+    <label class="history-search">
+      <Search size={14} />
+      <input
+        id="aiHistorySearchInput"
+        type="text"
+        placeholder="Search AI history…"
+        aria-label="Search AI history"
+        autofocus
+        value={query.value}
+        // Earlier words are still there; the next ones take their place.
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onInput={({ currentTarget }) => {
+          query.value = currentTarget.value;
+          list.go(0);
+        }}
+        {...fieldOf(list, {
+          onChoose,
+          onKeyDown(event) {
+            const row = list.current.peek();
+            const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
+            const button = row && !isHead(row) && isMenuKey && ofRow(row);
+            if (!button) return;
+            event.preventDefault();
+            showMenu(row, button, during);
+          },
+        })}
+      />
+    </label>
+  );
+}
+
+function Found({ onChoose, during }: FoundProps) {
+  return (
     <>
-      <label class="history-search">
-        <Search size={14} />
-        <input
-          ref={field}
-          id="aiHistorySearchInput"
-          type="text"
-          placeholder="Search AI history…"
-          aria-label="Search AI history"
-          value={query.value}
-          onInput={({ currentTarget }) => {
-            query.value = currentTarget.value;
-            list.go(0);
-          }}
-          {...fieldOf(list, {
-            onChoose,
-            onKeyDown(event) {
-              const row = list.current.peek();
-              const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
-              const button = row && !isHead(row) && isMenuKey && ofRow(row);
-              if (!button) return;
-              event.preventDefault();
-              showMenu(row, button);
-            },
-          })}
-        />
-      </label>
       {list.rows.value.length ? (
         <ListView
           list={list}
@@ -162,7 +169,7 @@ function Found({ onChoose, during }: FoundProps) {
             isHead(row) ? (
               <ArchivedHead count={row.archived} />
             ) : (
-              <Entry entry={row} onMenu={(button) => showMenu(row, button)} />
+              <Entry entry={row} onMenu={(button) => showMenu(row, button, during)} />
             )
           }
         </ListView>
