@@ -1,5 +1,5 @@
 /** What can become of a turn, from the prompt to the files, as a person sees it. */
-import { existsSync, readFileSync } from 'node:fs';
+import { existsSync, readFileSync, renameSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
@@ -199,6 +199,21 @@ describe('a turn', () => {
     await button('Apply').click();
     await expect.poll(() => read('check.js')).toContain('all of 3');
     await expect.poll(() => button('Review & Apply').count()).toBe(0);
+  });
+
+  test('what waits goes on under the name that the person has given its file', async () => {
+    const change = { type: 'apply_edit', path: 'check.js', search: '2 of 3', replace: '3 of 3' };
+    platform.script(TURN, stream(final('Shall I?', change)));
+    await ask('Could you correct the count?');
+    await button('Review & Apply').waitFor();
+    const { moved } = await import('../editor/page/events.ts');
+    const [from, to] = [join(project, 'check.js'), join(project, 'count.js')];
+    renameSync(from, to);
+    moved.tell({ from, to });
+    await button('count.js').waitFor();
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('count.js')).toContain('3 of 3');
   });
 
   test('files that get another name while changes of theirs wait take these along', async () => {

@@ -276,18 +276,24 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
   if (gone.length) putProposal(turn, { state: 'undone', files: gone, actions: undone, at: batch.at });
 }
 
-/** What was written goes on under the names that the person has given its files, or the folders around them. */
-export function followNames({ batches }: Turn, placeOf: (path: string, at: number) => string): void {
-  const followed = ({ files, stays, at, ...batch }: WrittenBatch): WrittenBatch => ({
-    ...batch,
-    at,
-    files: files.map((file) => {
-      const path = placeOf(file.path, at);
+/** Its changes go on under the names that the person has given their files, or the folders around them. */
+export function followNames(
+  { batches, proposals }: Turn,
+  placeOf: (path: string, at: number) => string,
+): void {
+  const followed = <T extends Pick<Proposal, 'files' | 'at'>>(changes: T): T => ({
+    ...changes,
+    files: changes.files.map((file) => {
+      const path = placeOf(file.path, changes.at ?? Number.POSITIVE_INFINITY);
       return path === file.path ? file : { ...file, path, name: basename(path) };
     }),
-    ...(stays && { stays: stays.map((path) => placeOf(path, at)) }),
   });
-  if (batches.peek().length) batches.value = batches.peek().map(followed);
+  if (proposals.peek().length) proposals.value = proposals.peek().map(followed);
+  if (!batches.peek().length) return;
+  batches.value = batches.peek().map(({ stays, ...batch }) => ({
+    ...followed(batch),
+    ...(stays && { stays: stays.map((path) => placeOf(path, batch.at)) }),
+  }));
 }
 
 /** Adds changes to those of their state, where an open proposal takes the place of the one before. `old` is over. */
