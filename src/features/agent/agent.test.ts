@@ -475,6 +475,16 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toContain('all 3 passed');
   });
 
+  test('a change that fits nowhere is on offer no more once the agent is stopped', async () => {
+    const change = { type: 'apply_edit', path: 'check.js', search: 'gone()', replace: 'here()' };
+    platform.script(TURN, stream(...asksToRun('node x.js', change)));
+    await ask('fix the count');
+    await says('node x.js');
+    await button('Stop agent').click();
+    await says(/check\.js not changed/);
+    await expect.poll(() => button('Review & Apply').count()).toBe(0);
+  });
+
   test('asks for the changes that a reply may only talk of once somebody wants them', async () => {
     platform.script(TURN, stream(final('The count in check.js is wrong.')));
     const change = { type: 'write_full_file', path: 'check.js', content: 'new\n' };

@@ -323,7 +323,7 @@ async function offerReview(
   turn: Turn,
   actions: readonly FileActionRecord[],
   state: Proposal['state'] = 'open',
-  old?: Proposal,
+  old = openIn(turn),
 ): Promise<void> {
   const all = await filesOf(turn, actions);
   const isPossible = all.some(({ isNeedless, problem }) => !isNeedless && !problem);
