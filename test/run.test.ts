@@ -5,6 +5,7 @@ import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { findProgram } from '../src/search-path.ts';
 import { startApp } from './app.ts';
+import { eventually } from './eventually.ts';
 
 test('F5 runs what stands in the editor, takes an answer and leads to the line that failed', async () => {
   const app = await startApp({
@@ -83,7 +84,8 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.locator('.output .xterm-screen').hover();
     await page.mouse.wheel(0, -5_000);
     const named = output.getByText('main.cjs:3').first();
-    const box = (await named.boundingBox())!;
+    // The screen may just be drawn anew.
+    const box = await eventually(() => named.boundingBox(), 'the place on the screen');
     await page.mouse.move(box.x + 30, box.y + 8, { steps: 3 });
     await page.mouse.click(box.x + 30, box.y + 8);
     await expect.poll(() => page.locator('.line-numbers.active-line-number').first().innerText()).toBe('3');

@@ -253,7 +253,8 @@ const LEAVING_MS = 400;
 
 /** Once a program has ended, the keyboard goes back from its line to where it came from. */
 function leaveLine(session: Session): void {
-  if (session === pressed) return;
-  const goBack = () => void (session.program!.isActive.peek() || goBackFrom('.output-input[readonly]'));
+  // It may have been started anew since, and be over again.
+  const goBack = () =>
+    void (session === pressed || session.program!.isActive.peek() || goBackFrom('.output-input[readonly]'));
   setTimeout(() => whenNobodyTypes(goBack), LEAVING_MS);
 }
