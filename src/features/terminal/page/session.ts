@@ -1,6 +1,7 @@
 /** One terminal: its screen, and the shell that runs behind it from when it first shows. */
 import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -97,6 +98,8 @@ let lastRun = 0;
 export function createSession(sessionId: string, profile: string): Session {
   const isRunning = signal(false);
   let screen: Screen | undefined;
+  /** Where it shows, or did last. */
+  let stage: HTMLElement | undefined;
   /** Takes what is typed for it until it shows. */
   let releaseKeys: (() => HeldKeys) | undefined;
   let size = { cols: 80, rows: 24 };
@@ -203,7 +206,12 @@ export function createSession(sessionId: string, profile: string): Session {
       screen?.focus();
       if (session.hasFocus()) return;
       takeHeld();
-      releaseKeys = holdKeys('Terminal', signForShell);
+      const release = holdKeys('Terminal', signForShell);
+      releaseKeys = release;
+      // Hidden and shown again at once it stands where it stood, and comes to no new place.
+      onceDrawn(() => {
+        if (releaseKeys === release && stage?.checkVisibility() && takeHeld()?.isInUse) screen!.focus();
+      });
     },
     hasFocus: () => screen?.hasFocus() ?? false,
     releaseKeyboard: () => void takeHeld(),
@@ -217,6 +225,7 @@ export function createSession(sessionId: string, profile: string): Session {
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: programs.mayRun,
     fitInto(element) {
+      stage = element;
       screen ??= create.peek()!({ onInput, onPaste, onSize });
       screen.fitInto(element);
       const held = takeHeld();
