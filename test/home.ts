@@ -41,6 +41,12 @@ export function makeHome(files: Record<string, string> = {}): Home {
       XDG_DOCUMENTS_DIR: documents,
     },
     write,
-    remove: () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }),
+    remove() {
+      try {
+        rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+      } catch {
+        // A program that is about to end still writes there. The system clears what is left of temporary files.
+      }
+    },
   };
 }
