@@ -153,11 +153,10 @@ async function markEdited(): Promise<boolean> {
   const { conflicts = [] } = await desktopIDE.gitMergeStatus();
   const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
   // One of the sides may have deleted it, and so may whoever has settled it.
-  const isGone = (at: number) => 'isMissing' in files[at]! && files[at].isMissing;
-  const texts = conflicts.filter((_, at) => !isGone(at));
   const isOpen = (file: (typeof files)[number], at: number) =>
-    'text' in file ? holdsMarks(file.text) || isDeletedOnce(conflicts[at]!) : !isGone(at);
+    'text' in file ? holdsMarks(file.text) || isDeletedOnce(conflicts[at]!) : !file.isMissing;
   if (!files.length || files.some(isOpen)) return true;
+  const texts = conflicts.filter((_, at) => 'text' in files[at]!);
   const deleted = conflicts.filter((path) => !texts.includes(path));
   const isSettled = await confirm({
     title: 'Continue with these texts?',
