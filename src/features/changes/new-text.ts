@@ -35,8 +35,11 @@ export function linesOf(text = ''): string[] {
  * error that can be shown when the action does not fit the file. A new file has no current text.
  */
 export function newTextOf(current: string, action: FileActionRecord): string {
-  const text = newTextIn(withLineFeeds(current), action);
-  if (!current.includes('\n')) return text;
+  const given = newTextIn(withLineFeeds(current), action);
+  if (!current.includes('\n')) return given;
+  // Agents forget the last break, and one types behind it.
+  const isCut = given && current.endsWith('\n') && !given.endsWith('\n');
+  const text = isCut ? `${given}\n` : given;
   const lines = withLineFeeds(text);
   return current.includes('\r\n') ? withBreaksOf(current, lines.split('\n')) : lines;
 }
@@ -113,9 +116,7 @@ function merged(current: string, action: FileActionRecord): Merged {
     besideIn(base, edit.old_text) === besideIn(current, edit.old_text);
   const edited = left?.every(isThere) && newTextIfItFits(current, { ...action, edits: left });
   if (typeof edited === 'string') return { text: edited, takesOut: false };
-  // Agents forget the last break, and one types behind it.
-  const isCut = agents && base.endsWith('\n') && !agents.endsWith('\n');
-  return mergeTexts(base, current, isCut ? `${agents}\n` : agents);
+  return mergeTexts(base, current, agents);
 }
 
 /** A text as agents take it: without the blanks around its lines. */

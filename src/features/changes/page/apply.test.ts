@@ -591,6 +591,7 @@ describe('what a person has written since the agent saw the file', () => {
       write('a.txt', inFile(TEXT));
       const tab = await open('a.txt');
       const given = new page.GivenTexts();
+      given.show(new Map());
       tab.replace(inFile(`typed\n${TEXT}and on`));
       const actions = await given.root([action]);
       await apply(...actions);
@@ -611,7 +612,6 @@ describe('what a person has written since the agent saw the file', () => {
 
   it('stays where the agent was shown half of it, or forgets the last break', async () => {
     for (const [shown, agents] of [
-      ['a line', TEXT.replace('one', '1')],
       ['a line', `${TEXT.replace('one', '1')}a line`],
       ['', TEXT.replace('four\n', '4')],
     ] as const) {
@@ -645,6 +645,7 @@ describe('what a person has written since the agent saw the file', () => {
     write('a.txt', TEXT);
     const tab = await open('a.txt');
     const given = new page.GivenTexts();
+    given.show(new Map());
     tab.replace(TEXT.replace('three', 'three is mine'));
     const mine = tab.read();
     const actions = await given.root([line(3, '3'), line(1, '1')]);
@@ -711,6 +712,7 @@ describe('what a person has written since the agent saw the file', () => {
     const tab = await open('a.txt');
     tab.replace('short');
     const given = new page.GivenTexts();
+    given.show(new Map());
     tab.replace('short, and typed on');
     const actions = await given.root([create('a.txt', 'shorter')]);
     expect(await apply(...actions)).toMatchObject({

@@ -4,9 +4,8 @@
  */
 import { isJsonObject } from '../../../json.ts';
 import { openStoredList } from '../../../ui/stored-list.ts';
-import { mergeTexts } from '../../editor/merge.ts';
-import { documentAt, documents, type OpenDocument, textOf } from '../../editor/page/documents.ts';
-import { onEdited, onMoved } from '../../editor/page/events.ts';
+import { documentAt, documents, textOf } from '../../editor/page/documents.ts';
+import { onMoved } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -19,18 +18,6 @@ import { secretsTaken } from '../restore-redacted.ts';
 
 /** Empty where there is none, or no folder is open. */
 export const fullPathOf = ({ path }: FileActionRecord): string => resolveActionFilePath(path, folder.peek());
-
-/** What was in a file at each of the last prompts, where it was not saved then or is edited since. */
-const earlier = new Map<string, Map<number, string>>();
-const MOST_PROMPTS = 8;
-let prompts = 0;
-
-function keep({ path, isUntitled }: OpenDocument, text: string): void {
-  if (isUntitled || !prompts) return;
-  const texts = earlier.get(path) ?? new Map<number, string>();
-  if (!texts.has(prompts)) earlier.set(path, texts.set(prompts, text));
-}
-onEdited((document) => keep(document, document.savedText));
 
 interface Move {
   /** When it was, in ms since the epoch; no two have the same. */
@@ -70,7 +57,7 @@ export function underNewName(action: FileActionRecord): FileActionRecord {
 
 const keyOf = (path: string): string => documentAt(path)?.path ?? path;
 
-function losesLines(before: string, after: string, seen: string): boolean {
+function losesLines(before: string | undefined, after: string | undefined, seen: string): boolean {
   const left = new Set(linesOf(after));
   return linesOf(before).some((line) => line.trim() && !left.has(line) && !seen.includes(line.trim()));
 }
@@ -91,37 +78,35 @@ function editsLeft(action: FileActionRecord, first: string, text: string): FileA
 }
 
 export class GivenTexts {
-  readonly #prompt = ++prompts;
   readonly #renamedBefore = countRenamed();
-  #texts: ReadonlyMap<string, string> = new Map();
+  /** What files read like as far as it knows, by absolute path. */
+  readonly #texts = new Map<string, string>();
+  /** Those that it has seen. */
+  readonly #seen = new Set<string>();
   /** Files that it has changed itself since the prompt, as they were before that. */
   readonly #written = new Map<string, string>();
-  /** What it has seen is known. */
-  #isTold = false;
 
-  constructor() {
-    for (const texts of earlier.values()) texts.delete(prompts - MOST_PROMPTS);
-    for (const document of documents.peek()) if (document.isDirty) keep(document, document.read());
+  /** The agent is shown these, by absolute path. What is typed into any other file from now on is new to it as well. */
+  show(texts: ReadonlyMap<string, string>): void {
+    for (const document of documents.peek()) this.#texts.set(document.path, document.read());
+    for (const [path, text] of texts) this.#know(path, text);
   }
 
-  /** The agent is shown these, by absolute path. */
-  show(texts: ReadonlyMap<string, string>): void {
-    this.#texts = new Map([...this.#texts, ...texts]);
-    this.#isTold = true;
+  #know(path: string, text: string): void {
+    this.#texts.set(path, text);
+    this.#seen.add(path);
   }
 
   /** What it has written itself it knows. */
   follow(written: readonly FileActionRecord[]): void {
-    const texts = new Map<string, string>();
     for (const action of written) {
       const { base = '', renaming } = action.meta ?? {};
       const text = renaming ? undefined : newTextIfItFits(base, action);
       if (text === undefined) continue;
       const key = keyOf(fullPathOf(action));
-      texts.set(key, text);
+      this.#know(key, text);
       if (!this.#written.has(key)) this.#written.set(key, base);
     }
-    this.show(texts);
   }
 
   /**
@@ -136,28 +121,32 @@ export class GivenTexts {
     const texts = new Map<string, string | undefined>();
     const bases = new Map<string, string | undefined>();
     let rooted: FileActionRecord[] = [];
-    const take = async (sent: FileActionRecord): Promise<void> => {
-      const path = fullPathOf(sent);
-      if (isRenaming(sent)) {
+    const take = async (action: FileActionRecord): Promise<void> => {
+      const path = fullPathOf(action);
+      if (isRenaming(action)) {
         // What somebody has typed since the prompt goes along, and what waits for a review.
         const content = texts.has(path) ? texts.get(path) : withAll(waiting, path, await this.#textNow(path));
         if (content !== undefined) {
           texts.set(path, content);
-          const meta = { ...sent.meta, renaming: { from: sent.path, to: sent.to } };
-          await take({ type: 'create_file', path: sent.to, content, meta });
-          return take({ type: 'delete_file', path: sent.path, meta });
+          const meta = { ...action.meta, renaming: { from: action.path, to: action.to } };
+          await take({ type: 'create_file', path: action.to, content, meta });
+          return take({ type: 'delete_file', path: action.path, meta });
         }
       }
-      const before = rooted.filter((other) => other.path === sent.path);
-      const isTaken = isWhole(sent) && newTextIfItFits(bases.get(path) ?? '', sent) !== undefined;
-      if (isTaken && !isEmptyFile(sent) && !before.some(({ meta }) => meta?.renaming)) {
+      const before = rooted.filter((other) => other.path === action.path);
+      const isTaken = isWhole(action) && newTextIfItFits(bases.get(path) ?? '', action) !== undefined;
+      if (isTaken && !isEmptyFile(action) && !before.some(({ meta }) => meta?.renaming)) {
         // It says all that is to stand there.
         rooted = rooted.filter((other) => !before.includes(other));
         texts.delete(path);
       }
-      const { action, text, isBlind } = texts.has(path)
-        ? { action: sent, text: texts.get(path), isBlind: false }
-        : await this.#begin(sent, path, printed);
+      const isFirst = !texts.has(path);
+      const text = isFirst ? await this.#textOf(path) : texts.get(path);
+      const isBlind =
+        isFirst &&
+        isWhole(action) &&
+        !this.#seen.has(keyOf(path)) &&
+        losesLines(text, action.content, printed);
       if (!bases.has(path)) bases.set(path, text);
       const first = this.#written.get(keyOf(path)) ?? bases.get(path) ?? '';
       const edits = editsLeft(action, first, text ?? '');
@@ -185,42 +174,21 @@ export class GivenTexts {
     );
   }
 
-  /** Its first change of a file, and the text that it has made that from. */
-  async #begin(action: FileActionRecord, path: string, printed: string) {
-    const key = keyOf(path);
-    const text = path ? await this.#textOf(path) : undefined;
-    const { content = '' } = action;
-    const isSeen = this.#texts.has(key) || !this.#isTold;
-    const isBlind = isWhole(action) && !isSeen && losesLines(text ?? '', content, printed);
-    const before = this.#written.has(key) ? undefined : this.#atPrompt(key);
-    if (!content || text === undefined || before === undefined || before === text)
-      return { action, text, isBlind };
-    // It may have been shown half a line that one was typing by then. Whether its whole text has that or not, the line is the
-    // person's: it is judged by what stood there at the prompt.
-    return { action: { ...action, content: mergeTexts(text, before, content).text }, text: before, isBlind };
-  }
-
-  #atPrompt(key: string): string | undefined {
-    return [...(earlier.get(key) ?? [])].find(([prompt]) => prompt >= this.#prompt)?.[1];
-  }
-
-  async #textOf(path: string): Promise<string | undefined> {
-    const key = keyOf(path);
-    return this.#texts.get(key) ?? this.#atPrompt(key) ?? (await this.#textNow(path));
-  }
+  #textOf = async (path: string): Promise<string | undefined> =>
+    this.#texts.get(keyOf(path)) ?? (path ? this.#textNow(path) : undefined);
 
   #textNow = (path: string): Promise<string | undefined> =>
     textOf(placeNow(path, this.#renamedBefore)).catch(() => undefined);
 
-  /** Whether a file still reads as it knows it, or as at the prompt; undefined where neither tells. */
+  /** Whether a file still reads as it knows it; undefined where it knows nothing. */
   async isUnchanged(path: string): Promise<boolean | undefined> {
-    const known = this.#texts.get(keyOf(path)) ?? this.#atPrompt(keyOf(path));
+    const known = this.#texts.get(keyOf(path));
     return known === undefined ? undefined : (await textOf(path).catch(() => undefined)) === known;
   }
 
   /** Nothing more comes of it. */
   forget(): void {
-    this.#texts = new Map();
+    this.#texts.clear();
   }
 }
 
