@@ -56,7 +56,11 @@ export const pythonPdb: Debugger = {
     const found = END.exec(output);
     if (!found) return undefined;
     const [, status = '0', hasFailed] = found;
-    const code = /^\d+$/.test(status.trim()) ? Number(status) : status.trim() === 'None' ? 0 : 1;
+    const code = /^\d+$/.test(status.trim())
+      ? Number(status)
+      : /^(?:None|False)$/.test(status.trim())
+        ? 0
+        : 1;
     return { index: found.index, code: hasFailed ? 1 : code };
   },
   setBreakpoints: (places) =>

@@ -183,10 +183,13 @@ test('debugs the file in the editor as it stands there; what it no longer has di
   expect(await toldToAgent(), 'of another project').not.toContain('1 yes');
 });
 
+const TEST =
+  'import unittest\nclass Shop(unittest.TestCase):\n  def test_sum(self):\n    x = 1\n    self.fail(x)';
 test.each([
   { name: 'shop.py', text: '# Shop\nsum = 1\nprint(sum)', at: 1, stops: 2 },
   { name: 'shop.cjs', text: '// Shop\nconst sum = 1;\nconsole.log(sum);', at: 1, stops: 2 },
   { name: 'shop.cjs', text: 'function sum() {\n  return 1;\n}\nconsole.log(sum());', at: 2, stops: 2 },
+  { name: 'test_shop.py', text: TEST, at: 4, stops: 4 },
 ])('a program stops at its breakpoint: $text', async ({ name, text, at, stops }) => {
   const { debug, documents, breakpoints, folder } = await open({ [name]: text });
   breakpoints.toggleBreakpoint((await documents.openFileByPath(join(folder, name)))!, at);

@@ -4,7 +4,10 @@ import { homedir } from 'node:os';
 import { dirname, join, relative, sep } from 'node:path';
 import { liesIn, readText } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
+import { hasMain } from '../runtimes.ts';
 
+/** Python itself only reads a file of tests: it would end well, and none of them has run. */
+const IS_TEST = /(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/;
 /** What it imports: the first name of each, or a dot for what lies beside it in its package. */
 const IMPORTED = /^[ \t]*(?:from|import)[ \t]+(\.|\w+)/gm;
 
@@ -13,7 +16,13 @@ const IMPORTED = /^[ \t]*(?:from|import)[ \t]+(\.|\w+)/gm;
  * its project starts it too.
  */
 export async function pythonTarget(path: string, folder: string, python: string): Promise<string[]> {
-  const names = [...readText(path).matchAll(IMPORTED)].map(([, name]) => name!);
+  const text = readText(path);
+  const names = [...text.matchAll(IMPORTED)].map(([, name]) => name!);
+  if (IS_TEST.test(path) && /^\s*def test/m.test(text) && !hasMain(text)) {
+    const isPlain = names.includes('unittest') && !(await modulesOf(python)).has('pytest');
+    // What it keeps to itself of a test's output it would keep of the debugger's, too.
+    return isPlain ? ['-m', 'unittest', path] : ['-m', 'pytest', '-s', path];
+  }
   const isIn = (place: string) => (name: string) =>
     existsSync(join(place, `${name}.py`)) || existsSync(join(place, name, '__init__.py'));
   const beside = dirname(path);
@@ -31,6 +40,12 @@ export async function pythonTarget(path: string, folder: string, python: string)
  */
 async function hasOther(names: readonly string[], python: string): Promise<boolean> {
   if (!names.length) return false;
+  const own = await modulesOf(python);
+  return names.some((name) => !own.has(name));
+}
+
+/** Those that Python has anyway. */
+async function modulesOf(python: string): Promise<ReadonlySet<string>> {
   const asked =
     known.get(python) ??
     runProgram([python, '-c', LIST], { folder: homedir(), limitMs: 8_000 }).then(
@@ -40,7 +55,7 @@ async function hasOther(names: readonly string[], python: string): Promise<boole
   const own = await asked;
   // It was too slow to say so: the next run asks again.
   if (!own.size) known.delete(python);
-  return names.some((name) => !own.has(name));
+  return own;
 }
 
 /** Without what lies in the folder where it is asked. */

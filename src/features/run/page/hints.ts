@@ -1,11 +1,8 @@
 /** What a program does not say itself once it has ended, and what helps its author on. */
-import { documentAt } from '../../editor/page/documents.ts';
-import { shellWord } from '../../processes/shell-line.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, dirname, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
-import { hasMain } from '../runtimes.ts';
 
 /** By the exit code that a shell gives it. */
 const SILENT_ENDS: Readonly<Record<number, string>> = {
@@ -14,12 +11,9 @@ const SILENT_ENDS: Readonly<Record<number, string>> = {
 };
 
 /** `said` are its last lines. */
-export function hintsAfter({ runtime, targetPath }: RunTarget, code: number, said: string): string[] {
-  const hints =
-    code === 0
-      ? [runtime === 'python' && testsIn(targetPath)]
-      : [misplacedFile(targetPath, said), SILENT_ENDS[code]];
-  return hints.flatMap((hint) => hint || []);
+export function hintsAfter({ targetPath }: RunTarget, code: number, said: string): string[] {
+  if (code === 0) return [];
+  return [misplacedFile(targetPath, said), SILENT_ENDS[code]].flatMap((hint) => hint || []);
 }
 
 /** A program runs in the open folder. Its last words may name a file that stands beside it instead. */
@@ -34,15 +28,4 @@ function misplacedFile(program: string, said: string): string | undefined {
   if (!file || files.some(isIn(folder.peek()))) return undefined;
   const place = relativePath(folder.peek(), file.fullPath);
   return `The program ran in ${basename(folder.peek())}: from there the file is ${place}`;
-}
-
-/** Python only reads a file of tests: it ends well, and none of them has run. */
-function testsIn(path: string): string | undefined {
-  if (!/(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/.test(path)) return undefined;
-  const text = documentAt(path)?.read() ?? '';
-  if (!/^\s*def test/m.test(text) || hasMain(text)) return undefined;
-  const isWindows = /^win/i.test(navigator.platform);
-  const runner = /^\s*(?:import|from) unittest\b/m.test(text) ? 'unittest' : 'pytest';
-  const test = shellWord(relativePath(folder.peek(), path), isWindows);
-  return `No test has run: for that, ${isWindows ? 'python' : 'python3'} -m ${runner} ${test}`;
 }

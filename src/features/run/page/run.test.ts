@@ -295,24 +295,20 @@ test('a part runs alone once the program that has failed in it is gone', async (
   await expect.poll(() => run.output.text()).toContain('part.py\nalone');
 });
 
-test('says of a file of Python tests that none has run, unless it runs them itself', async () => {
+test('runs the tests in a file of Python tests, unless it runs them itself', async () => {
   const { run, documents, folder } = await open({
-    'tests/test_sum.py': 'def test_sum():\n    assert 1 + 1 == 3\n',
     'tests/test_shop.py':
-      'import unittest\nclass Shop(unittest.TestCase):\n    def test_sum(self): self.fail()\n',
-    'tests/own_test.py': 'def test_sum(): pass\nif __name__ == "__main__": test_sum()',
+      'import unittest\nclass Shop(unittest.TestCase):\n    def test_sum(self): self.fail("one is missing")\n',
+    'tests/own_test.py': 'def test_sum(): print("own")\nif __name__ == "__main__": test_sum()',
   });
-  const says = async (name: string) => {
+  const says = async (name: string, end: string) => {
     await documents.openFileByPath(join(folder, 'tests', name));
     await run.runCurrentFileNow();
-    await expect.poll(() => run.badge.value.label).toBe('Exited 0');
+    await expect.poll(() => run.badge.value.label).toBe(end);
     return run.output.text();
   };
-  expect(await says('test_sum.py')).toContain(
-    '[No test has run: for that, python3 -m pytest tests/test_sum.py]',
-  );
-  expect(await says('test_shop.py')).toContain('for that, python3 -m unittest tests/test_shop.py]');
-  expect(await says('own_test.py')).not.toContain('No test');
+  expect(await says('test_shop.py', 'Exited 1')).toContain('one is missing');
+  expect(await says('own_test.py', 'Exited 0')).toContain('own');
 });
 
 test('says where a file stands that a program has looked for in the open folder', async () => {
