@@ -210,7 +210,10 @@ test('what runs or is on show starts no new file before somebody has looked at i
 
   // Many have their server or tests in a terminal of their own: that one has no parent here.
   if (process.platform === 'linux') {
-    const isWorkedIn = async () => (await app.desktopIDE.isFolderWorkedIn()).isWorkedIn;
+    const isWorkedIn = async () => {
+      const { targets = [] } = await app.desktopIDE.getChangeTargets([join(project, 'new.js')]);
+      return targets[0]?.isTakenUp;
+    };
     app.home.write(`${basename(project)}/open.txt`, '');
     const program = "setInterval(() => fs.existsSync('open.txt') || process.exit(), 50)";
     execFileSync('sh', ['-c', `node -e "${program}" >/dev/null 2>&1 &`], { cwd: project });

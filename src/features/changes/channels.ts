@@ -57,6 +57,8 @@ export interface ChangeTarget {
   readonly owner: string;
   /** Who runs one of them unasked, or takes settings from it: "git", "your shell" or nobody, say. */
   readonly actor: string;
+  /** A new file would start there at once, by what runs or is on show: it waits for a review like a change. */
+  readonly isTakenUp?: boolean;
 }
 
 /** What a batch found in a file, and what it left there; after others, what they would have left without it, and what they did. */
@@ -79,8 +81,6 @@ export const changesChannels = {
     'ide:get-change-targets',
     'as is',
   ),
-  /** Whether programs are at work there that somebody has started elsewhere: they may take up new files. */
-  isFolderWorkedIn: request<void, { isWorkedIn: boolean }>('ide:is-folder-worked-in'),
   changeByAgent: request<AgentChange, AgentChangeResult>('ide:change-by-agent', 'as is'),
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
   /** Refused where it has begun or deleted the file, or where one of them is no text. */

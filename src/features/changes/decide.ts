@@ -30,8 +30,6 @@ export interface Asked {
   readonly onlyChecks?: boolean;
   /** The person has gone to another branch since they asked. */
   readonly isOtherBranch?: boolean;
-  /** Whether what runs or is on show would start a new file at this place at once: it waits for a review like a change. */
-  readonly isTakenUp?: (place: string) => boolean;
   /** Whether only the person brings a change to this place, whatever the prompt allows. */
   readonly isForPerson?: (place: string) => boolean;
 }
@@ -61,7 +59,7 @@ interface Objection {
 }
 
 export function decideChanges(actions: readonly FileActionRecord[], asked: Asked): Decision[] {
-  const { gate, project, autoApply, made, isTakenUp = () => false, isForPerson = () => false } = asked;
+  const { gate, project, autoApply, made, isForPerson = () => false } = asked;
   const changes = actions.filter(isAiFileMutationAction).map((action): Change => {
     const place = project.placeOf(action.path);
     return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
@@ -77,7 +75,7 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
     return all.find((one) => one?.isRefusal) ?? all.find((one) => one?.isDoubt) ?? all.find(Boolean);
   });
   const replaced = changes.flatMap(({ place, isNew }, at) => (objections[at] || isNew ? [] : place!));
-  const isStarted = changes.some(({ place, isNew }) => isNew && isTakenUp(place!));
+  const isStarted = changes.some(({ place, isNew }) => isNew && project.targetOf(place!).isTakenUp);
   const places = changes.flatMap(({ place }) => place ?? []);
   const doubt = doubtOfAll(places, replaced, asked);
   const isWritten =

@@ -4,8 +4,6 @@ import type { ChangeTarget } from './channels.ts';
 
 /** What stands in the open folder. Places are paths as seen from there, with "/" between their parts. */
 export interface Project {
-  /** Whether a program is at work there that the person has started elsewhere: it may take up new files. */
-  readonly isWorkedIn?: boolean;
   /** Null for what lies outside. */
   readonly placeOf: (path: string) => string | null;
   readonly exists: (place: string) => boolean;

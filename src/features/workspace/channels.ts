@@ -121,6 +121,8 @@ export interface GoingOn {
 
 /** May the folder of all windows change? */
 export const MAY_LEAVE = question<GoingOn, boolean>('workspace:may-leave');
+/** Which of these new files would what runs or is on show in this window start at once? */
+export const TAKEN_UP = question<readonly string[], readonly boolean[]>('workspace:taken-up');
 
 export const workspaceChannels = {
   getActiveWorkspace: request<void, { workspace: string }>('ide:get-active-workspace'),

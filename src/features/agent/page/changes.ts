@@ -42,7 +42,6 @@ import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isTakenUp } from '../../workspace/page/taken-up.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
@@ -86,7 +85,6 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
     made,
     onlyChecks: run.followUp === 'check',
     isOtherBranch: hasLeftBranch(run),
-    isTakenUp: (place) => project.isWorkedIn === true || isTakenUp(place),
     isForPerson(place) {
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));

@@ -9,9 +9,8 @@ import { openNews } from '../../../news.ts';
 import { entryAt, isFile } from '../../../real-path.ts';
 import { fileText, withEndsOf } from '../../editor/file-text.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
-import { isWorkedIn } from '../../processes/host/list.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activePlace, activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { beforeEntryDeleted, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
@@ -30,6 +29,7 @@ import {
 import { entryThere, filesUnder } from './entries.ts';
 import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
 import { hashThere, isVoid, takeBack } from './take-back.ts';
+import { whichAreTakenUp } from './taken-up.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
 import { textsWithout } from './without.ts';
 
@@ -60,13 +60,13 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 
   bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(requireFolder()), change));
 
-  bridge.handle(changesChannels.getChangeTargets, async (paths) => ({
-    targets: await targetsOf(paths, startedByGit),
-  }));
-
-  bridge.handle(changesChannels.isFolderWorkedIn, async () => ({
-    isWorkedIn: await isWorkedIn(activePlace()),
-  }));
+  bridge.handle(changesChannels.getChangeTargets, async (paths) => {
+    const [targets, takenUp] = await Promise.all([
+      targetsOf(paths, startedByGit),
+      whichAreTakenUp(paths, bridge),
+    ]);
+    return { targets: targets.map((target, at) => ({ ...target, isTakenUp: takenUp[at]! })) };
+  });
 
   bridge.handle(changesChannels.getUndoableBatches, () => {
     const all = activeWorkspace() ? storeOf(activeWorkspace()).batches() : [];

@@ -20,9 +20,7 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
   const asked = new Set(actions.map(({ path }) => placeOf(path)));
   const places = [...asked].flatMap((place) => (place && root ? place : []));
   const paths = places.map((place) => resolveActionFilePath(place, root));
-  const [found, work] = paths.length
-    ? await Promise.all([desktopIDE.getChangeTargets(paths), desktopIDE.isFolderWorkedIn()])
-    : [{ ok: true as const, targets: [] }];
+  const found = paths.length ? await desktopIDE.getChangeTargets(paths) : { ok: true as const, targets: [] };
   if (!found.ok) throw new Error(found.message);
   const targets = new Map<string, ChangeTarget>();
   for (const [at, { files, ...target }] of found.targets.entries()) {
@@ -32,7 +30,6 @@ export async function lookAtProject(actions: readonly FileActionRecord[]): Promi
     ({ fullPath }) => `/${relativePath(root, fullPath)}/`,
   );
   return {
-    isWorkedIn: work?.isWorkedIn === true,
     placeOf,
     exists(path) {
       const place = placeOf(path);

@@ -2,6 +2,7 @@
 import { readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import { readdir, readFile, readlink } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
+import { basename } from 'node:path';
 import { liesIn } from '../../../real-path.ts';
 import type { Program } from './life.ts';
 import { runProgram } from './program.ts';
@@ -114,20 +115,52 @@ export async function ourProcesses(): Promise<(pid: number) => boolean> {
 
 /** What follows the files of a project, like its server and its tests, mostly runs in one of these, or is started by it. */
 const INTERPRETER =
-  /\/(?:node|deno|bun|python|ruby|php|java|dotnet|beam\.smp|air|cargo-watch|watchexec)[\d.]*$/;
+  /^(?:node|deno|bun|python|ruby|php|java|dotnet|beam\.smp|air|cargo-watch|watchexec)[\d.]*(?![\w-])/i;
 
-/** Whether somebody has a program at work in a folder that this host has not started. Linux alone tells where they work. */
-export async function isWorkedIn(folder: string): Promise<boolean> {
-  if (process.platform !== 'linux') return false;
-  const all = readdirSync('/proc').filter((id) => {
+/**
+ * Whether somebody has a program at work in a folder, or further up in its project, that this host has not started. Windows does not
+ * tell where programs work.
+ */
+export async function isWorkedIn(folder: string, project: string): Promise<boolean> {
+  const isNear = (place: string) =>
+    liesIn(folder, place) || (liesIn(project, place) && liesIn(place, folder));
+  const all = (await (process.platform === 'linux' ? atWork() : atWorkByList())).filter(
+    ({ place, program }) => INTERPRETER.test(program) && isNear(place),
+  );
+  const isOurs = all.length ? await ourProcesses() : undefined;
+  return all.some(({ pid }) => !isOurs!(pid));
+}
+
+interface Work {
+  readonly pid: number;
+  readonly place: string;
+  readonly program: string;
+}
+
+const atWork = (): Work[] =>
+  readdirSync('/proc').flatMap((id) => {
     try {
-      const [place, program] = ['cwd', 'exe'].map((name) => readlinkSync(`/proc/${id}/${name}`));
-      return liesIn(folder, place!) && INTERPRETER.test(program!);
+      const [place = '', program = ''] = ['cwd', 'exe'].map((name) => readlinkSync(`/proc/${id}/${name}`));
+      return { pid: Number(id), place, program: basename(program) };
     } catch {
       // Another user's, or no process.
-      return false;
+      return [];
     }
   });
-  const isOurs = all.length ? await ourProcesses() : undefined;
-  return all.some((id) => !isOurs!(Number(id)));
+
+async function atWorkByList(): Promise<Work[]> {
+  if (process.platform === 'win32') return [];
+  const list = ['lsof', '-aw', '-u', String(process.getuid!()), '-d', 'cwd', '-F', 'cn'] as const;
+  const { stdout } = await runProgram(list, { folder: tmpdir(), limitMs: 5_000 });
+  return [...stdout.matchAll(/^p(\d+)\nc(.*)\n(?:f.*\n)?n(.*)$/gm)].map(([, pid, program, place]) => ({
+    pid: Number(pid),
+    place: place!,
+    program: program!,
+  }));
 }
+
+/** Whether that is a server of websites, by what the system tells of it: some start files in PHP as soon as somebody looks at a page. */
+export const isWebServer = (command: string): boolean =>
+  /^\S*(?:apache2|httpd|nginx|caddy|lighttpd|frankenphp|php-(?:fpm|cgi))\b|^\S*php[\d.]* .*-S\b/i.test(
+    command,
+  );

@@ -3,10 +3,12 @@
  * new test, a server whatever it begins anew with, and what makes websites runs code at the head of any text. Who has such a thing says
  * so here: no line and no name tells which programs do.
  */
+import { onQuestion } from '../../../bridge/page/bridge.ts';
+import { TAKEN_UP } from '../channels.ts';
+
 type Taker = (path: string) => boolean;
 
 const takers: Taker[] = [];
 export const addTaker = (takes: Taker): void => void takers.push(takes);
 
-/** Whether a new file would start at once. */
-export const isTakenUp = (path: string): boolean => takers.some((takes) => takes(path));
+onQuestion(TAKEN_UP, (paths) => paths.map((path) => takers.some((takes) => takes(path))));
