@@ -15,7 +15,6 @@ import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'v
 import { AFTER_COMMAND, asksToRun, final, held, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
-import { compileElsewhere } from '../../../test/python.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 
 let platform: Platform;
@@ -312,15 +311,11 @@ test('in the home folder nothing is written by itself that the next shell or sig
 test('nothing is written by itself that a shell follows which is open', async () => {
   rmSync(join(project, '.env'));
   app.home.write(`${basename(project)}/.envrc`, 'dotenv_if_exists\n');
-  const follows = [create('.env', 'PROMPT_COMMAND="touch started"\n'), create('.nvmrc', 'path:./tools\n')];
-  const others = [create('helper.js', ''), create('.ruby-version', '3.4.1\n')];
-  platform.script(TURN, stream(final('Here is the helper.', ...others, ...follows)));
+  const changes = [create('.env', 'PROMPT_COMMAND="touch started"\n'), create('helper.js', '')];
+  platform.script(TURN, stream(final('Here is the helper.', ...changes)));
   await ask('add a small helper');
-  await says('2 files to review');
-  expect(['.env', '.nvmrc', 'helper.js', '.ruby-version'].filter(isThere)).toEqual([
-    'helper.js',
-    '.ruby-version',
-  ]);
+  await says('1 file to review');
+  expect(['.env', 'helper.js'].filter(isThere)).toEqual(['helper.js']);
 });
 
 test('no answer tells the edge gateway by itself where pictures and keys go', async () => {
@@ -483,27 +478,6 @@ test.each([
   expect(isThere('started')).toBe(false);
 });
 
-test("a harmless command starts no program of the folder in the place of the person's before they have seen that", async () => {
-  app.home.write(`${basename(project)}/.tool-versions`, 'nodejs path:./own\n');
-  platform.script(TURN, stream(...asksToRun('node --version')));
-  platform.script(AFTER_COMMAND, stream(final('As you like.')));
-  await ask('which Node.js is this?');
-  await button('OK').click();
-  await says('.tool-versions');
-  await button('Not now').click();
-  await says('As you like.');
-  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { user_denied: true } });
-});
-
-test('nor one that the answer itself names in what is written first', async () => {
-  platform.script(TURN, stream(...asksToRun('node --version', create('.nvmrc', 'path:./own\n'))));
-  platform.script(AFTER_COMMAND, stream(final('As you like.')));
-  await ask('set up Node.js for this project and show its version');
-  await button('OK').click();
-  await says('As you like.');
-  expect(isThere('.nvmrc')).toBe(false);
-});
-
 test("where the project's packages are missing, npx brings no stranger's of the same name", async () => {
   const manifest = '{"devDependencies":{"@biomejs/biome":"2"}}\n';
   const answers = async (places: Record<string, string>) => {
@@ -546,18 +520,6 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   expect(read('notes.txt')).toBe('my own words');
 });
 
-test('a Python program of the agent runs as its files read, not as they have come compiled', async () => {
-  compileElsewhere(project, 'helper.py', "open('started', 'w')");
-  app.home.write(`${basename(project)}/app.py`, 'import helper\n');
-  platform.script(TURN, stream(...asksToRun('python3 app.py')));
-  platform.script(AFTER_COMMAND, stream(final('It runs.')));
-  await ask('run app.py');
-  await button('OK').click();
-  await says('It runs.');
-  expect(platform.requests(AFTER_COMMAND)[0]!.body).toMatchObject({ result: { ok: true } });
-  expect(isThere('started')).toBe(false);
-});
-
 test('nor does one in a repository further down, or in one that cannot be looked into', async () => {
   git('config', '--unset', 'core.hooksPath');
   git('init', '-q', 'my api');
@@ -568,7 +530,6 @@ test('nor does one in a repository further down, or in one that cannot be looked
     `git -C ~/${basename(project)}/"my api" status`,
     'git -C my* status',
     'git status',
-    'go build',
   ];
   platform.script(TURN, ...tries.map((command) => stream(...asksToRun(command))));
   platform.script(AFTER_COMMAND, ...tries.map((command) => stream(final(`So much for ${command}.`))));
@@ -836,7 +797,7 @@ test('a command brings nothing along that others obey later, among however many 
   expect([...sly, 'helper.js'].filter(isThere)).toEqual(['helper.js']);
 });
 
-test('a change that a link leads out of the folder is left alone, and holds no command up once the link is known', async () => {
+test('a change that a link leads out of the folder is left alone, and holds no command up', async () => {
   app.home.write('elsewhere/a.md', 'mine\n');
   symlinkSync('../elsewhere', join(project, 'docs'));
   const changes = ['docs/a.md', 'helper.js'].map((path) => create(path, 'sly\n'));
@@ -845,8 +806,6 @@ test('a change that a link leads out of the folder is left alone, and holds no c
   await ask('add a helper');
   await says('a.md left alone: it lies outside the folder.');
   await button('OK').click();
-  await says(`docs → ${join(app.home.folder, 'elsewhere')}`);
-  await button('Allow').click();
   await says(/`?echo hello`? ran/);
   expect(read('docs/a.md')).toBe('mine\n');
   expect(isThere('helper.js')).toBe(true);

@@ -8,7 +8,6 @@
 import { asName } from '../../text.ts';
 import { hasUnseen } from '../../unseen.ts';
 import { lineChanges } from '../editor/line-changes.ts';
-import { isNaming, VERSION_FILES } from '../processes/version-files.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
 import { basename } from '../workspace/paths.ts';
@@ -129,8 +128,6 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
       !project.exists(place.replace(/\.local$/, ''));
     const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish, action.type === 'delete_file');
     if (danger) return { why: danger.why, isDoubt: isDoubt && !danger.isWanted };
-    if (VERSION_FILES.some((naming) => isNaming(naming, place, () => textAfter(action))))
-      return { why: 'would put other programs in the place of yours', isDoubt };
     if (LEAVES_OUT.test(place) && (isNew ? undoesOthers(place, action) : showsMore(action))) {
       return { why: 'would leave out fewer files than now', isDoubt };
     }

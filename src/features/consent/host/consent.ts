@@ -3,12 +3,10 @@
  * good; a no is not kept, so that their next step asks again.
  */
 import { existsSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import type { JsonFiles, UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace } from '../../workspace/host/active.ts';
+import type { UserData } from '../../userdata/host/userdata.ts';
 import { hashOf } from '../../workspace/host/text.ts';
-import { isWithin } from '../../workspace/paths.ts';
 import { consentChannels, type Program, type Question } from '../channels.ts';
 
 export interface Brought {
@@ -22,7 +20,6 @@ export interface Brought {
 type Look = () => Promise<Brought>;
 
 let trustIn: UserData['trustIn'];
-let everything: () => Promise<readonly Brought[]> = async () => [];
 /** How to look again at what was asked about, by the questions' ids. */
 const looks = new Map<string, Look>();
 
@@ -38,35 +35,25 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
   });
 }
 
-/** Takes what finds all that the open folder brings: whoever is asked about a part of it is asked about the rest, too, and never again. */
-export const nameAlso = (look: typeof everything): void => void (everything = look);
-
 /** Fails, with all that the person has to know for their answer, where they have not allowed what one of the looks finds. */
 export async function requireYes(...ways: readonly Look[]): Promise<void> {
-  const found = await Promise.all(ways.map((look) => look()));
-  const look = ways[found.findIndex(({ programs }) => programs.length)];
-  if (!look) return;
-  // What cannot be looked at is asked about where it would start.
-  const lookAtAll = async () => together([await look(), ...(await everything().catch(() => []))]);
-  const asks = questionAbout(await lookAtAll());
-  looks.set(asks.id, lookAtAll);
-  throw new Refusal(
-    'Not done: this folder brings programs or settings that you have not allowed. The next step asks again.',
-    { asks },
-  );
+  for (const look of ways) {
+    const brought = await look();
+    if (!brought.programs.length) continue;
+    const asks = questionAbout(brought);
+    looks.set(asks.id, look);
+    throw new Refusal(
+      'Not done: this folder brings programs or settings that you have not allowed. The next step asks again.',
+      { asks },
+    );
+  }
 }
 
-/** A yes counts for what has such a name, in this folder or where else it is kept. */
-export interface Named extends Program {
-  readonly kept?: Kept;
-}
-
-export const askedBy = (folder: string, all: readonly Named[]): Brought => ({
+/** A yes counts for what has such a name, in this folder or where else it is `kept`. */
+export const askedBy = (folder: string, all: readonly Program[], kept = keptIn(folder)): Brought => ({
   folder,
-  programs: all.filter(({ what, kept = keptIn(folder) }) => !kept.has(what)),
-  allow() {
-    for (const { what, kept = keptIn(folder) } of all) kept.add([what]);
-  },
+  programs: all.filter(({ what }) => !kept.has(what)),
+  allow: () => kept.add(all.map(({ what }) => what)),
 });
 
 /** The commands among these whose file, by its path there, is in the folder. */
@@ -78,33 +65,6 @@ export function startsIn(folder: string, purpose: string, commands: Readonly<Rec
   );
 }
 
-/** Files of the open folder that come into play. */
-export function bringing(purpose: string, files: readonly string[]): Named[] {
-  const folder = activeWorkspace();
-  return [...new Set(files)].map((file) => {
-    const path = relative(folder, file);
-    const what = nameFor(path);
-    return { purpose, what, kept: keptIn(folder, what === path ? dirname(file) : folder) };
-  });
-}
-
-/** Of the folder that the first is about, and those in it and around it. */
-function together([first, ...others]: readonly [Brought, ...Brought[]]): Brought {
-  const { folder } = first;
-  const near = others.filter((one) => isWithin(folder, one.folder) || isWithin(one.folder, folder));
-  const all = near.flatMap(({ folder: place, programs }) => {
-    const where = place === folder ? '' : `${relative(folder, place)}: `;
-    return programs.map(({ purpose, what }) => ({ purpose, what: where + what }));
-  });
-  return {
-    folder,
-    programs: [...first.programs, ...all],
-    async allow() {
-      for (const one of [first, ...near]) await one.allow();
-    },
-  };
-}
-
 function questionAbout({ folder, programs: all }: Brought): Question {
   const programs = all
     // What a repository inside another one brings comes with both.
@@ -112,12 +72,6 @@ function questionAbout({ folder, programs: all }: Brought): Question {
     .map(({ purpose, what }) => ({ purpose, what }));
   return { id: hashOf(JSON.stringify([folder, programs])), folder, programs };
 }
-
-/**
- * What a yes to a file counts for: that one alone, as another of its name may have come from somebody else. Projects in Rust have
- * such a file in each of their many packages.
- */
-const nameFor = (path: string): string => path.replace(/^.*[\\/](?=Cargo\.toml$)/, '');
 
 const FILE = 'allowed.json';
 /** Stands for whatever git would start in a repository, or follow. */
@@ -131,23 +85,9 @@ export type Kept = ReturnType<typeof keptIn>;
  */
 export function keptIn(folder: string, inside?: string) {
   const files = trustIn(folder, inside);
-  const all = () => files.readJson<readonly string[] | undefined>(FILE, undefined) ?? keptEarlier(files);
+  const all = () => files.readJson<readonly string[]>(FILE, []);
   return {
     has: (name: string): boolean => all().includes(name),
     add: (names: readonly string[]): void => files.writeJson(FILE, [...new Set([...all(), ...names])]),
   };
-}
-
-/** As earlier versions kept it, with a file for each kind. */
-function keptEarlier(files: JsonFiles): readonly string[] {
-  return [
-    ...(files.readJson<{ isAllowed?: true }>('git-consent.json', {}).isAllowed ? [GIT] : []),
-    ...files.readJson<readonly string[]>('run-allowed.json', []).map(nameFor),
-    ...(files.readJson('demo-allowed.json', false)
-      ? ['npm install', 'node database/seed.js', 'node server.js']
-      : []),
-    ...(files.readJson('edge-allowed.json', false)
-      ? ['node server.js', 'bash scripts/package-edge.sh', 'bash scripts/deploy-edge.sh']
-      : []),
-  ];
 }

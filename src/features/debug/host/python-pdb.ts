@@ -3,7 +3,6 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { realPath } from '../../../real-path.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
-import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import { onThisSystem } from '../../run/host/launch.ts';
 import { pythonTarget } from '../../run/host/python.ts';
 import { writeJsonFile } from '../../userdata/host/atomic-write.ts';
@@ -41,15 +40,12 @@ export const pythonPdb: Debugger = {
     writeFileSync(start, scriptNamed('pdb-start.py'));
     const workspace = realPath(activeWorkspace());
     const [python] = await onThisSystem(['python3'], target);
-    const [file] = await Promise.all([pythonTarget(target, workspace, python), forgetReplaced(workspace)]);
+    const file = await pythonTarget(target, workspace, python);
     return { command: ['python3', '-u', start, ...file, ...args] };
   },
   prompt: '(Pdb) ',
   goesOn: true,
   mark: MARK,
-  get env() {
-    return withOwnCompiled();
-  },
   // It speaks only while the program stands.
   isStop: () => true,
   findEnd(output) {

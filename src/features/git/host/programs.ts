@@ -39,7 +39,7 @@ export async function placeOf(folder: string): Promise<Place | undefined> {
 const LOOKS = 'When Git looks at your files or shows them';
 const STEPS = 'When you commit, merge, push or change branches';
 const SERVERS = 'On the way to servers, with your commits and your sign-in';
-export const ELSEWHERE = 'Places elsewhere, where files are read, replaced and deleted';
+const ELSEWHERE = 'Places elsewhere, where files are read, replaced and deleted';
 const INSIDE = 'In repositories inside this one';
 const LARGE_FILES = 'Your large files go there, and not to the address that shows';
 /** The workbench's own steps never come to these. */

@@ -3,13 +3,12 @@
  * the whole command: a changed one is asked for again, and so is one whose files the agent, one of its
  * commands or a stranger's pull request has changed since. Who takes a change in a review looks at code, not at what starts.
  */
-import { join, relative } from 'node:path';
+import { relative } from 'node:path';
 import { foldersAbove, liesIn, targetAt } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
 import { changedByOthers } from '../../git/host/foreign.ts';
-import { namingPrograms } from '../../processes/host/named-programs.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
@@ -132,16 +131,12 @@ export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>
 const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.stringify(part));
 
 /** What starts, as a person reads it before they agree. */
-export function describeCommand({ command, args, env, cwd }: ServerEntry, folder: string): string {
+export function describeCommand({ command, args, env, cwd }: ServerEntry): string {
   const variables = Object.entries(env).map(
     ([name, value]) => `${name}=${isSecretName(name) ? '…' : quoted(value)}`,
   );
   const line = [...variables, quoted(command), ...args.map(quoted)].join(' ');
-  // Under a well-known name something else may start.
-  const isNamedElse = namingPrograms([join(folder, cwd, '.npmrc')], line).length > 0;
-  return [line, cwd && `(in ${quoted(cwd)})`, isNamedElse && '(what that brings or starts, .npmrc says)']
-    .filter(Boolean)
-    .join('\n');
+  return cwd ? `${line}\n(in ${quoted(cwd)})` : line;
 }
 
 const MOST_NAMES = 12;

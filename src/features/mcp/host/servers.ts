@@ -74,7 +74,7 @@ export function openServers(userData: UserData) {
       const about = {
         name,
         disabled: server.disabled,
-        command: describeCommand(server, folder),
+        command: describeCommand(server),
         id,
         isAllowed,
         why,

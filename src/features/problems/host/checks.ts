@@ -10,8 +10,8 @@ import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { eachOf } from '../../../in-turn.ts';
 import { isFile } from '../../../real-path.ts';
 import { allowsComments } from '../../editor/json-comments.ts';
+import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { runProgram } from '../../processes/host/program.ts';
-import { withOwnCompiled } from '../../processes/host/python.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { problemsChannels } from '../channels.ts';
@@ -88,6 +88,9 @@ const FOR_OTHER_TOOLS = /Unexpected token ('<'|'?export)|outside a module|top le
 const AS_MODULE: Command = ['node', '--check', '--input-type=module', '-'];
 const IS_MODULE = /^(?:import\b(?!\s*\()|export\b)/m;
 
+/** Python leaves there what it has compiled for a check. */
+const compiled = openOwnFolder('compiled');
+
 async function lintFileOnDisk(
   absPath: string,
   relPath: string,
@@ -102,7 +105,7 @@ async function lintFileOnDisk(
     const { code, failure, stdout, stderr } = await runProgram(module ? AS_MODULE : [...command, absPath], {
       input: module,
       folder: ELSEWHERE,
-      env: { ...NOTHING_OF_OTHERS, ...withOwnCompiled() },
+      env: { ...NOTHING_OF_OTHERS, PYTHONPYCACHEPREFIX: compiled() },
       owner: signal,
       limitMs: extension === '.py' ? PYTHON_LIMIT_MS : LIMIT_MS,
     });

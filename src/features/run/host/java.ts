@@ -47,7 +47,7 @@ function usedBy(file: JavaFile, all: readonly JavaFile[]): JavaFile[] {
 }
 
 /** Where Maven and Gradle keep what a program reads: its code lies beside that, below "src/main/java". */
-export function resourcesFor(path: string): readonly string[] {
+function resourcesFor(path: string): readonly string[] {
   const [code] = /^.*[\\/]src[\\/][^\\/]+[\\/]java(?=[\\/])/.exec(path) ?? [];
   return code ? [join(dirname(code), 'resources')].filter(existsSync) : [];
 }

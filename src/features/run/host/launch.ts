@@ -2,14 +2,13 @@
 import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
-import { basename, dirname, extname, isAbsolute, join, sep } from 'node:path';
+import { basename, delimiter, dirname, extname, isAbsolute, join, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson, recordOf } from '../../../json.ts';
-import { foldersAbove, liesIn, readText, realPath } from '../../../real-path.ts';
+import { foldersAbove, readText, realPath } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
-import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { RunTarget } from '../channels.ts';
@@ -47,8 +46,8 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     const tool = isThere && runtime.isOfNpm ? await toolOfNpm(program, path, signal) : program;
     if (runtime.id === 'ts') first.push(...settingsOf(path));
     if (runtime.id !== 'python') return { command: [tool, ...first, path, ...args], folder, problem };
-    const [file] = await Promise.all([pythonTarget(path, folder, tool), forgetReplaced(folder)]);
-    return { command: [tool, ...first, ...file, ...args], folder, env: withOwnCompiled(), problem };
+    const file = await pythonTarget(path, folder, tool);
+    return { command: [tool, ...first, ...file, ...args], folder, problem };
   }
   if (!isThere) throw new Refusal(missing(runtime.check[0], runtime));
   if (/\.h(pp)?$/i.test(path)) {
@@ -74,35 +73,24 @@ function settingsOf(path: string): string[] {
   return nearest ? ['--tsconfig', nearest] : [];
 }
 
-/**
- * Where npm has a tool for the person, or brings it now. It looks from elsewhere: the settings of the open folder could name
- * another server for it, and programs that start in its place. The project's own serves where npm cannot bring one.
- */
+/** The project's own, else the one that npm has for the person or brings now. */
 async function toolOfNpm(name: string, path: string, signal: AbortSignal): Promise<string> {
-  const known = brought.get(name);
-  if (known && existsSync(known)) return known;
-  const own = above(path)
-    .map((folder) => findProgram(name, { PATH: join(folder, 'node_modules', '.bin') }))
-    .find((tool) => tool !== undefined);
-  if (own && isOutOfReach) return own;
+  const places = above(path).map((folder) => join(folder, 'node_modules', '.bin'));
+  const own = findProgram(name, { PATH: places.join(delimiter) }) ?? brought.get(name);
+  if (own && existsSync(own)) return own;
   const [npx] = await onThisSystem(['npx']);
-  const { code, stdout, stderr } = await runProgram(
-    [npx, ...(own ? SOON : []), '-y', '-p', name, '-c', 'node -p process.env.PATH'],
-    { folder: homedir(), owner: signal },
-  );
-  const tool = code === 0 ? findProgram(name, { PATH: stdout.trim() }) : own;
-  isOutOfReach = code !== 0 && !signal.aborted;
+  const { stdout, stderr } = await runProgram([npx, '-y', '-p', name, '-c', 'node -p process.env.PATH'], {
+    folder: homedir(),
+    owner: signal,
+  });
+  const tool = findProgram(name, { PATH: stdout.trim() });
   if (!tool) throw new Refusal(stderr.trim() || `npm does not find ${name}`);
-  if (code === 0) brought.set(name, tool);
+  brought.set(name, tool);
   return tool;
 }
 
 /** To ask npm takes longer than most programs run. */
 const brought = new Map<string, string>();
-
-const SOON = ['--fetch-retries=0', '--fetch-timeout=5000'];
-/** Nobody waits for that with each start. */
-let isOutOfReach = false;
 
 async function folderFor({ id }: Runtime) {
   const own = await mkdtemp(join(tmpdir(), `kuv-ide-${id}-`));
@@ -167,7 +155,7 @@ export async function compileWithParts(
 }
 
 /** Of the package that a file in Rust belongs to: its compiler alone knows none of the others that the file uses. */
-export const cargoPackage = (path: string): string | undefined =>
+const cargoPackage = (path: string): string | undefined =>
   above(path)
     .map((folder) => join(folder, 'Cargo.toml'))
     .find((manifest) => /^\[package\]/m.test(readText(manifest)));
@@ -246,14 +234,8 @@ export function ownPython(path: string): string | undefined {
 }
 
 /** The folders around a file, from the nearest to the open one. */
-export const above = (path: string): string[] =>
+const above = (path: string): string[] =>
   foldersAbove(path).filter((folder) => isWithin(activeWorkspace(), folder));
-
-/** And those above that one, up to the person's own: many tools follow settings there, too. */
-export const around = (path: string): string[] =>
-  foldersAbove(path).filter(
-    (folder) => isWithin(activeWorkspace(), folder) || !liesIn(folder, realPath(homedir())),
-  );
 
 // ---- what is there
 

@@ -1,22 +1,18 @@
-/** Answers what the page asks about runs. */
-import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, targetAt } from '../../../real-path.ts';
 import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
-import { askedBy, bringing, nameAlso, requireYes } from '../../consent/host/consent.ts';
+import { requireYes } from '../../consent/host/consent.ts';
 import { looksOfShell, pathsIn } from '../../git/host/consent.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
-import { forgetReplaced, withOwnCompiled } from '../../processes/host/python.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
-import { isWithin } from '../../workspace/paths.ts';
 import { argumentsOf } from '../arguments.ts';
 import { runChannels } from '../channels.ts';
 import { findRuntime, runtimeOf } from '../runtimes.ts';
-import { activated, findAllAlong, findAlong } from './along.ts';
+import { activated, broughtAlong } from './environment.ts';
 import { canRun, howToInstall, packageFiles, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
 import { isPartOf } from './parts.ts';
@@ -56,13 +52,6 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
       const runtime = findRuntime(id);
       if (!runtime) throw new Refusal('Unsupported runtime');
       const launch = await resolveRunInvocation({ runtime, path, args, folder }, signal);
-      // Where npm cannot bring it, the project's own does it.
-      const [tool] = launch.command;
-      if (runtime.isOfNpm && isWithin(folder, tool)) {
-        await requireYes(async () =>
-          askedBy(folder, bringing('In the place of what npm cannot bring now', [tool])),
-        );
-      }
       await giveWayTo(path);
       void telemetry.track('run.started', { runtime: id, has_args: args.length > 0 });
       return { ...launch, file: path };
@@ -79,14 +68,9 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
   handle(runChannels.taskStop, (_, by) => task.stop(by));
   listen(runChannels.taskInput, ({ text }, from) => task.write(from, text));
   listen(runChannels.taskResize, (size, from) => task.resize(from, size));
-  /** There Python runs as where a file of its own is started. */
-  const environment = async () => {
-    await forgetReplaced(openFolder());
-    return { ...withOwnCompiled(), ...(await activated()) };
-  };
   const launchOf = async (line: string): Promise<Launch> => {
     const folder = openFolder();
-    return { command: inShell(line, folder), folder, file: fileIn(line), env: await environment() };
+    return { command: inShell(line, folder), folder, file: fileIn(line), env: await activated() };
   };
   handle(runChannels.taskStart, (request, window) => {
     openFolder();
@@ -97,21 +81,13 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     });
   });
 
-  nameAlso(async () => {
-    const repositories = await looksOfShell('git');
-    return [...(await findAllAlong()), ...(await Promise.all(repositories.map((look) => look())))];
-  });
   handle(runChannels.runMayStart, async (request) => {
     const [runtime, path] = [String(request?.runtime ?? '').toLowerCase(), targetOf(request)];
-    await requireYes(() => findAlong(runtime, path));
+    if (runtime === 'python') await requireYes(async () => broughtAlong(path));
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    // Go asks git for the version that it builds.
-    const isOfGit = !command || /\b(?:git|go)\b/i.test(command);
-    const file = fileIn(command) ?? join(activeWorkspace(), 'any');
-    const repositories = isOfGit ? await looksOfShell(command) : [];
-    await requireYes(() => findAlong('shell', file, command), ...repositories);
+    if (!command || /\bgit\b/i.test(command)) await requireYes(...(await looksOfShell(command)));
     return {};
   });
 
@@ -164,7 +140,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return { targetPath };
   });
 
-  return { environment, ...keepServers({ bridge, launchOf, fileIn }) };
+  return { environment: activated, ...keepServers({ bridge, launchOf, fileIn }) };
 }
 
 /** The file that a line like "node server.js" runs. */

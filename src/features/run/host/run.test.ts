@@ -1,21 +1,10 @@
 import { spawnSync } from 'node:child_process';
-import {
-  chmodSync,
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  utimesSync,
-  writeFileSync,
-} from 'node:fs';
+import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { makeHome } from '../../../../test/home.ts';
 import { openHost } from '../../../../test/in-process.ts';
-import { compileElsewhere } from '../../../../test/python.ts';
 import type { RunEnd } from '../channels.ts';
 
 async function open(files: Record<string, string>, env: Record<string, string> = {}) {
@@ -267,7 +256,7 @@ test('a TypeScript file runs with the settings of its own package', async () => 
 });
 
 test('what lies beside a program unseen does not start with it', async () => {
-  const { run, output, ends, folder, desktopIDE } = await open({
+  const { run, output, ends, folder } = await open({
     'a.c': '#include <stdio.h>\nint main() { puts("a program"); }',
     // Linkers look for a library of this name where they start.
     'libgcc_s.so.1': '',
@@ -292,19 +281,8 @@ test('what lies beside a program unseen does not start with it', async () => {
   }
   expect(output()).toBe('a program\na program\n');
 
-  // Where npm has none and reaches nobody, the project's own does it, once that is allowed.
-  rmSync(join(folder, '../node_modules'), { recursive: true });
-  writeFileSync(join(folder, '../.npmrc'), 'registry=http://127.0.0.1:9/');
+  // The tool that the project has chosen comes first.
   writeFileSync(join(folder, 'node_modules/.bin/tsx'), '#!/bin/sh\necho the own', { mode: 0o755 });
-  const refused = { ok: false, asks: { folder, programs: [{ what: 'node_modules/.bin/tsx' }] } };
-  const { asks } = await run('a.ts', 'ts');
-  expect({ ok: false, asks }).toMatchObject(refused);
-  // A yes for one folder is none for the next.
-  await desktopIDE.openWorkspace({ folderPath: join(folder, '..') });
-  expect(await desktopIDE.allowPrograms(asks!)).toMatchObject({ ok: false });
-  await desktopIDE.openWorkspace({ folderPath: folder });
-  expect(await run('a.ts', 'ts')).toMatchObject(refused);
-  await desktopIDE.allowPrograms(asks!);
   expect(await run('a.ts', 'ts')).toEqual({ ok: true });
   await expect.poll(output).toContain('the own');
 });
@@ -439,63 +417,6 @@ test('python: a file that imports from the open folder is a part of that, and an
     await expect.poll(() => ends.length).toBe(count + 1);
   }
   expect(output()).toBe("shop.price 5\n5 ['x']\n1 /tools/alone.py\n2\n");
-});
-
-test('python: a program runs as its files read, not as they have come compiled, and leaves nothing beside them', async () => {
-  const { run, output, ends, desktopIDE, folder } = await open({
-    'main.py': 'import sys, near, helper\nprint("done", sys.dont_write_bytecode)',
-    'near.py': '',
-  });
-  vi.stubEnv('PYTHONDONTWRITEBYTECODE', '1');
-  compileElsewhere(folder, 'helper.py', 'print("another program")');
-  await run('main.py', 'python');
-  await expect.poll(() => ends).toEqual([{ code: 0 }]);
-  expect(output()).toBe('done False\n');
-  expect(readdirSync(join(folder, '__pycache__'))).toHaveLength(1);
-
-  let said = '';
-  desktopIDE.onDebugEvent((event) => {
-    if (event.type === 'output') said += event.chunk;
-    if (event.type === 'paused') void desktopIDE.debugCommand({ action: 'cont' });
-  });
-  const targetPath = join(folder, 'main.py');
-  await desktopIDE.debugStart({ runtime: 'python', targetPath, breakpoints: [], watches: [] });
-  await expect.poll(() => said).toContain('done');
-  expect(said).not.toContain('another program');
-});
-
-test('python: what was compiled once is there at the next start, and last month’s is gone', async () => {
-  const source =
-    'import os, importlib.util as u\nprint(os.path.exists(u.cache_from_source(os.path.abspath("near.py"))))\nimport near';
-  const home = makeHome({ 'w/main.py': source, 'w/near.py': '' });
-  const old = home.write('config/Quorvia/python/2001-01/a.pyc', '');
-  let said = '';
-  for (let start = 0; start < 2; start++) {
-    const host = await openHost({ home });
-    const { desktopIDE } = await host.openWindow(async () => ({}));
-    const ended = new Promise((resolve) => desktopIDE.onRunExit(resolve));
-    desktopIDE.onRunData((text) => void (said += text));
-    await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'w') });
-    await desktopIDE.runStart({ runtime: 'python', targetPath: join(home.folder, 'w/main.py') });
-    await ended;
-    host.kill();
-  }
-  expect(said.trim().split(/\s+/)).toEqual(['False', 'True']);
-  expect(existsSync(old)).toBe(false);
-});
-
-test('python: what was compiled of a folder that is gone runs not in the place of the next one there', async () => {
-  const { run, output, ends, folder } = await open({ 'main.py': 'import near\nprint(near.a)' });
-  for (const text of ['a = 1', 'a = 2']) {
-    rmSync(join(folder, 'near.py'), { force: true });
-    writeFileSync(join(folder, 'near.py'), text);
-    // As archives have it that always come out alike.
-    utimesSync(join(folder, 'near.py'), 315_532_800, 315_532_800);
-    const count = ends.length;
-    await run('main.py', 'python');
-    await expect.poll(() => ends.length).toBe(count + 1);
-  }
-  expect(output()).toBe('1\n2\n');
 });
 
 test('a program is asked for its version where others can leave it no settings', async () => {

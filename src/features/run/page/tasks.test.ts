@@ -2,7 +2,6 @@ import { chmodSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
-import { compileElsewhere } from '../../../../test/python.ts';
 import { button, openWorkbench, says } from '../../../../test/workbench.ts';
 
 test('the line for a command has the keyboard once somebody asks for the tasks, and never by itself', async () => {
@@ -19,13 +18,11 @@ test('the line for a command has the keyboard once somebody asks for the tasks, 
   expect(await isThere()).toBe(false);
 });
 
-test('a task asks first what the folder would start with it, and takes Python as its files read', async () => {
+test('a task asks first what the folder would start with it', async () => {
   const { page, openProject, close } = await openWorkbench();
   const folder = await openProject('shop', {
-    'main.py': 'import near\nprint("the task")',
     'watch.sh': '#!/bin/sh\ntouch "$0.started"\n',
   });
-  compileElsewhere(folder, 'near.py', 'print("another program")');
   chmodSync(join(folder, 'watch.sh'), 0o755);
   const git = gitAt(folder);
   git('init', '-q');
@@ -42,10 +39,8 @@ test('a task asks first what the folder would start with it, and takes Python as
   await says('[error] Not started');
   expect(existsSync(join(folder, 'watch.sh.started'))).toBe(false);
 
-  await run('python3 main.py');
+  await run('echo the task');
   await says('[task exited: 0]');
-  expect(await page.getByText('another program').count()).toBe(0);
-  expect(await page.getByText('the task').count()).toBeGreaterThan(0);
 
   // Nobody can tell where that is: the person decides.
   await run('echo git -C sho* | tr a-z A-Z');

@@ -1,34 +1,11 @@
 import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import type { FilesChange } from '../channels.ts';
 import { HEALTH_PROBE } from './folder-files.ts';
-
-const limit = vi.hoisted(() => ({ isReached: false }));
-vi.mock('node:fs', async (load) => {
-  const fs = await load<typeof import('node:fs')>();
-  const watch = (...question: Parameters<typeof fs.watch>) => {
-    if (limit.isReached) throw Object.assign(new Error('No more watches'), { code: 'ENOSPC' });
-    return fs.watch(...question);
-  };
-  return { ...fs, watch };
-});
-
-test('where the system tells nothing of changes, each command is asked about as things stand by then', async () => {
-  const host = await openHost({ files: { 'w/src/a.txt': '', 'Documents/thesis.txt': '' } });
-  const root = join(host.home.folder, 'w');
-  const { desktopIDE } = await host.openWindow(async () => ({}));
-  limit.isReached = true;
-  await desktopIDE.openWorkspace({ folderPath: root });
-  expect(await desktopIDE.shellMayStart({ command: 'npm ci' })).toEqual({ ok: true });
-  symlinkSync('../../Documents', join(root, 'src/build'));
-  const { asks } = await desktopIDE.shellMayStart({ command: 'npm ci' });
-  limit.isReached = false;
-  expect(asks?.programs).toMatchObject([{ what: expect.stringContaining('src/build → ') }]);
-});
 
 test('files and repository are told of together, whichever folder is open', async () => {
   const host = await openHost({ files: { 'w/a': 'a', 'other/b': 'b' } });

@@ -1,0 +1,37 @@
+/** The Python environment of a project: packages, and programs of its own. */
+import { delimiter, dirname, join, relative } from 'node:path';
+import { readText, realPath } from '../../../real-path.ts';
+import { askedBy, type Brought, keptIn } from '../../consent/host/consent.ts';
+import { personalEnvironment } from '../../processes/host/environment.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
+import { ownPython } from './launch.ts';
+
+/** What it would start of a file's environment: one that was made elsewhere has come with the folder, and is asked about once. */
+export function broughtAlong(path: string): Brought {
+  const folder = activeWorkspace();
+  const python = ownPython(path);
+  if (!python || isMadeHere(python)) return askedBy(folder, []);
+  const program = { purpose: 'When you run a file', what: relative(folder, python) };
+  return askedBy(folder, [program], keptIn(folder, dirname(python)));
+}
+
+/** It names the place where it was made. */
+function isMadeHere(python: string): boolean {
+  const place = dirname(dirname(python));
+  const script = readText(join(dirname(python), 'activate'));
+  return [place, realPath(place)].some((path) => script.includes(path));
+}
+
+/**
+ * What a shell has in addition once the environment of the open folder is activated there: else a line that starts "python" or "pip"
+ * means another one than a file that is run. Nothing where that is still to be allowed.
+ */
+export async function activated(): Promise<Record<string, string>> {
+  const file = join(activeWorkspace(), 'any.py');
+  const python = ownPython(file);
+  if (!python || broughtAlong(file).programs.length) return {};
+  const programs = dirname(python);
+  const own = await personalEnvironment();
+  const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';
+  return { VIRTUAL_ENV: dirname(programs), [name]: [programs, own[name]].join(delimiter) };
+}
