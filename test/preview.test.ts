@@ -418,7 +418,6 @@ test('after an address the keyboard is with the page, also where that does not l
   if (!(await address.isVisible())) await page.keyboard.press('Control+Shift+V');
   const at = `localhost:${(server.address() as AddressInfo).port}`;
   const heading = page.frameLocator('iframe').getByRole('heading');
-  const isAtAddress = () => address.evaluate((it) => it === document.activeElement);
   // A press marks the address that was gone to, and the next one takes its place.
   for (const typed of ['localhost:9', at]) {
     await address.click();
@@ -426,9 +425,10 @@ test('after an address the keyboard is with the page, also where that does not l
     await page.keyboard.press('Enter');
     await expect.poll(() => address.inputValue()).toBe(`http://${typed}/`);
   }
-  await heading.click();
-  await page.keyboard.press('Control+l');
-  await expect.poll(isAtAddress).toBe(true);
+  await address.click();
+  await page.keyboard.type('make it blue');
+  await page.keyboard.press('Enter');
+  await page.getByText('Invalid preview URL').waitFor();
   await heading.click();
   await heading.evaluate(() => open('http://localhost:9/', '_self'));
   await page.locator('.preview-nothing').waitFor();

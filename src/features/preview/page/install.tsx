@@ -11,7 +11,6 @@ import { folder, hasFolder } from '../../workspace/page/folder.ts';
 import { addTaker } from '../../workspace/page/taken-up.ts';
 import { hidePicture, picture, showPicture } from './pictures.ts';
 import {
-  focusAddress,
   followMoved,
   followWidth,
   forget,
@@ -49,12 +48,6 @@ export function installPreview(): void {
       label: 'Reload Live Preview',
       enabled: () => isOpen.value,
       run: () => reloadCurrent(),
-    },
-    {
-      id: 'focus-preview-address',
-      label: 'Edit Address in Live Preview',
-      enabled: () => isOpen.value,
-      run: focusAddress,
     },
     {
       id: 'open-dev-server-preview',

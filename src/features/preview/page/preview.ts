@@ -218,6 +218,8 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
   };
   const address = complete(given.trim() || currentUrl.peek() || devServer.peek().url);
   if (!/^(https?|file):/i.test(address)) return notice('Preview URL must be http, https, or file');
+  // A sentence that was meant for the agent takes no page away.
+  if (!URL.canParse(address) || new URL(address).host.includes('%20')) return notice('Invalid preview URL.');
   const turn = begin();
   const way = await findWay(address);
   if (turn !== lastTurn) return;
@@ -235,12 +237,6 @@ export async function navigate(given: string, { isSilent = false, isFollowed = f
 
 /** For who reads there and has nothing to type into: F5 and Ctrl+W mean the page, and the next press on the address all of it. */
 export const focusPreview = (): void => document.querySelector<HTMLElement>('.preview-foot')?.focus();
-
-export function focusAddress(): void {
-  const address = document.querySelector<HTMLInputElement>('.preview-address input');
-  address?.focus();
-  address?.select();
-}
 
 function fail(why: Problem, foot: string): void {
   problem.value = why;

@@ -101,8 +101,6 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'close-chat', chord: 'Ctrl+W', isFirst: true, where: inside('.assistant') },
   { command: 'new-ai-chat', chord: 'Ctrl+Shift+L', isFirst: true, says: 'New AI chat (Ctrl/Cmd+Shift+L)' },
   { command: 'maximize-ai-panel', chord: 'Ctrl+Alt+E', isFirst: true, where: outside(TERMINAL) },
-  // As in a browser: who is at a page means its address.
-  { command: 'focus-preview-address', chord: 'Ctrl+L', isFirst: true, where: inside('.preview') },
   // These two lead there from wherever one is, and never away: who presses them types on at once.
   { command: 'clear-terminal', chord: 'Ctrl+L', isFirst: true, where: hasJustLeftTerminal },
   { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: isForWorkbench },
