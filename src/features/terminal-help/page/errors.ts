@@ -13,7 +13,7 @@ export interface FoundError {
 }
 
 const KEPT = 16_000;
-/** What came since the last Enter, with the line that it ended. */
+/** The line that the last Enter has ended, and what came since. */
 const outputs = new WeakMap<Terminal, { readonly said: string; readonly enteredAt: number }>();
 const found = signal<FoundError | undefined>(undefined);
 
@@ -22,18 +22,21 @@ export const shownError = computed(() =>
   found.value?.terminal === activeTerminal.value ? found.value : undefined,
 );
 
+const shownOf = (said: string): string => stripAnsiSequences(sinceCleared(said));
+
 export function watchOutput(): void {
   onTerminalOutput((terminal, chunk) => {
     const enteredAt = terminal.enteredAt();
-    const before = outputs.get(terminal) ?? { said: '', enteredAt };
-    const said = before.enteredAt === enteredAt ? before.said : before.said.replace(/^.*\n/s, '');
+    const before = outputs.get(terminal) ?? { said: '\n', enteredAt };
+    const kept = before.enteredAt === enteredAt ? before.said : before.said.replace(/^.*\n/s, '');
     // With what came before, as a sequence may arrive in pieces.
-    const output = stripAnsiSequences(sinceCleared((said + chunk).slice(-KEPT)));
-    outputs.set(terminal, { said: output, enteredAt });
-    const kind = shellErrorIn(output);
+    const said = (kept + chunk).slice(-KEPT);
+    outputs.set(terminal, { said, enteredAt });
+    // What one types there, now or before that Enter, is no error.
+    const kind = shellErrorIn(shownOf(said.slice(said.indexOf('\n') + 1, said.lastIndexOf('\n') + 1)));
     if (!kind) {
       if (found.peek()?.terminal === terminal) found.value = undefined;
-    } else if (terminal === activeTerminal.peek()) found.value = { terminal, kind, output };
+    } else if (terminal === activeTerminal.peek()) found.value = { terminal, kind, output: shownOf(said) };
   });
 }
 
