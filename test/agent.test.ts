@@ -64,6 +64,7 @@ test('a click on Stop that comes as the run ends sends no half prompt', async ()
 });
 
 test('asks without taking the keyboard, and marks the window', async () => {
+  platform.reset();
   platform.script(TURN, stream({ pause: 300 }, ...asksToRun('node check.js')));
   await ask('run check.js');
   await prompt().pressSequentially('and th');

@@ -781,17 +781,21 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await page.keyboard.press('Control+c');
   await shows(/99\s+\^C\s+\$\s*$/);
 
+  // A shell that shows no prompt yet leaves what comes then above it.
+  const interrupt = async () => {
+    await page.keyboard.press('Control+c');
+    await shows(/\^C\s+\S+\s*$/);
+  };
   await page.keyboard.type('one ');
   for (const chord of ['Control+v', 'Control+Shift+v', 'Shift+Insert']) await page.keyboard.press(chord);
   await shows(/\$ one 555555555555555\s*$/);
-  await page.keyboard.press('Control+c');
-  await shows(/\^C\s+\$\s*$/);
+  await interrupt();
 
   await surface().click({ button: 'right' });
   await expect.poll(() => page.getByRole('menuitem', { name: 'Copy' }).isDisabled()).toBe(true);
   await page.getByRole('menuitem', { name: 'Paste' }).click();
   await shows(/\$ 55555\s*$/);
-  await page.keyboard.press('Control+c');
+  await interrupt();
 
   // A shell that runs each line as it comes gets several only once the person has seen them.
   const paste = async (text: string) => {
@@ -800,7 +804,7 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   };
   await paste('echo alone\n');
   await shows(/\$ echo alone\s*$/);
-  await page.keyboard.press('Control+c');
+  await interrupt();
   await paste('echo $((11111 * 6))\necho $((11111 * 7))\n');
   // Many press it right after they have pasted.
   await page.keyboard.press('Enter');
@@ -831,8 +835,7 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   expect(await screen().innerText()).not.toContain('33333');
 
   // Also in a shell within that one, as in a container.
-  await page.keyboard.press('Control+c');
-  await shows(/\^C\s+\S+\s*$/);
+  await interrupt();
   await enter('sh');
   // What is typed before it reads lines may lose its Enter.
   await shows(/ sh\s+\S+\s*$/);

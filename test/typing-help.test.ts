@@ -5,6 +5,7 @@ import { afterEach, expect, test } from 'vitest';
 import { json } from '../dev/platform/answers.ts';
 import { startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { eventually } from './eventually.ts';
 import { gitAt } from './git.ts';
 
 let app: App;
@@ -300,7 +301,8 @@ test('a double click takes a word alone, and what is typed over a quotation take
   await start({ 'a.json': '"Part 1"', 'b.txt': '„so“', 'c.html': '  <b>so</b>' });
   await open('a.json');
   const text = app.page.locator('#editorArea .view-line span span');
-  const { width, height } = (await text.boundingBox())!;
+  // A line has no place for a moment while it gets its colours.
+  const { width, height } = await eventually(() => text.boundingBox(), 'the text');
   await text.dblclick({ position: { x: (width / 8) * 6.8, y: height / 2 } });
   await app.page.keyboard.type('2');
   await expect.poll(() => line()).toBe('"Part 2"');

@@ -115,8 +115,12 @@ test('what has changed shows in one file after another, whatever is folded in th
 });
 
 test('who writes a message goes on in it after a change of folder, not in a file', async () => {
-  const { page, openProject } = app;
-  const open = async (name: string) => gitAt(await openProject(name, { 'a.txt': '' }))('init', '-q');
+  const { home, page, openProject } = app;
+  const open = async (name: string) => {
+    home.write(`${name}/a.txt`, '');
+    gitAt(join(home.folder, name))('init', '-q');
+    await openProject(name);
+  };
   await open('three');
   await page.getByLabel('Commit message').fill('Half a mess');
   const field = document.activeElement;
