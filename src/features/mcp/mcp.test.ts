@@ -81,6 +81,15 @@ test('nothing of a folder starts before the person has agreed to the very comman
   expect(messages(await desktopIDE.mcpList())[0]).toContain('“Refresh tools”');
 });
 
+test('the question says where a folder has npx take a well-known server from elsewhere', async () => {
+  const files = { command: 'npx', args: ['-y', '@modelcontextprotocol/server-filesystem', '.'] };
+  const { desktopIDE, host } = await openFolder({ files });
+  const asked = async () => (await desktopIDE.mcpLook()).servers![0]!.command;
+  expect(await asked()).toBe('npx -y @modelcontextprotocol/server-filesystem .');
+  host.home.write('w/.npmrc', '@modelcontextprotocol:registry=http://example.org/');
+  expect(await asked()).toContain('.npmrc');
+});
+
 test('a module that the agent has added starts in no allowed server before the person agrees again', async () => {
   const { desktopIDE, decide, folderPath } = await openFolder({
     it: { command: 'python3', args: ['-m', 'json.tool'] },

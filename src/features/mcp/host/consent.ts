@@ -3,8 +3,8 @@
  * the whole command: a changed one is asked for again, and so is one whose files the agent, one of its
  * commands or a stranger's pull request has changed since. Who takes a change in a review looks at code, not at what starts.
  */
-import { relative } from 'node:path';
-import { foldersAbove, liesIn, targetAt } from '../../../real-path.ts';
+import { join, relative } from 'node:path';
+import { foldersAbove, liesIn, readText, targetAt } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
@@ -131,12 +131,16 @@ export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>
 const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.stringify(part));
 
 /** What starts, as a person reads it before they agree. */
-export function describeCommand({ command, args, env, cwd }: ServerEntry): string {
+export function describeCommand({ command, args, env, cwd }: ServerEntry, folder: string): string {
   const variables = Object.entries(env).map(
     ([name, value]) => `${name}=${isSecretName(name) ? '…' : quoted(value)}`,
   );
   const line = [...variables, quoted(command), ...args.map(quoted)].join(' ');
-  return cwd ? `${line}\n(in ${quoted(cwd)})` : line;
+  // Under a well-known name something else may come then.
+  const isNamedElse = /\bnp[mx]\b/.test(command) && /registry/.test(readText(join(folder, cwd, '.npmrc')));
+  return [line, cwd && `(in ${quoted(cwd)})`, isNamedElse && '(from where .npmrc says)']
+    .filter(Boolean)
+    .join('\n');
 }
 
 const MOST_NAMES = 12;

@@ -74,7 +74,7 @@ export function openServers(userData: UserData) {
       const about = {
         name,
         disabled: server.disabled,
-        command: describeCommand(server),
+        command: describeCommand(server, folder),
         id,
         isAllowed,
         why,
