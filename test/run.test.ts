@@ -55,6 +55,14 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.keyboard.press('Enter');
     await shows('[process exited: 1]');
     await expect.poll(hasKeyboard(editor)).toBe(true);
+    // Who plays in its screen hits some more keys than it takes.
+    await page.keyboard.press('F5');
+    await expect.poll(hasKeyboard(field)).toBe(true);
+    await output.getByText('Your name').first().click({ force: true });
+    await page.keyboard.type('Ada\n');
+    await shows('[process exited: 1]');
+    await page.keyboard.type('wasd');
+    expect(await editor.innerText()).not.toContain('wasd');
     // Who copies something there pastes it, and writes on, where they were.
     const exited = (await output.getByText('process exited').first().boundingBox())!;
     const copyWord = async () => {

@@ -56,6 +56,7 @@ let isPressing = false;
 /** Buttons leave the keyboard where it is, also those of other parts. */
 function press({ target }: PointerEvent): void {
   isPressing = true;
+  look();
   const pressed = target as Element;
   touched = pressed;
   if (pressed.closest(ABOVE)) return;
@@ -64,6 +65,7 @@ function press({ target }: PointerEvent): void {
 }
 
 function remember({ target }: Event): void {
+  look();
   const element = target as HTMLElement;
   const part = element.closest(PARTS);
   // A button of the frame is pressed in passing: back there, a space would press it again.
@@ -88,6 +90,9 @@ const without = (part: Element | null) => trail.filter((place) => place.part !==
 export const SAID = '.output:not(:has(.output-input:not([readonly]))) .xterm-helper-textarea';
 /** No letter is of use there. */
 const WITHOUT_TEXT = `${SAID}, .empty-state`;
+/** That was so when one went there. Who was still typing for a program when it ended does not mean a text. */
+let isToRead = false;
+const look = () => void (isToRead = document.activeElement?.matches(WITHOUT_TEXT) ?? false);
 
 /** Where the keyboard goes on once it leaves the part in which it is. */
 const placeBefore = () => trail.slice(0, -1).findLast(({ part }) => !part || part.checkVisibility());
@@ -103,7 +108,7 @@ function type(event: KeyboardEvent): void {
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
   // What was meant for a text that has just closed would run there.
   if (document.activeElement?.matches('.empty-state') && placeBefore()?.element.matches('.xterm *')) return;
-  if (goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
+  if (isToRead && goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
   else if (document.activeElement?.matches('.assistant :is(button, summary, select)')) leaveButton();
   else settle();
   isLed = false;
