@@ -64,11 +64,11 @@ describe('a hunk applied without the ones before it', () => {
     const sizes = fc.array(fc.integer({ min: 1, max: 4 }), { minLength: 6, maxLength: 6 });
     fc.assert(
       fc.property(places, sizes, fc.nat(63), (places, sizes, mask) => {
-        const original = Array.from({ length: 20 }, (_, index) => `${index % 3}`);
+        const original = Array.from({ length: 20 }, (_, index) => `${index % 9}`);
         const now = original.map((line) => [line]);
         const edits = places.map((place, index) => {
           const start = now.slice(0, place).flat().length + 1;
-          now[place] = Array.from({ length: sizes[index]! }, () => `${place % 3}`).with(0, `new ${place}`);
+          now[place] = Array.from({ length: sizes[index]! }, () => `${place % 9}`).with(0, `new ${place}`);
           return lines(start, start, now[place]!.join('\n'));
         });
         const chosen = places.map((_, index) => index).filter((index) => mask & (1 << index));

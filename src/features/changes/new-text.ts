@@ -108,15 +108,12 @@ function merged(current: string, action: FileActionRecord): Merged {
     // What has come to a place that was free stays, whoever wrote it.
     return { text: agents, takesOut: isNew === true && current.trim() !== '' && agents !== current };
   }
-  // What an edit takes the place of may still stand there, whatever is written above and below.
-  const left = edits?.filter((edit) => !isDone(edit, base, current));
-  const isThere = (edit: FileActionEdit) =>
-    edit.old_text !== undefined &&
-    !isMadeFrom(base, current, edit) &&
-    besideIn(base, edit.old_text) === besideIn(current, edit.old_text);
-  const edited = left?.every(isThere) && newTextIfItFits(current, { ...action, edits: left });
-  if (typeof edited === 'string') return { text: edited, takesOut: false };
-  return mergeTexts(base, current, agents);
+  const both = mergeTexts(base, current, agents);
+  // What an edit takes the place of may stand elsewhere by now.
+  const isThere = ({ old_text }: FileActionEdit) =>
+    old_text !== undefined && besideIn(base, old_text) === besideIn(current, old_text);
+  const text = both.takesOut && edits?.every(isThere) ? newTextIfItFits(current, action) : undefined;
+  return text === undefined ? both : { text, takesOut: false };
 }
 
 /** A text as agents take it: without the blanks around its lines. */
@@ -127,28 +124,14 @@ const bare = (text: string): string =>
     .join('\n')
     .trim();
 
-/** The lines that come from one text to another, and how many come and go. */
-function changedLines(...texts: readonly [string, string]): { come: readonly string[]; count: number } {
-  const [one, other] = texts.map((text) => bare(text).split('\n')) as [string[], string[]];
-  const changes = lineChanges(one, other);
-  const come = changes.flatMap(({ put }) => put);
-  return { come, count: changes.reduce((sum, { from, to }) => sum + to - from, come.length) };
-}
-
-/**
- * Whether a text has got since what an edit brings: then the way to it leads over the text with that edit. Where the edit did not
- * fit before, either, whole lines of it tell.
- */
+/** Whether a text has got since what an edit brings. Where the edit did not fit before, either, whole lines of it tell. */
 export function isDone(edit: FileActionEdit, before: string, now: string): boolean {
   const put = bare(edit.new_text);
   if (edit.range || !put) return false;
   const after = newTextIfItFits(before, { type: 'apply_edit', path: '', edits: [edit] });
   if (after !== undefined) {
-    const { come, count } = changedLines(before, after);
-    // To compare long texts takes long.
-    const isKnown = (line: string) => now.includes(line) || before.includes(line);
-    if (!come.length || !come.every(isKnown)) return false;
-    return changedLines(before, now).count === count + changedLines(after, now).count;
+    const { text, takesOut } = mergeTexts(before, now, after);
+    return text === now && !takesOut;
   }
   const old = bare(edit.old_text);
   const parts = `\n${bare(now)}\n`.split(`\n${put}\n`);

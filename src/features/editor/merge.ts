@@ -14,14 +14,10 @@ export function mergeTexts(base: string, mine: string, theirs: string): Merged {
 
 /** Of lines, or of the sentences in one. */
 function mergeParts(from: readonly string[], mine: readonly string[], theirs: readonly string[]) {
-  const [all, other] = [mine, theirs].map((text) => lineChanges(from, text)) as [Changes, Changes];
+  const [all, others] = [mine, theirs].map((text) => lineChanges(from, text)) as [Changes, Changes];
   // What both have written stands there once, also where one has gone on behind it.
-  const known = new Map(other.map((change) => [change.from, change]));
-  const own = all.filter(({ from, to, put }) => {
-    const { to: last, put: both } = known.get(from) ?? { to: -1, put: [] };
-    const isSame = to === last && put.length === both.length;
-    return !(isSame || to === from) || !put.every((line, at) => line === both[at]);
-  });
+  const own = withoutThoseIn(others, all);
+  const other = withoutThoseIn(own, others);
 
   const mineOnly = new Set(own);
   const parts: string[] = [];
@@ -84,6 +80,16 @@ export function withBreaksOf(text: string, lines: readonly string[]): string {
 }
 
 type Changes = LineChange[];
+
+/** Without those that the others have as well, or go on from. */
+function withoutThoseIn(others: Changes, changes: Changes): Changes {
+  const known = new Map(others.map((change) => [change.from, change]));
+  return changes.filter(({ from, to, put }) => {
+    const { to: last, put: both } = known.get(from) ?? { to: -1, put: [] };
+    const isSame = to === last && put.length === both.length;
+    return !(isSame || to === from) || !put.every((line, at) => line === both[at]);
+  });
+}
 
 /** The changes in their order, those together that reach into one another. */
 function placesOf(all: Changes): { first: number; last: number; changes: Changes }[] {
