@@ -674,6 +674,13 @@ describe('a turn', () => {
     await says('The next answer.');
     await says('Stopped: node slow.js');
     await isSilentOn('"node slow.js" ran');
+    const { aiHistory } = await import('../chat/page/history.ts');
+    await expect
+      .poll(() => aiHistory.peek().map(({ prompt, response }) => [prompt, response]))
+      .toEqual([
+        ['fix check.js', 'The next answer.'],
+        ['run slow.js', ''],
+      ]);
   });
 
   test('lets prompts wait while the person is asked, and gives them back after Stop', async () => {

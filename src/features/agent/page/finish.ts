@@ -78,7 +78,7 @@ async function complete(
     const said = run.reply;
     run.say(hasDesktop ? appendAskModeGuidanceFooter(said, gate.mode) : appendFileTexts(said, run.changes));
   } else if (!needsTexts && (isUnfit || (end !== 'there' && speaksOfWork))) offerToAsk(run);
-  if (!run.followUp) pushAiHistory(run.title, run.reply, run.folder, run.subject && chatNameOf(run.subject));
+  keepInHistory(run);
   if (event.latency_notice) showLatencyNotice(event.latency_notice);
   else showStatus(inStatusLine(turn));
   turnDone.tell(run);
@@ -88,6 +88,11 @@ async function complete(
 function inStatusLine({ facts }: Turn): string {
   const told = facts.peek();
   return !told || told.sign === 'nothing' ? 'AI response ready' : told.text.replaceAll('`', '');
+}
+
+/** Also what was stopped or has failed: once its chat is closed, its prompt stands nowhere else. */
+export function keepInHistory({ followUp, title, reply, folder, subject }: Run): void {
+  if (!followUp) pushAiHistory(title, reply, folder, subject && chatNameOf(subject));
 }
 
 const turnDone = openNews<[Run]>();

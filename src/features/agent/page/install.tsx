@@ -18,7 +18,7 @@ import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder, offerWhatIsLeft, reviewChanges, runOf } from './changes.ts';
 import { endWork, stop } from './control.ts';
 import { listenToAgent } from './events.ts';
-import { earlierTurnsAreDone, finish, onTurnDone } from './finish.ts';
+import { earlierTurnsAreDone, finish, keepInHistory, onTurnDone } from './finish.ts';
 import { followUp } from './follow-ups.ts';
 import { HoldBanner } from './hold-banner.tsx';
 import { NamedNote } from './named-note.tsx';
@@ -41,7 +41,11 @@ export function installAgent(): void {
   });
   onRunEnd((run, how) => {
     run.turn.review.value = (proposal) => reviewChanges(run, proposal);
-    if (how !== 'finished') finish(offerWhatIsLeft(run));
+    if (how !== 'finished') {
+      finish(offerWhatIsLeft(run));
+      // Before it was sent it goes back to where it was written.
+      if (run.request) keepInHistory(run);
+    }
     // After a failure the next prompt would fail as well, or go without what it builds on.
     if (how === 'finished') setTimeout(sendNext);
   });

@@ -99,7 +99,10 @@ export function pushAiHistory(prompt: string, response: string, of = folder.peek
     pinned: false,
     byButton: !!title,
   };
-  changeAiHistory((now) => [entry, ...now], of);
+  // Of a prompt that is sent again only what came of it counts.
+  const isDoneWith = (other: AiHistoryEntry) =>
+    other.prompt === prompt && !other.response && !other.title && !other.pinned;
+  changeAiHistory((now) => [entry, ...now.filter((other) => !isDoneWith(other))], of);
 }
 
 export function followHistory(): void {
