@@ -27,6 +27,16 @@ async function open(part: string): Promise<void> {
   await press('Enter');
 }
 const shown = () => app.page.locator('.monaco-editor .view-lines').first().innerText();
+/** A line that came later stands last in the page, wherever it shows. */
+const linesInOrder = () =>
+  app.page
+    .locator('.monaco-editor .view-lines')
+    .first()
+    .evaluate((text) => {
+      const lines = [...text.querySelectorAll<HTMLElement>('.view-line')];
+      lines.sort((one, other) => one.offsetTop - other.offsetTop);
+      return lines.map((line) => line.innerText.replaceAll('\u00a0', ' ')).join('\n');
+    });
 
 test('a part of a path and Enter open a file, with the keyboard in its text', async () => {
   await open('B/IND');
@@ -191,7 +201,7 @@ test('chords that come before the file act in it, each where the ones before hav
     await type(name);
     await expect.poll(rows).toHaveLength(1);
     await press('Enter', ...keys);
-    const top = async () => (await shown()).replaceAll('\u00a0', ' ').split('\nlong')[0];
+    const top = async () => (await linesInOrder()).split('\nlong')[0];
     await expect.poll(top, { message: name }).toBe(expected);
   }
 });
