@@ -304,6 +304,8 @@ print(json.dumps({ 'half': half(input('Value? ')) }))`,
 class Point:
     x: int
 print(Point(1))`,
+    'c.py': 'import d',
+    'd.py': 'none = 0\n1 / none',
   });
   await start('python', 'a.py');
   await next();
@@ -326,6 +328,14 @@ print(Point(1))`,
   desktopIDE.debugInput({ line: 'value + 41' });
   await next();
   expect(output()).toContain('41');
+  expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
+  // Also in a file that is still being imported.
+  await start('python', 'c.py');
+  await next();
+  expect(await next('cont')).toMatchObject({
+    stack: ['<module> d.py:2', '<module> c.py:1'],
+    hasFailed: true,
+  });
   expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
   // A library that runs the person's code does not let a step run away.
   await start('python', 'b.py');

@@ -4,8 +4,8 @@ own = os.path.join(os.getcwd(), '')
 class Debugger(pdb.Pdb):
     # Stepping stays in the person's own code, and on its lines: at the end of a function a second step out would run away.
     def is_skipped_module(self, name):
-        path = getattr(sys.modules.get(name), '__file__', None) or ''
-        return name is not None and (not path.startswith(own) or 'site-packages' in path)
+        return name is not None and self.is_of_others(getattr(sys.modules.get(name), '__file__', None) or '')
+    def is_of_others(self, path): return not path.startswith(own) or 'site-packages' in path
     def user_call(self, frame, arguments): pass
     def user_return(self, frame, value):
         caller = frame.f_back

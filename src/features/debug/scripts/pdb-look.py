@@ -1,7 +1,7 @@
-# What fails in a library shows where the person's own code has called it.
-if debug.is_skipped_module(debug.curframe.f_globals.get('__name__')):
+# What fails in a library shows where the person's own code has called it. A module that fails as it is imported is none any more.
+if debug.is_of_others(debug.curframe.f_code.co_filename):
     for index in range(debug.curindex, -1, -1):
-        if not debug.is_skipped_module(debug.stack[index][0].f_globals.get('__name__')):
+        if not debug.is_of_others(debug.stack[index][0].f_code.co_filename):
             debug.curindex, debug.curframe = index, debug.stack[index][0]
             if 'curframe_locals' in vars(debug): debug.curframe_locals = debug.curframe.f_locals
             break
