@@ -294,7 +294,7 @@ export const filesInReply = (reply: string, { wish, project }: Asked): FileActio
   extractAiCreateFileActionsFromResponse(reply).filter(({ path = '' }) => {
     const place = project.placeOf(path);
     if (place === null || project.exists(place) || project.hasFile(path)) return false;
-    return !wish.isQuestion || wish.parts.some((part) => !part.isAsked && names(part, place, project));
+    return !wish.isQuestion;
   });
 
 /** A change that the agent has not proposed by itself: its words may only tell what a page or a README says. */

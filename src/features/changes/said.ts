@@ -49,21 +49,9 @@ export function ruledOutBy(wish: Wish, places: readonly string[], project: Proje
   const allowing = isNamed ? limits : parts;
   const allowed = places.filter((place) => allowing.some((part) => speaksOf(part, place, project)));
 
-  // A lone "users must not see the menu" tells what the program is to do, and so does "don't use jquery in app.js" of that file.
-  const isLone = parts.every(({ rulesOut, words }) => rulesOut || words.size < 2);
-  const isAboutProgram = (part: Part) =>
-    part.files.length
-      ? !part.isOfFiles && places.every((place) => names(part, place, project))
-      : wordsFor(places[0] ?? '').some(
-          (word) => part.words.has(word) && places.every((place) => wordsFor(place).includes(word)),
-        );
-  const bans = parts.filter((part) => part.rulesOut === 'this' && !(isLone && isAboutProgram(part)));
-
   for (const place of places) {
-    // "Add a test for a price without tax": "price_without_tax.test.js" is called after these very words.
-    const isTitle = ({ text }: Part) => plain(place).includes(plain(text));
-    const ban = bans.find(
-      (part) => (part.files.length ? names : speaksOf)(part, place, project) && !isTitle(part),
+    const ban = parts.find(
+      (part) => part.rulesOut === 'this' && (part.files.length ? names : speaksOf)(part, place, project),
     );
     const limit = allowed.length && !allowed.includes(place) ? limits[0] : undefined;
     const { text } = ban ?? limit ?? {};

@@ -102,14 +102,16 @@ test('what a prompt has named goes along with the next ones, until one names ano
 
 test('which texts a prompt takes along shows before it is sent, however it speaks of them', async () => {
   const prompt = page.getByLabel('Prompt');
-  await prompt.fill('members.csv belongs to a customer: write an import for it');
+  await prompt.fill('members.csv comes from a customer: write an import for it');
   await says('The agent reads members.csv.');
-  await prompt.fill('No one understands members.csv, explain it');
+  await prompt.fill('Nobody understands members.csv, explain it');
   await says('The agent does not read members.csv.');
-  await prompt.fill('No one understands members.csv, explain it\nRead members.csv.');
+  await prompt.fill('Nobody understands members.csv, explain it\nRead members.csv.');
   await says('The agent reads members.csv.');
   app.home.write('club/new.csv', 'Hilde\n');
   await app.desktopIDE.lookForChanges({ everywhere: true });
+  await prompt.fill('Save the next one in @data/ please');
+  await says('The agent reads data/clients.csv.');
   await prompt.fill('Import new.csv');
   await says('The agent reads new.csv.');
   await prompt.fill('');
