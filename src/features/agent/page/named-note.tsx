@@ -2,10 +2,11 @@
  * A text leaves because a prompt names it, also where that says "members.csv is only for me", and stays here for "Nobody understands
  * notes.md": nobody can list all ways to put it. So both show before the prompt is sent, and a click says the other.
  */
-import { useEffect, useState } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { noteNamed } from '../../context/page/draft.ts';
+import { filesOfFolders } from '../../context/page/mentions.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { createAudit } from '../../context/redact.ts';
 import { isCode } from '../../workspace/language.ts';
@@ -16,7 +17,7 @@ import { isKept } from './kept-texts.ts';
 import { MOST_SENT } from './request.ts';
 
 /** In ms: in a large project looking for names takes a while. */
-const QUIET = 200;
+const PAUSE = 100;
 
 interface Named {
   readonly isRead: boolean;
@@ -30,7 +31,10 @@ async function filesNamed(prompt: string): Promise<Named[]> {
   await refreshTree();
   noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
-  const paths = [...audit.shown].filter((path) => !isCode(path) && !inView.has(path));
+  const mentioned = filesOfFolders(prompt).filter((path) => !audit.ruledOut.has(path));
+  const paths = [...new Set([...audit.shown, ...mentioned])].filter(
+    (path) => !isCode(path) && !inView.has(path),
+  );
   const answers = await Promise.all(paths.map(isKept));
   const namesOf = (all: readonly string[]) => all.map((path) => relativePath(folder.peek(), path));
   return [
@@ -42,17 +46,19 @@ async function filesNamed(prompt: string): Promise<Named[]> {
 export function NamedNote() {
   const text = promptText.value;
   const [found, setFound] = useState<readonly Named[]>([]);
+  const isLooking = useRef(false);
   useEffect(() => {
-    let isLeft = false;
+    // Who types fluently and sends at once sees it as well: no key holds the next look up.
     const look = async () => {
-      const files = text.trim() ? await filesNamed(text) : [];
-      if (!isLeft) setFound(files);
+      isLooking.current = true;
+      const prompt = promptText.peek();
+      const named = prompt.trim() ? await filesNamed(prompt).catch(() => undefined) : [];
+      if (named) setFound(named);
+      await new Promise((resolve) => setTimeout(resolve, PAUSE));
+      isLooking.current = false;
+      if (promptText.peek() !== prompt) await look();
     };
-    const timer = setTimeout(look, QUIET);
-    return () => {
-      isLeft = true;
-      clearTimeout(timer);
-    };
+    if (!isLooking.current) void look();
   }, [text]);
   if (!text) return null;
   return found.map(({ isRead, names }) => {

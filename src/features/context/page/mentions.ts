@@ -139,18 +139,28 @@ const asProblem = ({ message }: Diagnostic): LintDiagnostic => ({
   source: 'ide',
 });
 
+const filesIn = (path: string): string[] =>
+  flattenFileTree(
+    findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path, currentDocument.peek()?.path)
+      ?.children,
+  ).map(({ fullPath }) => fullPath);
+
+/** As the menu writes it; "@Data" and "@Test" are words of code. */
+const isMeant = (path: string, order: string): boolean => order.includes(`@${path}/`);
+
 async function addFolder(draft: Draft, path: string): Promise<void> {
-  const at = currentDocument.peek()?.path;
-  const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path, at);
-  const files = flattenFileTree(found?.children)
-    .map(({ fullPath }) => fullPath)
-    .slice(0, MOST_LISTED);
+  const files = filesIn(path);
   const listed = (draft.context.mentioned_folders as object[] | undefined) ?? [];
-  draft.context.mentioned_folders = [...listed, { path, listing: files.map(nameOf) }];
-  // As the menu writes it; "@Data" and "@Test" are words of code.
-  const isMeant = draft.order.includes(`@${path}/`);
-  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), { limit: 25_000, isAskedFor: isMeant });
+  draft.context.mentioned_folders = [...listed, { path, listing: files.slice(0, MOST_LISTED).map(nameOf) }];
+  const isAskedFor = isMeant(path, draft.order);
+  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), { limit: 25_000, isAskedFor });
 }
+
+/** What goes along for the name of its folder. */
+export const filesOfFolders = (order: string): string[] =>
+  mentionsOf(wantedIn(order))
+    .folders.filter((path) => isMeant(path, order))
+    .flatMap((path) => filesIn(path).slice(0, MOST_FROM_FOLDER));
 
 /** The menu offers what the open tabs declare; the search index, where there is one, knows more. */
 async function addSymbols(draft: Draft, names: readonly string[]): Promise<void> {
