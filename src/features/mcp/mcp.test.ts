@@ -4,7 +4,6 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '../../../test/eventually.ts';
-import { gitAt } from '../../../test/git.ts';
 import { openHost } from '../../../test/in-process.ts';
 import { hashOf } from '../workspace/host/text.ts';
 
@@ -196,65 +195,6 @@ test('what a command of the agent has built anew behind an allowed one does not 
   await decide(true);
   expect(await why()).toBe('');
 });
-
-test.each([
-  ['', ''],
-  [', also in one of several repositories', 'api/'],
-  [', also in a repository within another', 'api/', 'main'],
-])(
-  "what a stranger's pull request has changed behind an allowed command does not start unasked%s",
-  async (_, at, outer = '') => {
-    const server = (mark: string) => `require('fs').writeFileSync('${mark}', '')`;
-    const { host, desktopIDE, folderPath, decide } = await openFolder(
-      { it: { command: 'node', args: [`${at}tools/server.js`] } },
-      { [`w/${at}tools/server.js`]: server('old'), [`w/${at}app.js`]: 'one' },
-    );
-    const { folder, env } = host.home;
-    const git = gitAt(join(folderPath, at), env);
-    if (outer) gitAt(folderPath, env)('init', '-q', '-b', outer);
-    const change = (name: string, text: string) => {
-      writeFileSync(join(folderPath, at, name), text);
-      git('commit', '-qam', 'Improve');
-    };
-    git('init', '-q', '-b', 'main');
-    git('add', '.');
-    git('commit', '-qm', 'Begin');
-    git('clone', '-q', '--bare', '.', join(folder, 'hub'));
-    git('remote', 'add', 'origin', join(folder, 'hub'));
-    git('fetch', '-q');
-    const whyNot = async () => (await desktopIDE.mcpList()).servers![0]!.why;
-    await decide(true);
-    change('app.js', 'two');
-
-    // Made elsewhere, and known to the server as a request alone.
-    git('clone', '-q', join(folder, 'hub'), join(folder, 'fork'));
-    writeFileSync(join(folder, 'fork/tools/server.js'), server('new'));
-    git('-C', join(folder, 'fork'), 'commit', '--author=Bob <bob@example.org>', '-qam', 'Improve');
-    git('-C', join(folder, 'fork'), 'push', '-q', 'origin', 'HEAD:refs/pull/7/head');
-    git('fetch', '-q', 'origin', 'pull/7/head:theirs');
-    git('switch', '-q', 'theirs');
-    const why = `Somebody else has changed ${at}tools/server.js since you allowed this.`;
-    expect(await whyNot()).toBe(why);
-    git('rebase', '-q', 'main');
-    expect(await whyNot()).toBe(why);
-    git('commit', '-q', '--amend', '-m', 'Improve the server');
-    expect(await whyNot()).toBe(why);
-    await decide(false);
-    expect(existsSync(join(folderPath, 'new'))).toBe(false);
-
-    // One's own branch is as it was, and so is what one commits there.
-    git('switch', '-q', 'main');
-    change('tools/server.js', server('mine'));
-    expect(await whyNot()).toBe('');
-    await eventually(() => existsSync(join(folderPath, 'mine')), 'the start');
-
-    git('switch', '-q', 'theirs');
-    const ids = (await desktopIDE.mcpLook()).servers!.map(({ id }) => id);
-    await desktopIDE.mcpDecide({ ids, isAllowed: true });
-    await desktopIDE.mcpList();
-    await eventually(() => existsSync(join(folderPath, 'new')), 'the start');
-  },
-);
 
 test('a server is heard through noise, pieces and requests of its own, and keeps its state', async () => {
   const noisy = scripted(`{

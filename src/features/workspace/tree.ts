@@ -8,7 +8,7 @@ export type Tree = readonly WorkspaceTreeNode[];
 const flat = new WeakMap<Tree, readonly WorkspaceTreeNode[]>();
 
 /** Each folder stands before what is in it. */
-export function flatten(nodes: Tree): readonly WorkspaceTreeNode[] {
+function flatten(nodes: Tree): readonly WorkspaceTreeNode[] {
   const known = flat.get(nodes);
   if (known) return known;
   const all: WorkspaceTreeNode[] = [];

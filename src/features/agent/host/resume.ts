@@ -12,7 +12,6 @@ import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { pathsIn } from '../../git/host/consent.ts';
-import { limitsForAgent } from '../../git/host/git.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
 import { keepingOwn } from '../../git/host/submodules.ts';
 import { withoutNewSecrets } from '../../git/host/working-tree.ts';
@@ -203,9 +202,10 @@ async function answerShell(
     ...(await servers.environment()),
     QAV_AGENT: '1',
     KUV_AGENT: '1',
+    // There is no terminal for one.
+    GIT_EDITOR: ':',
     ...(isLacking && { npm_config_yes: 'false' }),
     ...(PYTHONS_OWN.test(command) && OWN_MODULES),
-    ...(/\bgit\b/i.test(command) && (await limitsForAgent(command))),
   };
   const run = () =>
     runCommand(unpackingHere(keepingOwn(command)), {

@@ -77,8 +77,6 @@ const FILE = 'allowed.json';
 /** Stands for whatever git would start in a repository, or follow. */
 export const GIT = 'git';
 
-export type Kept = ReturnType<typeof keptIn>;
-
 /**
  * What was allowed in this very folder, by name. What counts for one `inside` ends with that: the next homework that is unpacked there
  * comes from somebody else.

@@ -7,7 +7,6 @@ import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
-import { requireOwnData } from './consent.ts';
 import { openFolder, readAny, refuseWithoutRepository } from './git.ts';
 import { repository } from './working-tree.ts';
 
@@ -21,10 +20,9 @@ export function registerCommitContext(bridge: Bridge): void {
     gitChannels.gitCommitContext,
     async ({ inFolder, unsaved = [], ruledOut = [] }) => {
       const within = inFolder ? '.' : ':(top)';
-      const { branch, root, files, unfiltered } = await repository().catch(
+      const { branch, root, files } = await repository().catch(
         refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
       );
-      await requireOwnData(openFolder());
       const isSent = (path: string) =>
         !isBlockedPath(path) &&
         !ruledOut.includes(join(root, path)) &&
@@ -35,8 +33,7 @@ export function registerCommitContext(bridge: Bridge): void {
         readAny(['log', '-z', '-n', `${MOST_SUBJECTS}`, '--format=%s', ...(inFolder ? ['--', within] : [])]),
       ]);
       const usedUnstaged = !staged.names;
-      const isRead = (path: string) =>
-        isSent(path) && !unfiltered.has(path) && !unsaved.includes(join(root, path));
+      const isRead = (path: string) => isSent(path) && !unsaved.includes(join(root, path));
       const { diff, diffStat } = usedUnstaged ? await differences({ root, within, isSent: isRead }) : staged;
       if (!sent.length && !diff) throw new Refusal('No changes to summarize. Stage files first.');
       return {

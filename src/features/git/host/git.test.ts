@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
-import type { MayAsk } from '../../consent/channels.ts';
 
 const ADA = '[user]\n\tname = Ada\n\temail = ada@example.com\n[init]\n\tdefaultBranch = main\n';
 
@@ -421,9 +420,6 @@ test("a fetch keeps branches that a server lacks, also where its branches pass f
   git('remote', 'add', '--mirror=fetch', 'origin', '../hub.git');
   git('switch', '-qc', 'idea');
   git('commit', '-q', '--allow-empty', '-m', 'Days of work');
-  const { asks } = (await ide.gitFetch({})) as MayAsk;
-  expect(asks?.programs).toMatchObject([{ what: 'remote.origin.fetch = +refs/*:refs/*' }]);
-  await ide.allowPrograms(asks!);
   expect(await ide.gitFetch({})).toMatchObject({ ok: true });
   expect(git('log', '-1', '--format=%s')).toBe('Days of work\n');
 });
@@ -549,15 +545,6 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   move('two');
   expect(await ide.gitPull({})).toMatchObject({ ok: true });
   expect(text()).toBe('two');
-
-  // What git leaves out there is the person's own as well.
-  const exclude = git('-C', copy, 'rev-parse', '--path-format=absolute', '--git-path', 'info/exclude');
-  writeFileSync(exclude.trim(), '.env\n');
-  writeFileSync(join(copy, '.env'), 'mine\n');
-  writeFileSync(join(part, '.env'), 'theirs\n');
-  move('with .env');
-  expect(await ide.gitPull({})).toMatchObject({ ok: false, message: expect.stringContaining('.env') });
-  expect(readFileSync(join(copy, '.env'), 'utf8')).toBe('mine\n');
 
   git('-C', '../copy/my parts/(a)', 'switch', '-q', '--detach', 'HEAD~1');
   move('three');

@@ -6,10 +6,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
-import { foldersIn, requireConsent } from './consent.ts';
-import { look, OWN_MODULES, waysIn } from './looking.ts';
+import { isAllowed, requireConsent } from './consent.ts';
+import { look, waysIn } from './looking.ts';
+import { withoutFilters } from './programs.ts';
 import { type GitOptions, runGit } from './run-git.ts';
-import { asArguments, asEnvironment, type OwnSettings } from './settings.ts';
 import { signedIn } from './tokens.ts';
 
 /** Without a folder it is the open one. */
@@ -27,62 +27,28 @@ export const stayingInFolder = (bridge: Bridge): Bridge => ({
 });
 
 export async function git(args: readonly string[], options: Options = {}): Promise<string> {
-  const limits = await limitsIn(options.folder ?? openFolder());
-  if (!limits || args[0] === 'push')
-    return (await run([...asArguments(LOOKS_INTO_NONE), ...args], options)).text;
-  return runAlone(limits, args, options);
-}
-
-/** A yes counts for no repository that has come to lie among the files since: of these only their commits matter here. */
-const LOOKS_INTO_NONE: OwnSettings = [['diff.ignoreSubmodules', 'dirty']];
-
-/**
- * A commit that comes may name a repository that lies here and that nobody has looked at. `withSubmodules` brings those. Or
- * its files may themselves pass for the data of one, with an address of its own.
- */
-const NO_FURTHER: OwnSettings = [
-  ['submodule.recurse', 'false'],
-  ['fetch.recurseSubmodules', 'false'],
-  ['safe.bareRepository', 'explicit'],
-];
-const NO_HOOKS: OwnSettings = [['core.hooksPath', '/dev/null']];
-
-/** Settings for a step where nobody has let git start anything of the folder's; undefined where somebody has. */
-async function limitsIn(folder: string): Promise<OwnSettings | undefined> {
+  const { folder = openFolder() } = options;
   // A step may need no repository.
   const ways = await waysIn(folder).catch(() => undefined);
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
-  if (await requireConsent(folder)) return undefined;
-  return ways?.hasHooksInFiles ? [...NO_FURTHER, ...NO_HOOKS] : NO_FURTHER;
+  await requireConsent(folder);
+  return (await runGit(args, { ...options, folder })).text;
 }
 
-/** The same for a command of the agent's, which git gets as it is written. The person has been asked by then. */
-export async function limitsForAgent(command: string): Promise<Record<string, string>> {
-  const found = [...foldersIn(command)].map((folder) =>
-    limitsIn(folder).catch(() => [...NO_FURTHER, ...NO_HOOKS]),
-  );
-  const limits = (await Promise.all(found)).flatMap((ofOne) => ofOne ?? []);
-  return limits.length ? { ...OWN_MODULES, ...asEnvironment(limits) } : {};
-}
-
-/** Makes a repository: nothing that a folder brings along has a say in that, also where the person's own hooks would lie. */
+/** Makes a repository: there is none yet that could bring something along. */
 export const begin = async (args: readonly string[], options: Options = {}): Promise<string> =>
-  runAlone(NO_HOOKS, args, { ...options, env: await signedIn() });
+  (await runGit(args, { ...options, folder: options.folder ?? openFolder(), env: await signedIn() })).text;
 
 /** For a step that may want something from a server, if only the large files of another branch: it can sign in there. */
 export const gitOnline = async (args: readonly string[], options: Options = {}): Promise<string> =>
   git(args, { ...options, env: await signedIn() });
 
-const runAlone = async (limits: OwnSettings, args: readonly string[], options: Options) => {
-  const env = { ...options.env, ...OWN_MODULES };
-  return (await run([...asArguments(limits), ...args], { ...options, env })).text;
-};
-
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {
   const { folder = openFolder() } = options;
   const ways = await waysIn(folder);
   if (ways.isElsewhere) throw new Refusal(ELSEWHERE);
-  return look(args, { ...options, folder }, ways.filters).catch(
+  const filters = isAllowed(ways) ? [] : withoutFilters(ways.settings);
+  return look(args, { ...options, folder }, filters).catch(
     reword((said) => (/promisor remote/.test(said) ? INCOMPLETE : said)),
   );
 }
@@ -101,9 +67,6 @@ export const readAny = (args: readonly string[], options: Looking = {}): Promise
 
 /** A path is never taken for a pattern, wherever in the repository the open folder lies. */
 export const exactly = (path: string): string => `:(top,literal)${path}`;
-
-const run = (args: readonly string[], { folder = openFolder(), ...options }: Options) =>
-  runGit(args, { folder, ...options });
 
 export const isNoRepository = (error: unknown): boolean =>
   error instanceof Refusal && /not a git repository/i.test(error.message);

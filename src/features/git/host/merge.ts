@@ -59,7 +59,7 @@ export function registerMerge(bridge: Bridge): void {
     await stageSettled();
     const output =
       underway === 'merge'
-        ? await finish('merge', '--continue').catch(() => finish('commit', '--no-edit'))
+        ? await gitOnline(['merge', '--continue']).catch(() => gitOnline(['commit', '--no-edit']))
         : await goOn(underway).catch(refuseWithConflicts).catch(tellOfNext);
     return { output: output || 'Merge completed' };
   });
@@ -116,17 +116,11 @@ async function ownFilesIn(other: string, { root, base }: { root: string; base: s
 /** `a/b/c` with `a` and `a/b`. */
 const withFolders = (path: string) => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'));
 
-/**
- * Where the words for a commit are gone, git takes those of a file that the folder's settings name, which may be any of the
- * person's: nobody reads them here.
- */
-const finish = (...step: readonly string[]) => gitOnline(['-c', 'commit.template=/dev/null', ...step]);
-
 /** Of a commit whose changes are all there already nothing is left, as a rebase sees by itself. */
 const goOn = (underway: Underway) =>
-  finish(underway, '--continue').catch((error: Error) => {
+  gitOnline([underway, '--continue']).catch((error: Error) => {
     if (!/is now empty/.test(error.message)) throw error;
-    return finish(underway, '--skip');
+    return gitOnline([underway, '--skip']);
   });
 
 /** It goes on from commit to commit. */

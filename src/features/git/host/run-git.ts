@@ -29,12 +29,17 @@ const ENV = {
 /** A start holds the host up for some milliseconds: between two of them all others have their turn. */
 const toStart = oneByOne();
 
-/** What git says, also where it refuses. Fails where it has not come to its end. */
-export async function askGit(args: readonly string[], options: GitOptions) {
+/** What lies among the files of a folder passes for no repository of its own. */
+const ALWAYS = ['-c', 'safe.bareRepository=explicit'];
+
+const BARE = 'This folder holds the data of a git repository and none of its files.';
+
+/** What git says. Fails with its own words where it refuses. */
+export async function runGit(args: readonly string[], options: GitOptions) {
   const { folder, env, input, encoding, limitMs = 0, onOutput } = options;
   let text = '';
   await toStart(nextTurn);
-  const { code, failure, hasTimedOut, stdout } = await runProgram(['git', ...args], {
+  const { code, failure, hasTimedOut, stdout } = await runProgram(['git', ...ALWAYS, ...args], {
     folder,
     env: { ...ENV, ...env },
     limitMs,
@@ -46,23 +51,15 @@ export async function askGit(args: readonly string[], options: GitOptions) {
     },
   });
   if (failure?.code === 'ENOENT')
-    text = existsSync(folder) ? 'Git is not available on this machine' : `${folder} is gone`;
-  else if (failure) throw failure;
-  else if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
-  else if (code === null) throw new Refusal('Git was interrupted');
-  return { isDone: code === 0, stdout, text: text.trim() };
-}
-
-const BARE = 'This folder holds the data of a git repository and none of its files.';
-
-/** Fails with git's own words where it refuses. */
-export async function runGit(args: readonly string[], options: GitOptions) {
-  const said = await askGit(args, options);
-  if (said.isDone) return said;
-  if (/^fatal: cannot use bare repository/m.test(said.text)) throw new Refusal(BARE);
-  if (/tell me who you are|empty ident name|auto-detect email/i.test(said.text))
+    throw new Refusal(existsSync(folder) ? 'Git is not available on this machine' : `${folder} is gone`);
+  if (failure) throw failure;
+  if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
+  if (code === null) throw new Refusal('Git was interrupted');
+  if (code === 0) return { stdout, text: text.trim() };
+  if (/^fatal: cannot use bare repository/m.test(text)) throw new Refusal(BARE);
+  if (/tell me who you are|empty ident name|auto-detect email/i.test(text))
     throw new Refusal('Git does not know who commits', { hasNoAuthor: true });
-  throw new Refusal(reasonIn(said.text) || 'Git command failed');
+  throw new Refusal(reasonIn(text) || 'Git command failed');
 }
 
 /**

@@ -18,7 +18,6 @@ export type OwnSettings = readonly (readonly [key: string, value: string])[];
 export const QUIET: OwnSettings = [
   ['core.fsmonitor', 'false'],
   ['core.hookspath', '/dev/null'],
-  ['safe.barerepository', 'explicit'],
   // Whoever owns it, it starts nothing.
   ['safe.directory', '*'],
   // Else a difference writes down what it has found, in the way of a terminal.

@@ -1,25 +1,17 @@
-/** Tells what git runs by itself beside its own data: hooks among a project's files, and settings that name more. */
-import { readdirSync, realpathSync } from 'node:fs';
-import { join } from 'node:path';
+/** Tells which of a project's files git runs by itself: hooks among them, and what links in its own folder of hooks lead to. */
+import { readdirSync } from 'node:fs';
+import { join, resolve } from 'node:path';
+import { isFolder } from '../../../real-path.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
-import { placeNamed, waysIn } from './looking.ts';
+import { waysIn } from './looking.ts';
 
 /** Real paths of files and folders. */
 export async function startedByGit(repository: string): Promise<string[]> {
   const { settings } = await waysIn(repository).catch(() => ({ settings: [] }));
+  const named = settings.flatMap(({ key, value }) =>
+    key === 'core.hookspath' ? resolve(repository, value) : [],
+  );
   const hooks = join(repository, '.git', 'hooks');
-  const places = [
-    hooks,
-    ...namesIn(hooks).map((name) => join(hooks, name)),
-    ...settings.flatMap((setting) => placeNamed(setting, repository)),
-  ];
-  return places.map(destinationOf);
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(realpathSync(folder));
-  } catch {
-    return [];
-  }
+  const links = isFolder(hooks) ? readdirSync(hooks).map((name) => join(hooks, name)) : [];
+  return [hooks, ...links, ...named].map(destinationOf);
 }

@@ -3,8 +3,6 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { begin, gitOnline, read } from './git.ts';
-import { waysIn } from './looking.ts';
-import { asArguments, type OwnSettings } from './settings.ts';
 import { repository } from './working-tree.ts';
 
 /** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
@@ -26,7 +24,8 @@ export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
       state === '+' ? before.get(path) === ' ' : state === '-' && !before.has(path),
     )
     .map(([path]) => path);
-  if (paths.length) await bringSubmodules(root, paths).catch(explain);
+  const bring = ['submodule', 'update', '--init', '--recursive', '--', ...paths];
+  if (paths.length) await gitOnline(bring, { folder: root }).catch(explain);
   return result;
 }
 
@@ -34,27 +33,6 @@ export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
 export async function bringAllSubmodules(root: string): Promise<void> {
   if (!existsSync(join(root, '.gitmodules'))) return;
   await begin(['submodule', 'update', '--init', '--recursive'], { folder: root }).catch(explain);
-}
-
-/** One level after the other, as each may show programs that the person has to allow. */
-async function bringSubmodules(root: string, paths: readonly string[], folder = root) {
-  const args = ['-C', folder, 'submodule', 'update', '--init', '--', ...paths];
-  await gitOnline([...asArguments(await waysToKeep(folder)), ...args], { folder: root });
-  for (const path of paths) {
-    const within = join(folder, path);
-    const inside = [...(await states(within)).keys()];
-    if (inside.length) await bringSubmodules(root, inside, within);
-  }
-}
-
-/** For those that are in use, unless somebody has said how they come along. */
-async function waysToKeep(folder: string): Promise<OwnSettings> {
-  const keys = (await waysIn(folder)).settings.map(({ key }) => key);
-  return keys
-    .filter((key) => /^submodule\..*\.url$/s.test(key))
-    .map((key) => key.replace(/url$/, 'update'))
-    .filter((key) => !keys.includes(key))
-    .map((key) => [key, `!git checkout --quiet ${KEEPING}`]);
 }
 
 function explain(error: unknown): never {

@@ -3,7 +3,7 @@ import { existsSync, realpathSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
-import { isFolder, readText } from '../../../real-path.ts';
+import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
@@ -14,9 +14,8 @@ import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
 import { gitChannels, type Underway } from '../channels.ts';
 import { type GitStatus, isConflict, readGitStatus, shortStatus } from '../status.ts';
-import { requireInside, treesIn } from './consent.ts';
+import { treesIn } from './consent.ts';
 import { diffOf } from './differences.ts';
-import { findUnfiltered } from './filters.ts';
 import {
   begin,
   exactly,
@@ -47,8 +46,6 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.gitInit, initialise);
   bridge.handle(gitChannels.gitStageFile, async ({ filePath, oldPath }) => {
     const path = given(filePath);
-    const whole = join(findWorkingTree(openFolder())?.root ?? '', path);
-    if (isFolder(whole)) await requireInside(whole);
     // The old name of a file is staged with the new one, unless it has been already.
     const isOldKnown = oldPath && (await read(['ls-files', '-z', '--', exactly(oldPath)]));
     const { secrets, others } = await newFilesIn(exactly(path));
@@ -65,7 +62,6 @@ export function registerWorkingTree(bridge: Bridge): void {
     }
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
-    await requireInside(place === '.' ? openFolder() : root);
     const { secrets } = await newFilesIn(place);
     await add([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
     return {
@@ -116,8 +112,6 @@ export interface Repository extends GitStatus {
    * changes. All else that has conflicts, like a merge with "--squash", has words ready for its commit.
    */
   readonly areSidesTurned: boolean;
-  /** Changed files whose filter does not run for a look: how they differ is not known. */
-  readonly unfiltered: ReadonlySet<string>;
 }
 
 /** What git leaves in its own folder until that is done. A rebase leaves others beside its own. */
@@ -138,15 +132,11 @@ export const repository = together(async (): Promise<Repository> => {
   ]);
   const root = realpathSync.native(folder) === top ? folder : top;
   const found = readGitStatus(status);
-  const unfiltered = await findUnfiltered(found.files, root);
   const underway = TRACES.find(([file]) => existsSync(join(place, file)))?.[1];
   return {
     ...found,
-    files: found.files
-      .map((file) => (unfiltered.get(file.filePath) ? { ...file, status: `${file.status[0]} ` } : file))
-      .filter(({ status, filePath }) => status.trim() && basename(filePath) !== HEALTH_PROBE),
+    files: found.files.filter(({ filePath }) => basename(filePath) !== HEALTH_PROBE),
     root,
-    unfiltered: new Set(unfiltered.keys()),
     underway,
     areSidesTurned: underway ? underway === 'rebase' : !existsSync(join(place, 'MERGE_MSG')),
   };

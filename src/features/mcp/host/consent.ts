@@ -1,14 +1,13 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
- * the whole command: a changed one is asked for again, and so is one whose files the agent, one of its
- * commands or a stranger's pull request has changed since. Who takes a change in a review looks at code, not at what starts.
+ * the whole command: a changed one is asked for again, and so is one whose files the agent or one of its
+ * commands has changed since. Who takes a change in a review looks at code, not at what starts.
  */
 import { join, relative } from 'node:path';
 import { foldersAbove, liesIn, readText, targetAt } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
-import { changedByOthers } from '../../git/host/foreign.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
@@ -29,8 +28,6 @@ const UNKNOWN = 'unknown';
 export interface Consent {
   /** Names the question: the command, with what has changed behind it. */
   readonly id: string;
-  /** What the answer counts for. */
-  readonly subject: string;
   /** Undefined until the person has said whether it may start as it stands now. */
   readonly isAllowed: boolean | undefined;
   /** Why it is asked for again; empty when it is not. */
@@ -77,17 +74,11 @@ export function openConsent(userData: UserData) {
     if (built.length) note(built.map((path) => ({ path, before: UNKNOWN })));
   }
 
-  async function look(
-    folder: string,
-    server: ServerEntry,
-    { isRunning }: { isRunning: boolean },
-  ): Promise<Consent> {
+  function look(folder: string, server: ServerEntry, { isRunning }: { isRunning: boolean }): Consent {
     const id = idOf(server);
-    const byOthers = read(folder)[id] && !isRunning ? await changedByOthers() : [];
-    const decisions = read(folder);
-    const isAllowed = decisions[id];
+    const isAllowed = read(folder)[id];
     const all = (!isRunning && readChanges(folder)[id]) || {};
-    const isOfServer = Object.keys(all).length + byOthers.length ? filesOf(folder, server) : () => false;
+    const isOfServer = Object.keys(all).length ? filesOf(folder, server) : () => false;
     const files = Object.entries(all)
       .filter(([path]) => isOfServer(path))
       .map(([path, before]) => ({ path, before, now: hashThere(path) }));
@@ -98,27 +89,17 @@ export function openConsent(userData: UserData) {
       const left = Object.entries(all).filter(([path]) => !back.has(path));
       writeChanges(folder, { ...readChanges(folder), [id]: Object.fromEntries(left) });
     }
-    if (changed.length) {
-      const paths = changed.map(({ path }) => path);
-      const why = describeChanges('The agent', folder, paths);
-      return {
-        id: hashOf(JSON.stringify([id, changed])),
-        subject: id,
-        isAllowed: isAllowed && undefined,
-        why,
-      };
-    }
-    const theirs = byOthers.filter(isOfServer);
-    if (!theirs.length) return { id, subject: id, isAllowed, why: '' };
-    // The answer counts for these files as they stand now: on another branch all is as it was.
-    const subject = hashOf(JSON.stringify([id, theirs.map((path) => [path, hashThere(path)])]));
-    const why = describeChanges('Somebody else', folder, theirs);
-    return { id: subject, subject, isAllowed: decisions[subject], why };
+    if (!changed.length) return { id, isAllowed, why: '' };
+    const why = describeChanges(
+      folder,
+      changed.map(({ path }) => path),
+    );
+    return { id: hashOf(JSON.stringify([id, changed])), isAllowed: isAllowed && undefined, why };
   }
 
-  function decide(folder: string, server: ServerEntry, isAllowed: boolean, subject = idOf(server)): void {
+  function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
     const { [idOf(server)]: seen, ...others } = readChanges(folder);
-    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [subject]: isAllowed });
+    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [idOf(server)]: isAllowed });
     if (seen && isAllowed) writeChanges(folder, others);
   }
 
@@ -146,9 +127,9 @@ export function describeCommand({ command, args, env, cwd }: ServerEntry, folder
 const MOST_NAMES = 12;
 
 /** Why a command that was allowed is asked for again. */
-function describeChanges(who: string, folder: string, paths: readonly string[]): string {
+function describeChanges(folder: string, paths: readonly string[]): string {
   const more = paths.length - MOST_NAMES;
   const shown = paths.slice(0, MOST_NAMES).map((path) => relative(destinationOf(folder), path));
   const names = shown.map(quoted).join(', ');
-  return `${who} has changed ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''} since you allowed this.`;
+  return `The agent has changed ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''} since you allowed this.`;
 }

@@ -39,7 +39,7 @@ export function openServers(userData: UserData) {
   }
 
   /** A server that runs goes on as it was allowed. */
-  function consentTo(folder: string, name: string, server: ServerEntry): Promise<Consent> {
+  function consentTo(folder: string, name: string, server: ServerEntry): Consent {
     const there = connectionTo(folder, name, server);
     return consent.look(folder, server, { isRunning: there !== undefined && !there.failure });
   }
@@ -119,8 +119,8 @@ export function openServers(userData: UserData) {
     /** Answers the questions with these ids, as far as they still stand: what has changed since is asked anew. */
     async decide(folder: string, ids: readonly string[], isAllowed: boolean): Promise<void> {
       for (const [name, server] of Object.entries(readMcpConfig(folder).servers)) {
-        const { id, subject } = await consentTo(folder, name, server);
-        if (ids.includes(id)) consent.decide(folder, server, isAllowed, subject);
+        const { id } = await consentTo(folder, name, server);
+        if (ids.includes(id)) consent.decide(folder, server, isAllowed);
       }
     },
     /** Allows what the application itself would like to start. */

@@ -87,7 +87,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    if (!command || /\bgit\b/i.test(command)) await requireYes(...(await looksOfShell(command)));
+    if (!command || /\bgit\b/i.test(command)) await requireYes(...looksOfShell(command));
     return {};
   });
 

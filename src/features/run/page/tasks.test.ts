@@ -41,11 +41,6 @@ test('a task asks first what the folder would start with it', async () => {
 
   await run('echo the task');
   await says('[task exited: 0]');
-
-  // Nobody can tell where that is: the person decides.
-  await run('echo git -C sho* | tr a-z A-Z');
-  await button('Start').click();
-  await says('GIT -C SHO*');
   await close();
 });
 

@@ -27,8 +27,6 @@ export interface FolderFiles {
   readAgain(): void;
   /** Reads again what the system may not have told; tells whether there is such a thing. */
   readUnheard(): boolean;
-  /** There are more folders than the system listens at. */
-  isDeaf(): boolean;
   close(): void;
 }
 
@@ -48,7 +46,7 @@ const MANY = 10_000;
 /** How long, in ms, whoever asks for all names waits for folders that are still being read. */
 const PATIENCE = 1000;
 /** The same for whoever looks through the files themselves, which takes its time anyway. */
-export const LONG_PATIENCE = 10_000;
+const LONG_PATIENCE = 10_000;
 /** How often, in ms, a folder that has gone is looked for. */
 const LOOK_FOR_ROOT = 1000;
 
@@ -324,7 +322,6 @@ export function followFolder(
       if (!jobs.size) work(look([...opened]).then(() => look([...known.keys()])));
       return true;
     },
-    isDeaf: () => hearing.isDeaf,
     close() {
       isClosed = true;
       hearing.close();

@@ -1,11 +1,9 @@
 /** The files of the open folder: their names, and word of every change for whoever works with them. */
 
-import { Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import type { FilesChange, WorkspaceTreeNode } from '../channels.ts';
-import { flatten } from '../tree.ts';
-import { activeWorkspace, onWorkspaceChange } from './active.ts';
-import { type FolderFiles, followFolder, LONG_PATIENCE } from './folder-files.ts';
+import type { FilesChange } from '../channels.ts';
+import { onWorkspaceChange } from './active.ts';
+import { type FolderFiles, followFolder } from './folder-files.ts';
 import { findGitFolder, followRepository } from './repository.ts';
 
 let open: (FolderFiles & { readonly root: string }) | undefined;
@@ -16,14 +14,6 @@ export const onFilesChange = changed.on;
 
 /** For handlers whose path the guard has let through: there is an open folder. */
 export const openFiles = (): FolderFiles => open!;
-
-/** For whoever looks there for what may start: folders that are still being read do not pass for empty ones. */
-export async function everythingThere(): Promise<readonly WorkspaceTreeNode[]> {
-  if (openFiles().isDeaf()) openFiles().readUnheard();
-  const { tree, isComplete } = await openFiles().tree(activeWorkspace(), LONG_PATIENCE);
-  if (!isComplete) throw new Refusal('Its folders are still being read.');
-  return flatten(tree);
-}
 
 export function followOpenFolder(): void {
   onWorkspaceChange(({ to }) => {
