@@ -271,6 +271,15 @@ describe('the answer to a pause for a shell command', () => {
     expect(existsSync(join(folder, path))).toBe(false);
   });
 
+  test('a server that shows all files of a folder shows them to this machine alone', async () => {
+    openWorkspace(folder);
+    answer(1, { command: 'python3 -m http.server 0' });
+    const said = () => JSON.stringify(heard);
+    await expect.poll(said, { timeout: 20_000 }).toMatch(/Serving HTTP on 127\.0\.0\.1/);
+    send(agentChannels.stopAiAgentTerminalResumeStream);
+    await expect.poll(posted).toHaveLength(1);
+  });
+
   test('a stop ends a running command, the agent hears of it, and the page hears nothing more', async () => {
     openWorkspace(folder);
     platform.script(RESUME, stream({ type: 'final' }), endless);

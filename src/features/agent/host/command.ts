@@ -18,6 +18,8 @@ const NOBODY_THERE = {
   GIT_EDITOR: ':',
   GIT_SEQUENCE_EDITOR: ':',
   GIT_PAGER: 'cat',
+  // Else Python keeps for itself what it says, and nobody learns that a server is there.
+  PYTHONUNBUFFERED: '1',
 };
 /** Models write for this shell. Another one makes a single folder of `mkdir {pages,parts}`, and says that all went well. */
 const SHELL = existsSync('/bin/bash') ? '/bin/bash' : 'sh';

@@ -31,6 +31,7 @@ import type {
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
 import type { AgentServices } from './services.ts';
+import { stayingHere } from './staying.ts';
 
 export interface Tool<R extends OfRun> {
   readonly kind: LineKind;
@@ -155,10 +156,6 @@ const PYTHONS_OWN = new RegExp(
   ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
 );
 
-/** Python unpacks whatever place an archive names, also the person's home, unless it is told otherwise. */
-const unpackingHere = (command: string): string =>
-  command.replace(/\s-m\s+tarfile(?=\s)(?!.*\s--filter\b)/, '$& --filter data');
-
 /**
  * Whether the project names packages that are not there yet. `npx biome` would bring what a stranger has published under the name of
  * such a program, and no terminal does that unasked.
@@ -208,7 +205,7 @@ async function answerShell(
     ...(PYTHONS_OWN.test(command) && OWN_MODULES),
   };
   const run = () =>
-    runCommand(unpackingHere(keepingOwn(command)), {
+    runCommand(stayingHere(keepingOwn(command)), {
       folder,
       env,
       stopped: line.cut,
