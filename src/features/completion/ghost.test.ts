@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import {
+  beginsLine,
   buildNextSuggestPrompt,
   closedAlready,
   extractCodeBlock,
@@ -27,6 +28,16 @@ test.each([
   ['', ''],
 ])('takes the code out of %j', (reply, code) => {
   expect(extractCodeBlock(reply)).toBe(code);
+});
+
+test.each([
+  ['\n  assert(x);', '});', true],
+  ['```js\n\nassert(x);\n```', '  total();', true],
+  ['```js\nassert(x);\n```', '});', false],
+  ['\nname) {', 'function greet(', false],
+  ['\nname', '  ', false],
+])('%j behind %j begins a line of its own: %s', (reply, before, isSo) => {
+  expect(beginsLine(reply, before)).toBe(isSo);
 });
 
 const nineteenWords = 'word '.repeat(19);

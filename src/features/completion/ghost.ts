@@ -43,6 +43,12 @@ export function extractCodeBlock(reply: string): string {
     .trim();
 }
 
+/** Whether the code in a reply begins a line of its own: behind the end of a statement, and not in the middle of one. */
+export function beginsLine(reply: string, before: string): boolean {
+  const [, text = reply] = /```[\w+-]*[^\S\n]*\n([\s\S]*)```/.exec(reply) ?? [];
+  return /^[^\S\n]*\n/.test(text) && /[^\s([{=+*/.,&|?<-][^\S\n]*$/.test(before);
+}
+
 const LONGEST = 2500;
 const LONGEST_HELP = 160;
 const MOST_WORDS = 18;

@@ -17,6 +17,7 @@ import { scrubPieces } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import { isCode } from '../../workspace/language.ts';
 import {
+  beginsLine,
   buildNextSuggestPrompt,
   closedAlready,
   extractCodeBlock,
@@ -116,7 +117,9 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
       .split('\n')
       .at(-1)!;
     const spot = { before, there: '', after: textAt(model, offset, offset + AROUND) };
-    const text = fitted(extractCodeBlock(answer.text ?? ''), spot, stepIn(model));
+    const { text: reply = '' } = answer;
+    const code = (beginsLine(reply, before) ? '\n' : '') + extractCodeBlock(reply);
+    const text = fitted(code, spot, stepIn(model));
     const isFit = isPlausibleInlineCompletion(text, model.getLanguageId()) && !text.includes('[REDACTED');
     if (answer.ok) remember(place, { model, offset, text: isFit ? text : '' });
   }

@@ -34,6 +34,8 @@ import 'monaco-editor/languages/definitions/php/register.js';
 import 'monaco-editor/languages/definitions/powershell/register.js';
 import 'monaco-editor/languages/definitions/protobuf/register.js';
 import 'monaco-editor/languages/definitions/python/register.js';
+// @ts-expect-error
+import { conf as python } from 'monaco-editor/languages/definitions/python/python.js';
 import 'monaco-editor/languages/definitions/r/register.js';
 import 'monaco-editor/languages/definitions/ruby/register.js';
 // @ts-expect-error
@@ -108,6 +110,13 @@ const TAG = `(?:"[^"]*"|'[^']*'|[^"'/>])*>`;
 for (const rule of html.onEnterRules) {
   rule.beforeText = new RegExp(rule.beforeText.source.replace(String.raw`[^/>]*(?!\/)>`, TAG), 'i');
 }
+
+// These end their block: what one writes next stands outside. Behind an open bracket they go on.
+python.onEnterRules.push({
+  beforeText: /^\s*(?:(?:return|raise)\b(?!.*[([{,\\]\s*$).*|(?:pass|break|continue)\s*(?:#.*)?)$/,
+  afterText: /^\s*$/,
+  action: { indentAction: monaco.languages.IndentAction.Outdent },
+});
 
 /** Of `def total = price * count`: a method in one line has no end that would lead back. */
 const IN_ONE_LINE = String.raw`\s+[^\s(]+(?:\s*\((?:[^()]|\([^()]*\))*\)\s*|\s+)=\s`;
