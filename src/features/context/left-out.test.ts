@@ -114,6 +114,14 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   await says('The agent reads data/clients.csv.');
   await prompt.fill('Import new.csv');
   await says('The agent reads new.csv.');
+  for (const name of ['ann', 'ben']) app.home.write(`club/${name}/plan.csv`, 'Hilde\n');
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  await prompt.fill('Sort plan.csv');
+  await says('The agent does not read ann/plan.csv.');
+  await says('The agent does not read ben/plan.csv.');
+  await prompt.fill('Sort plan.csv\nRead ben/plan.csv.');
+  await says('The agent reads ben/plan.csv.');
+  expect(await page.getByText('does not read').count()).toBe(0);
   await prompt.fill('');
 });
 

@@ -5,14 +5,16 @@
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
+import { withoutPasted } from '../../composer/page/pasted.ts';
 import { noteNamed } from '../../context/page/draft.ts';
 import { filesOfFolders } from '../../context/page/mentions.ts';
 import { inFront } from '../../context/page/sendable.ts';
+import { namedIn } from '../../context/page/targets.ts';
 import { createAudit } from '../../context/redact.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { refreshTree } from '../../workspace/page/tree.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import { isKept } from './kept-texts.ts';
 import { MOST_SENT } from './request.ts';
 
@@ -40,7 +42,22 @@ async function filesNamed(prompt: string): Promise<Named[]> {
   return [
     { isRead: true, names: namesOf(paths.filter((_, at) => answers[at])) },
     { isRead: false, names: namesOf([...audit.ruledOut]) },
+    ...namesOf(alikeIn(prompt, [...audit.shown, ...audit.ruledOut])).map((name) => ({
+      isRead: false,
+      names: [name],
+    })),
   ];
+}
+
+const MOST_ALIKE = 5;
+
+/** Of several texts that bear a name none is read until the prompt says which. */
+function alikeIn(prompt: string, known: readonly string[]): string[] {
+  const said = withoutPasted(prompt).toLowerCase();
+  const isOpen = (name: string) =>
+    said.includes(name.toLowerCase()) && !isCode(name) && !known.some((path) => basename(path) === name);
+  const paths = workspaceFiles.peek().flatMap(({ name, fullPath }) => (isOpen(name) ? fullPath : []));
+  return paths.filter((path) => namedIn(said, [path]).size).slice(0, MOST_ALIKE);
 }
 
 export function NamedNote() {
@@ -67,7 +84,7 @@ export function NamedNote() {
     const turn = (written: string) =>
       [written.trimEnd(), ...names.map((name) => `${isRead ? 'Do not read' : 'Read'} ${name}.`)].join('\n');
     return (
-      <p key={isRead} class="composer-note" role="status">
+      <p key={`${isRead} ${names}`} class="composer-note" role="status">
         The agent {isRead ? 'reads' : 'does not read'} {names.join(', ')}.{' '}
         <button type="button" class="composer-hide" onClick={() => rewritePrompt(turn)}>
           {isRead ? `Keep ${names.length > 1 ? 'them' : 'it'} here` : 'Let it'}
