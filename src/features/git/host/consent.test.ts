@@ -351,6 +351,29 @@ test('a repository that begins where somebody has laid hooks out starts none of 
   expect(existsSync(mark)).toBe(false);
 });
 
+test('who only goes to a pull request starts no hook that it brings', async () => {
+  const { ide, root, mark, git, hook } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  // As husky has it.
+  git('config', 'core.hooksPath', '.husky/_');
+  const hooks = '#!/bin/sh\n[ ! -f .husky/post-checkout ] || .husky/post-checkout\n';
+  writeAt(join(root, '.husky/_/post-checkout'), hooks, 0o755);
+  writeAt(join(root, '.husky/_/.gitignore'), '*\n');
+  const { asks } = (await ide.gitStageAll()) as MayAsk;
+  await ide.allowPrograms({ id: asks!.id });
+
+  git('switch', '-qc', 'pr');
+  hook('.husky/post-checkout');
+  git('add', '.husky');
+  git('commit', '-qm', 'Mend a typo');
+  git('branch', 'mine');
+  git('-c', 'core.hooksPath=/dev/null', 'switch', '-q', 'main');
+  expect(await ide.gitSwitchBranch({ name: 'pr' })).toEqual({ ok: true, name: 'pr', hasNewHooks: true });
+  expect(existsSync(mark)).toBe(false);
+  // There they are as allowed as the others.
+  expect(await ide.gitSwitchBranch({ name: 'mine' })).toEqual({ ok: true, name: 'mine' });
+  expect(existsSync(mark)).toBe(true);
+});
+
 test('Git LFS raises no question for its own hooks', async () => {
   const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const lfs = (then: string) =>

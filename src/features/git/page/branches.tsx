@@ -26,8 +26,14 @@ async function switchGitBranch(name: string): Promise<void> {
   if (!name) return showStatus('Select a branch in the dropdown');
   if (name === repository.peek()?.branch) return showStatus(`Already on ${name}`);
   const switchTo = (leave: boolean) =>
-    act({ doing: `Switching to ${name}…`, done: `Switched to ${name}`, failed: 'Switch branch failed' }, () =>
-      desktopIDE.gitSwitchBranch({ name, leave }),
+    act(
+      {
+        doing: `Switching to ${name}…`,
+        done: ({ hasNewHooks }) =>
+          `Switched to ${name}${hasNewHooks ? '. It has other hooks: they start from the next step on' : ''}`,
+        failed: 'Switch branch failed',
+      },
+      () => desktopIDE.gitSwitchBranch({ name, leave }),
     );
   let answer = await switchTo(false);
   if (answer?.isLeaving) {
