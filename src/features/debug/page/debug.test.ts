@@ -214,6 +214,8 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
     'shop/main.py': 'from shop.price import total\nprint(total(2))',
     'shop/price.py': 'def total(count):\n    return count * 5',
     'a.js': '',
+    'a.csv': '2;10',
+    'a.html': '',
   });
   const { debug, documents, breakpoints, folder } = page;
   page.installDebug();
@@ -234,6 +236,14 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
   await debug.act('cont');
   await expect.poll(() => debug.shown.output.text()).toMatch(/^12\n/m);
+
+  // Who looks at what it has written means it, too; a page is there to be seen.
+  await openFile('a.csv');
+  await page.runCommand('debug-current-file');
+  await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
+  await debug.stopDebugging();
+  await openFile('a.html');
+  expect(page.canRun('debug-current-file')).toBe(false);
 });
 
 test('F5 starts the program that somebody has chosen, whichever file is in front, and says so', async () => {

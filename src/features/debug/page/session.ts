@@ -19,7 +19,7 @@ import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
-import { hasChanged, noteProgram, programOf } from '../../run/page/program-of.ts';
+import { hasChanged, noteProgram, programBegun, programOf } from '../../run/page/program-of.ts';
 import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
@@ -89,7 +89,7 @@ program.isPicked = profile.isPicked;
 export async function takeProgramOf(document: OpenDocument | undefined): Promise<string | undefined> {
   const runtime = document && runtimeOf(document.path, document.read());
   if (!profile.isPicked()) {
-    const own = runtime && (await programOf({ runtime, targetPath: document.path }));
+    const own = runtime ? await programOf({ runtime, targetPath: document.path }) : programBegun();
     if (!profile.takeCurrent(document, own && findDebugger(own.runtime) ? own : undefined)) return undefined;
   }
   return profile.now.peek().targetPath;
