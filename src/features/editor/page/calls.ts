@@ -1,6 +1,6 @@
 /**
  * Names of functions have a colour of their own where they are called and declared: what the component knows of languages leaves
- * them in that of the text. To be loaded before the languages.
+ * them in that of the text.
  */
 import { languages } from 'monaco-editor/editor.js';
 
@@ -11,11 +11,20 @@ interface Language {
 type Rule =
   readonly [RegExp, ({ readonly cases?: Readonly<Record<string, unknown>> } | readonly string[])?] | object;
 
-const { registerTokensProviderFactory: register } = languages;
-Object.assign(languages, {
-  registerTokensProviderFactory: (id: string, { create }: { create(): Promise<Language> }) =>
-    register(id, { create: async () => withCalls(await create()) as languages.IMonarchLanguage }),
-});
+/** The component's own languages say how they are loaded. */
+interface Known {
+  readonly id: string;
+  readonly loader?: () => Promise<{ readonly language: Language }>;
+}
+
+/** In all languages that are there by now. */
+export function colourCalls(): void {
+  for (const { id, loader } of languages.getLanguages() as readonly Known[]) {
+    if (!loader) continue;
+    const create = async () => withCalls((await loader()).language) as languages.IMonarchLanguage;
+    languages.registerTokensProviderFactory(id, { create });
+  }
+}
 
 const withCalls = (language: Language): object => ({
   ...language,

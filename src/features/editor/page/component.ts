@@ -4,7 +4,6 @@
  */
 import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
 import * as monaco from 'monaco-editor/editor.js';
-import './calls.ts';
 import 'monaco-editor/features/register.all.js';
 import 'monaco-editor/languages/definitions/bat/register.js';
 import 'monaco-editor/languages/definitions/clojure/register.js';
@@ -66,6 +65,7 @@ import {
   ScriptTarget,
   typescriptDefaults,
 } from 'monaco-editor/languages/features/typescript/register.js';
+import { colourCalls } from './calls.ts';
 import CssWorker from './css.worker.ts?worker';
 import HtmlWorker from './html.worker.ts?worker';
 import JsonWorker from './json.worker.ts?worker';
@@ -94,6 +94,7 @@ self.MonacoEnvironment = {
   },
 };
 
+colourCalls();
 // It has its colours also where no such file is open, as in a difference.
 monaco.languages.setTokensProvider('json', createTokenizationSupport(true));
 
