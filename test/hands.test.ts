@@ -208,7 +208,9 @@ test('Ctrl+L leads to the prompt from a terminal, with what is marked there; pre
   const line = app.page.locator('.bottom-panel .xterm-rows > div', { hasText: /^mark-me/ });
   await line.waitFor();
   await press('Control+l');
-  await type('and then');
+  await type('and');
+  await press('Control+l');
+  await type(' then');
   expect(await prompt().inputValue()).toBe('and then');
   await prompt().fill('');
   await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });

@@ -74,17 +74,23 @@ const isForWorkbench: Where = (event) =>
   outside(PAGED)(event) && (!isMac || !event.ctrlKey || outside(TERMINAL)(event));
 
 const AGAIN_MS = 2000;
-let leftTerminalAt = Number.NEGATIVE_INFINITY;
+/** The key that was pressed before, whatever has taken it. */
+let before: KeyboardEvent | undefined;
+export function noteKey(event: KeyboardEvent): void {
+  if (!/^(?:Control|Meta|Alt|Shift)$/.test(event.key)) before = event;
+}
 /**
  * Shells clear their screen with Ctrl+L. Who means that sees that it has not happened, and presses it once more. Who means the prompt
  * types on without a look: in the shell that would run.
  */
-const hasJustLeftTerminal: Where = (event) => {
-  const isThere = inside(TERMINAL)(event) && isForWorkbench(event);
-  const isAgain = !isThere && !event.repeat && event.timeStamp - leftTerminalAt < AGAIN_MS;
-  leftTerminalAt = isThere ? event.timeStamp : Number.NEGATIVE_INFINITY;
-  return isAgain;
-};
+const hasJustLeftTerminal: Where = (event) =>
+  before !== undefined &&
+  isShortcutPressed(before, 'Ctrl+L') &&
+  inside(TERMINAL)(before) &&
+  isForWorkbench(before) &&
+  outside(TERMINAL)(event) &&
+  !event.repeat &&
+  event.timeStamp - before.timeStamp < AGAIN_MS;
 
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
