@@ -149,6 +149,28 @@ test('what defines the tables of a database goes along, and none of their rows',
   expect(sent.map(({ path }) => path)).toEqual(['db/1.sql', 'db/2.sql']);
 });
 
+test('a list that a program has written as a script stays here like one in JSON', async () => {
+  const rows = JSON.stringify([{ name: 'Hilde "Hilla" Brandt', ill: true, since: null }], null, 1);
+  const lists = {
+    'a.js': `const patients = ${rows};\n`,
+    'b.js': `// made by export.py\nwindow.patients = ${rows.replace(/\s/g, '')}`,
+    'c.mjs': `export default {"day": ${rows}}`,
+    'd.js': 'var beds = [["Hilde", 12]];',
+    'e.js': `show(${rows});${' '.repeat(40_000)}`,
+  };
+  const programs = {
+    'f.js': `const questions = ${rows};\nfunction next() {}\n`,
+    'g.js': "export const tea = [{ name: 'Assam', price: 3 }];\n",
+    'h.js': 'module.exports = ["a", "b"].map((each) => each);\n',
+    'i.js': 'const [a, b] = [["x"], ["y"]].flat();\n',
+  };
+  await openFolder({ ...lists, ...programs });
+  const all = [...Object.keys(lists), ...Object.keys(programs)];
+  const { files } = await build('Go on', { wanted: all });
+  expect(files.map(({ path }) => path).sort()).toEqual(Object.keys(programs));
+  expect(await pathsFor('Sort a.js by name')).toContain('a.js');
+});
+
 test("what a program's README says goes along, what one of a person's own files says does not", async () => {
   await openFolder({
     'README.md': '# Shop',

@@ -50,6 +50,18 @@ const FROM_SITE = /^\/|^(?:\.\/)?[^/]+\.[cm]?[jt]sx?$/i;
 const OF_SAVED =
   /[-_.](?:files?|filer|dateien|fichiers|archivos|arquivos|ficheiros|bestanden|pliki|soubory)[\\/]/i;
 const SAVED_WITH = new RegExp(`^(.+)${OF_SAVED.source}`, 'i');
+const JAVASCRIPT = /\.[cm]?js$/i;
+/** `const members = [{ "name": …`: a page that is opened from the disk can load a list in no other form, so programs write such. */
+const LIST = /^[^"'`[\]{}]{0,300}(?:\{\s*"[^"\n]*"\s*:\s*)?\[\s*(?=\{\s*"|\[)/;
+const STRINGS = /"(?:[^"\\\n]|\\.)*"?/g;
+const WORD = /\b(?!(?:true|false|null)\b)[\p{L}_$]/u;
+
+/** Whether a script is nothing but a list with a name: that holds as much of people as it would in JSON. */
+function isList(text: string): boolean {
+  const [start] = LIST.exec(text) ?? [];
+  return start !== undefined && !WORD.test(text.slice(start.length).replace(STRINGS, ''));
+}
+
 /** How it reads its beginning tells, in bytes. The host stands still meanwhile: of very many pages some are not looked into. */
 const BEGINNING = 32_768;
 const MOST_PAGES = 500;
@@ -62,6 +74,7 @@ const MOST_NAMES = 10;
  */
 export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   let looked = 0;
+  let scripts = 0;
   const namesIn = (text: string) => Array.from(text.matchAll(NAMED), ([, name]) => name!);
   /** All pages ask for the same, and on a network drive each look takes its time. */
   const seen = new Map<string, boolean>();
@@ -106,6 +119,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     if (!isCode(path)) return false;
     const [, page] = SAVED_WITH.exec(path) ?? [];
     if (page && (existsSync(`${page}.html`) || existsSync(`${page}.htm`))) return false;
+    if (JAVASCRIPT.test(path)) return ++scripts > MOST_PAGES || !isList(beginningOf(path, BEGINNING) ?? '');
     return !PAGE.test(path) || isPage(path);
   };
 }
