@@ -181,3 +181,31 @@ test('what has failed in one project is told in no other', async () => {
   await ask('@problems what is wrong?');
   await tells(TURN, 'No problems/diagnostics found.');
 });
+
+test('whoever lets the agent push sees which texts go online, and each once', async () => {
+  const root = await app.openProject('practice', {
+    'index.html': '<h1>Practice</h1>',
+    'staff/pay.csv': 'Hilde;41000\n',
+    'notes (old).txt': 'Hilde\n',
+  });
+  const git = gitAt(root);
+  git('init', '-q');
+  git('add', '.');
+  git('commit', '-qm', 'Website');
+  git('init', '-q', '--bare', '../online.git');
+  git('remote', 'add', 'origin', '../online.git');
+  const shownBefore = async (command: string) => {
+    platform.reset();
+    platform.script(TURN, stream(...asksToRun(command)));
+    platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
+    await ask('put my website online');
+    await button('OK').waitFor();
+    const rows = [...document.querySelectorAll('.agent-question li > b')].map((row) => row.textContent);
+    await button('OK').click();
+    await button('Send').waitFor();
+    return rows;
+  };
+  expect(await shownBefore('git status')).toEqual([]);
+  expect(await shownBefore('git push -u origin HEAD')).toEqual(['notes (old).txt', 'pay.csv']);
+  expect(await shownBefore('git push')).toEqual([]);
+});

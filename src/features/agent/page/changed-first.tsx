@@ -1,4 +1,4 @@
-/** Names the files that change before a command of the agent runs, below the question whether it may. */
+/** Names the files that change before a command of the agent runs, and those that it publishes, below the question whether it may. */
 import './changed-first.css';
 import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
@@ -10,7 +10,7 @@ import type { BeforeCommand } from './changes.ts';
 /** What replaces or takes away comes first: of many files only some are in view. */
 const ORDER = ['deleted', 'changed', 'new'] as const;
 
-export function ChangedFirst({ files, mayBeRuledOut, leftOut, look }: BeforeCommand) {
+export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published }: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -25,19 +25,32 @@ export function ChangedFirst({ files, mayBeRuledOut, leftOut, look }: BeforeComm
             {counted(rows.length, 'file')} {rows.length === 1 ? 'changes' : 'change'} before it runs
             {mayBeRuledOut && ', though your prompt may rule that out'}:{lookAtThem}
           </p>
-          <ul data-selectable>
-            {rows.map(({ place, deed }) => (
-              <li key={place} data-tip={place}>
-                <FileIcon name={place} />
-                <b>{basename(place)}</b>
-                <FolderName path={place.replace(/\/?[^/]*$/, '')} />
-                <small data-deed={deed}>{deed}</small>
-              </li>
-            ))}
-          </ul>
+          <Files rows={rows} />
         </>
       )}
       {leftOut && <p>{leftOut}</p>}
+      {published.length > 0 && (
+        <>
+          <p>
+            Beside code, {counted(published.length, 'file')} {published.length === 1 ? 'goes' : 'go'} online
+            for the first time:
+          </p>
+          <Files rows={published.map((place) => ({ place }))} />
+        </>
+      )}
     </div>
   );
 }
+
+const Files = ({ rows }: { rows: readonly { place: string; deed?: string }[] }) => (
+  <ul data-selectable>
+    {rows.map(({ place, deed }) => (
+      <li key={place} data-tip={place}>
+        <FileIcon name={place} />
+        <b>{basename(place)}</b>
+        <FolderName path={place.replace(/\/?[^/]*$/, '')} />
+        {deed && <small data-deed={deed}>{deed}</small>}
+      </li>
+    ))}
+  </ul>
+);

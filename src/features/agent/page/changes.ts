@@ -2,6 +2,7 @@
  * Brings the file changes of a turn to the disk, or to the person's review, or notes why they were left alone.
  * Which of the three, `decideChanges` says alone.
  */
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName, counted } from '../../../text.ts';
 import {
   type ChangedFile,
@@ -171,6 +172,8 @@ export interface BeforeCommand {
   readonly mayBeRuledOut: boolean;
   /** Which changes the command runs without, and why; empty when there are none. */
   readonly leftOut: string;
+  /** What it shows to others for the first time, beside code. */
+  readonly published: readonly string[];
   /** Shows what would change. */
   readonly look: () => Promise<unknown>;
   /** Writes just these files and nothing else. Says why it could not. */
@@ -201,8 +204,10 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const isOpen = (action: FileActionRecord) =>
     !earlier.includes(action) || holds(waitingBefore(run.turn), action);
   const files = filesChangedBy(possible, asked);
+  const online = await desktopIDE.gitPublishes({ command });
   return {
     files,
+    published: online.ok ? online.files : [],
     mayBeRuledOut: mayRuleOut(
       files.map(({ place }) => place),
       asked,

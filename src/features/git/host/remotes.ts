@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
+import { programsIn } from '../../workspace/host/unasked.ts';
 import { type GitRemote, gitChannels } from '../channels.ts';
 import {
   hostToSignInAt,
@@ -13,6 +14,7 @@ import {
 } from '../remote-url.ts';
 import { nameOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
+import { treesIn } from './consent.ts';
 import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
 import { waysIn } from './looking.ts';
 import { merge, stillUnderway } from './merge.ts';
@@ -39,6 +41,16 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     );
     const origin = remotes.find(({ name }) => name === 'origin') ?? remotes[0];
     return { remotes, originUrl: origin?.url ?? '' };
+  });
+
+  bridge.handle(gitChannels.gitPublishes, async ({ command }) => {
+    const trees = /\bgit\b.*\spush\b/.test(command) ? treesIn(command) : [];
+    const added = ['log', '-z', '--format=', '--name-only', '--diff-filter=A', 'HEAD', '--not', '--remotes'];
+    const names = await Promise.all(trees.map((folder) => readAny(added, { folder })));
+    const isProgram = programsIn();
+    const isNew = (root: string) => (name: string) => name !== '' && !isProgram(join(root, name));
+    const files = names.flatMap((all, at) => all.split('\0').filter(isNew(trees[at]!)));
+    return { files: [...new Set(files)].sort() };
   });
 
   bridge.handle(gitChannels.gitSetRemote, async (request) => {
