@@ -62,14 +62,6 @@ const WALLET = new RegExp(
   'gm',
 );
 
-/** Programs that trade take the keys of an exchange or a wallet without a name for them. Addresses there are shorter. */
-const LONG = /(?<=["'`])[A-Za-z\d]{51,100}(?=["'`])/g;
-const isLongKey = (text: string): boolean => /[A-Z]/.test(text) && isWithoutWords(text);
-
-/** A wallet's key in bytes, as its file has it: `[174,47,154,…]`. A table of so many numbers has the same ones again. */
-const BYTES = /(?<=\[\s{0,9})\d{1,3}(?:,\s{0,9}\d{1,3}){63}(?=\s{0,9}\])/g;
-const isKeyInBytes = (text: string): boolean => new Set(text.split(/,\s*/)).size > 40;
-
 /** Access keys of services, and signed tokens. A class like `sk-loading-spinner` only begins like one. */
 export const keysIn = (text: string): Place[] =>
   [
@@ -78,8 +70,6 @@ export const keysIn = (text: string): Place[] =>
     ),
     ...[...text.matchAll(MARKED)].filter(([key]) => isMarkedKey(key)),
     ...text.matchAll(WALLET),
-    ...[...text.matchAll(LONG)].filter(([key]) => isLongKey(key)),
-    ...[...text.matchAll(BYTES)].filter(([key]) => isKeyInBytes(key)),
   ].map(({ 0: key, index }) => ({ start: index, end: index + key.length }));
 
 const KEY_EDGE = /-----(BEGIN|END) (?:[A-Z\d]+ ){0,3}PRIVATE KEY(?: BLOCK)?-----/g;

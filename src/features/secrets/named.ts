@@ -47,52 +47,48 @@ const WAYS: readonly Way[] = [
     isMeant: (text, { start }) => text[start - 1] === '<',
     isBare: () => true,
   },
+  // `<key>Password</key><string>…`, `<entry key="password">…`.
+  {
+    glue: /(?:<\/key>[\s+-]{0,40}<\w{1,20}|["'])[^<>\n]{0,60}>(?=[^<>\s]+<\/)/iy,
+    weight: 'mixed',
+    isBare: () => true,
+  },
   {
     glue: /(?:\\*["'`]|\*\*)?[\])]?[?!]?[ \t]*(?::[=-]|=>|<-|={1,3}|!==?|:(?!:))(?:\*\*)?[ \t]*(?:\r?\n[+-]{0,2}[ \t]+)?(?:string\(\d+\) |[bruf@$]{1,2}(?=["']))?/iy,
     isBare: isBareValue,
   },
-  // With a type: `password: str = "…"`.
+  // `password: str = "…"`, `password: await bcrypt.hash("…")`, `setPassword("…")`.
   {
-    glue: /\??(?:\[\w*\])?[ \t]*:?[ \t]*(?:&(?:'\w+ )?)?[\w.]{0,40}(?:[[<][\w, ]{1,40}[\]>]|\?)?(?:[ \t]*\|[ \t]*\w{1,40})?[ \t]*:?=[ \t]*[bruf@$]{0,2}(?=["'`])/iy,
-    isMeant: (text, { start }) => text[start - 1] !== '<',
+    glue: /(?:(?![.,\]"'`\\])[^\n"'`;{},()]{0,60}[=:|?]|\()[ \t]*(?:(?:await )?[\w.:]{0,30}(?:hash|crypt|encoder)[\w.:]{0,20}\([ \t]*)?[bruf@$]{0,2}(?=["'`](?!-))/iy,
+    isMeant: (text, name) => text[name.end] !== ' ' || !isVerb(text, name),
   },
-  // Hashed on the spot: `password: await bcrypt.hash("…")`, `setPassword(encoder.encode("…"))`.
+  // `props.put("mail.password", "…")`, `process.env["DB_PASSWORD"] || "…"`, `fill("#password", "…")`.
   {
-    glue: /["']?[ \t]*(?::|=>?|\()[ \t]*(?:await )?[\w.:]{0,30}(?:hash|crypt|encoder)[\w.:]{0,20}\([ \t]*b?(?=["'])/iy,
+    glue: /\]?\\*["'`][\])]{0,2}(?:[ \t]*,[\s+-]{0,40}(?:default[ \t]*=[ \t]*)?|[^\n"'`;,]{0,60})(?=\\*["'`](?!-))/y,
+    weight: 'mixed',
   },
-  // `setPassword("…")`.
+  // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs.
   {
-    glue: /\([ \t]*b?(?=["'][^"'\n]{0,80}["'][ \t]*\))/y,
-    isMeant: (text, name) => text.startsWith('set', name.start),
+    glue: /["'][ \t]*,[ \t]*(?=["'])/y,
+    isMeant: (text, name) =>
+      /\bdefine\([ \t]*["']$/.test(before(text, name)) &&
+      (name.weight !== 'random' || /(?:KEY|SALT)$/.test(text.slice(name.start, name.end))),
+    weight: 'any',
   },
-  // What counts without it: `process.env.DB_PASSWORD || "…"`, `config("DB_PASSWORD", default="…")`.
+  // `variable "db_password" { default = "…" }`, `"db_password": { "type": "string", "value": "…" }`.
   {
-    glue: /(?:["'`](?:[\])]|,(?=[ \t]*default)))?[ \t]*(?:\|\||\?\?|\?:|\{|\bor\b|\bdefault[ \t]*=)[ \t]*(?=["'`])/y,
+    glue: /"[ \t]*(?::[ \t]*)?\{[^{}]{0,400}?\b(?:default|value)"?[ \t]*[:=][ \t]*(?=")/y,
+    isMeant: (text, name) => /(?:^|\bvariable[ \t]+|[{,\s+-])"$/.test(before(text, name)),
   },
   // `name="password" value="…"`, also in JSON and YAML.
   {
     glue: /\\*["']?,?(?:\s|\n[+-]{1,2}){0,40}\\*["']?(?:android:)?value\\*["']?[ \t]*[:=][ \t]*/iy,
     isBare: () => true,
   },
-  // `<key>Password</key><string>…`.
-  { glue: /<\/key>[\s+-]{0,40}<(?:string|value)(?: [^<>\n]{1,60})?>(?=[^<>\s]+<\/)/iy, isBare: () => true },
-  // `<entry key="password">…`.
-  { glue: /["'][^<>\n]{0,60}>(?=[^<>\s]+<\/)/y, weight: 'mixed', isBare: () => true },
   {
     glue: /[ \t]+(?!-)/y,
     isMeant: (text, name) => isOption(text, name) || /(?:ENV|ARG|setx)[ \t]+$/.test(before(text, name)),
     isBare: () => true,
-  },
-  // What is asked for, and answered right behind: `expect "password:"; send "…"`, `input("Password: ") == "…"`,
-  // `find_element(By.ID, "password").send_keys("…")`.
-  {
-    glue: /[?:*]{0,3}[ \t]*["'\]]{1,3}(?:,[^()\n]{0,40})?[)\s;]{1,40}(?:[\w.]{0,30}(?:send|write|type|fill)\w{0,9}[ \t(]+(?:--[ \t]+)?b?|(?:={1,3}|!==?|<>|-eq|-ne)[ \t]*)(?=["'])/iy,
-  },
-  // In a list, like the arguments of a program: `["--token", "…"]`, also one below the other. A call describes an option.
-  {
-    glue: /\\*["']?(?:,[\s+-]{0,40}(?=\\*["'](?!-))|\r?\n[ \t+-]{0,40}-[ \t]+(?!["']?-))/y,
-    isMeant: (text, name) => text.startsWith('--', name.start) && !/\([ \t]*["']$/.test(before(text, name)),
-    isBare: endsLine,
   },
   // Settings that are written like commands: `keyPassword "…"`.
   {
@@ -114,28 +110,6 @@ const WAYS: readonly Way[] = [
     isBare: (text, name, { start, end }) =>
       (/[\r\n;]/.test(text[end] ?? '\n') || /(?:^|\s)-$/.test(before(text, name))) &&
       !EXPRESSION.test(text.slice(start, end)),
-  },
-  // `variable "db_password" { default = "…" }`, `"db_password": { "type": "string", "value": "…" }`.
-  {
-    glue: /"[ \t]*(?::[ \t]*)?\{[^{}]{0,400}?\b(?:default|value)"?[ \t]*[:=][ \t]*(?=")/y,
-    isMeant: (text, name) => /(?:^|\bvariable[ \t]+|[{,\s+-])"$/.test(before(text, name)),
-  },
-  // `define('DB_PASSWORD', '…')`, and the keys and salts beside it, which hold any signs. For an app:
-  // `buildConfigField "String", "API_KEY", "…"`.
-  {
-    glue: /["'][ \t]*,[ \t]*(?=["'])/y,
-    isMeant: (text, name) =>
-      /\b(?:define\(|buildConfigField[( ][^\n]{1,20},)[ \t]*["']$/.test(before(text, name)) &&
-      (name.weight !== 'random' || /(?:KEY|SALT)$/.test(text.slice(name.start, name.end))),
-    weight: 'any',
-  },
-  // `.password("…")`, `env("DB_PASSWORD", "…")`, `fill("#password", "…")`.
-  {
-    glue: /\\*["']?[ \t]*[(,][ \t]*(?=["'])/y,
-    isMeant: (text, name) =>
-      name.weight === 'any' &&
-      (text[name.end] === '(' || /\([ \t]*\\*["'](?:#|(?:[\w-]+\.)*)$/.test(before(text, name))),
-    weight: 'mixed',
   },
 ];
 
@@ -265,45 +239,24 @@ const optionOf = (program: string, option: string) =>
 const COMMANDS = [
   optionOf('mysql(?:dump|admin)?', `-p`),
   optionOf('sshpass', `-p${GAP}*`),
-  optionOf('redis-cli', `-a${GAP}+`),
-  optionOf('docker login', `-p${GAP}+`),
-  optionOf('(?:mosquitto_\\w+|sqlcmd|bcp|(?:un)?zip|ipmitool)', `-P${GAP}*`),
-  optionOf('(?:mongo\\w*|ncftp\\w+|az login|psexec)', `-p${GAP}+`),
-  optionOf('ldap\\w+', `-w${GAP}+`),
-  optionOf('7z\\w*', `-p`),
-  optionOf('nmcli', `password${GAP}+`),
-  optionOf('net use', `/user:\\S+${GAP}+(?!/)`),
-  optionOf('signtool', `/p${GAP}+`),
-  optionOf('security', `-p${GAP}+`),
-  optionOf('lftp', `-u${GAP}+[^\\s,]{1,80},`),
+  optionOf('(?:docker login|mongo\\w*)', `-p${GAP}+`),
   'ConvertTo-SecureString[ \\t]+(?:-\\w+[ \\t]+){0,3}(?=["\'])',
   'IDENTIFIED (?:WITH \\w+ )?BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
-  '(?:Unp|P)rotect[ (]+(?=")',
 ];
 
-/** Calls that sign somebody in. In `requireAuth("orders", "write")` and `signIn("google", "popup")` nothing is secret. */
-const SIGNS_IN = '(?:\\b[Ll]og_?[Ii]n|\\b[Ss]ign_?[Ii]n(?=\\([^,\\n]{1,80}@)|(?:\\.|->)auth(?:enticate)?)';
-
-/** Calls that take a password behind the name of `who` signs in, or of a network. */
-const callsWith = (who: string) =>
-  new RegExp(
-    `((?:\\b(?:(?:mysqli?(?:_p?connect)?|PDO)(?:->__construct)?|create_(?:super)?user|ftp_login|imap_open|Sequelize|FTP|getConnection)\\([^,()\\n]{1,120},|\\bconnect\\((?:[^,()\\n]{1,120},)?|(?:${SIGNS_IN}|[Ss]ignInWithEmailAndPassword|NetworkCredential|yagmail\\.SMTP|PasswordAuthentication|username_pw_set|BasicAuth|auth ?= ?|[Ww]i[Ff]i\\w{0,20}\\.(?:begin|softAP|addAP))\\(|\\+CW[JS]AP\\w{0,9}[=:])[ \\t]*${who},[ \\t]*["'])[^"'\\n]{4,80}`,
-    'g',
-  );
-
-/** A call's first argument, an object for example. */
-const ARGUMENT = '(?:[^(){},]|\\{(?:[^{}]|\\{[^{}]{0,200}\\}){0,300}\\}|\\([^()]{0,100}\\)){1,200}';
+/** Calls that take a password behind who signs in, or a network. */
+const SIGNS_IN =
+  '(?:log_?in|sign_?in\\w*|auth(?:enticat\\w*)?|connect(?:ion)?|credentials?|mysqli|pdo|sequelize|create_\\w*user|pw_set|wifi\\w*\\.\\w+|CW[JS]AP\\w*)';
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
   // Whatever takes it: `btoa("ann:…")`, `{ ann: "…" }`, `ldap_bind(server, "cn=ann", "…")`.
   [/(["'`](?:[\w.@-]{1,40}:)?)[A-Za-z\d][\w!?@$&*+-]{7,40}(?=["'`])/g, isAsRuled],
-  // Without quotes: `ann / …`, `net user ann … /add`. A sentence may end so, too: "We use Python3!"
+  // "Test login: ann / …". A sentence may end so, too: "We use Python3!"
   [/([=:%|/][ \t]?)[A-Z][\w!@$&*+-]{7,40}(?=[|/]|[.,;)]?(?:\s|$))/g, isAsRuled],
-  [/(\s)[A-Z][\w!@$&*+-]{7,40}(?=[ \t]+[^\sA-Z])/g, isAsRuled],
-  // In an address, up to the last "@": passwords have some, too, above all those of cameras.
-  [/(:\/\/[^\s/:@"'`[\]]*:)[^\s/?"'`]+(?=@)/g, isOpen],
+  // In an address, up to the last "@": passwords have some, too, above all those of cameras. Go writes `"ann:…@tcp(db:3306)/shop"`.
+  [/((?::\/\/[^\s/:@"'`[\]]*|["'`=][\w.-]{1,60}(?=:[^\s"'`]+@(?:tcp|unix)\()):)[^\s/?"'`]+(?=@)/g, isOpen],
   // Whoever still types the address has not come to the "@" yet.
   [/(:\/\/[^\s/:@"'`[\]]+:)[^\s/?"'`@]+(?=["'`)]*$)/gm, (value) => isSecretText(value, 'mixed')],
   // Whoever knows such an address may do there what its owner may.
@@ -311,32 +264,20 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /(https:\/\/(?:hooks\.|[^\s"'`]{0,60}webhook)[^\s"'`]{0,200}\/|[?&]sig=)[\w%-]{20,}/g,
     (value) => isRandom(value.replaceAll('%', '+')),
   ],
-  // `"ann:…@tcp(db:3306)/shop"`, as Go has it.
-  [/(["'`=][\w.-]{1,60}:)[^\s"'`]{4,200}(?=@(?:tcp|unix)\()/g, isOpen],
-  // `curl -u ann:…`, `smbclient -U ann%…`; but `docker run -u node:node` names a group.
-  [
-    /((?<!\S)(?:-[uU][ =]?|(?:--user|stats auth)[ =])["']?([^\s:%"'$[\]]{1,80})[:%](?!\2\b|:|\d+\b))[^\s"']+/g,
-    isOpen,
-  ],
+  // `curl -u ann:…`; but `docker run -u node:node` names a group.
+  [/((?<!\S)(?:-[uU][ =]?|--user[ =])["']?([^\s:%"'$[\]]{1,80}):(?!\2\b|:|\d+\b))[^\s"']+/g, isOpen],
   [new RegExp(`(\\b(?:${COMMANDS.join('|')})["']?)[^\\s"']{4,}`, 'g'), isOpen],
-  // Calls that take it behind the user's name or that of a network: `new mysqli("localhost", "shop", "…")`,
-  // `smtp.login("ann", "…")`, `WiFi.begin("Plant hall", "…")`, and `AT+CWJAP="Plant hall","…"` over a serial line.
-  [callsWith(`["'][^"'\\n]{1,80}["']`), isOpen],
-  // A device signs in at its broker: `AT+MQTTUSERCFG=0,1,"hall-7","ann","…"`.
-  [/(\+\w{0,9}(?:MQTTUSERCFG|MQTTCONNECT|QMTCONN|UMQTT)=[^\n]{0,200}"[^"\n]{1,80}",")[^"\n]{4,80}/g, isOpen],
-  // Behind a variable may stand anything: `smtp.login(sender, "…")`.
-  [callsWith('[\\w.$]{1,60}'), (value) => isSecretText(value, 'mixed')],
-  // Alone it may be a name, too: `client.auth("…")`.
-  [
-    /((?:\.|->)(?:auth|login)\([ \t]*["'])[^"'\n]{4,80}(?=["'][ \t]*\))/g,
-    (value) => isSecretText(value, 'mixed'),
-  ],
-  // What tokens and messages are signed with: `jwt.sign({ id }, "…")`, `createHmac("sha256", "…")`, `hmac.new(b"…", body)`.
+  // `new mysqli("localhost", "shop", "…")`, `smtp.login(sender, "…")`, `WiFi.begin("Plant hall", "…")`.
   [
     new RegExp(
-      `(\\b(?:(?:jwt(?:\\.|::)(?:sign|verify|encode|decode)|createHmac|signWith)\\(${ARGUMENT},|hmac\\.new\\()[\\s+-]{0,40}b?["'\`])[^"'\`\\n]{4,200}`,
+      `(${SIGNS_IN}[ \\t]*[(=:]{1,2}[^()\\n]{0,120}?["'\\w],[ \\t]*["'])(?=[^"'\\n]*(?:\\d[^"'\\n]*[a-z]|[a-z][^"'\\n]*\\d)|(?:[a-z]{4} ){3})[^"'\\n]{4,80}(?=["'])`,
       'gi',
     ),
+    (value) => isSecretText(value, 'mixed'),
+  ],
+  // What tokens and messages are signed with: `jwt.sign({ id }, "…")`, `createHmac("sha256", "…")`.
+  [
+    /(\b(?:jwt(?:\.|::)(?:sign|verify|encode|decode)|createHmac|signWith)\((?:[^(){},]|\{[^{}]{0,300}\}|\([^()]{0,100}\)){1,200},[\s+-]{0,40}["'`])[^"'`\n]{4,200}/gi,
     isOpen,
   ],
   // It stands behind the name of its owner, which has a form of its own.
@@ -346,44 +287,10 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\(|from_key\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi,
     isOpen,
   ],
-  // Behind both names: `user, password = "ann", "…"`.
-  [
-    /(\w, ?(?:password|passwd|passwort|pwd|pw)\]? ?= ?\[?["'][^"'\n]{1,80}["'], ?["'])[^"'\n]{4,80}/gi,
-    isOpen,
-  ],
-  // Commands that keep a secret somewhere: `gh secret set DEPLOY --body "…"`, `heroku config:set MAIL=…`.
-  [
-    /([ \t](?:--(?:value|body)[ \t=]+|(?:--from-literal=)?\w+=)["']?(?<=\b(?:secrets?[ \t]+(?:set|generic)|kv put|config:set|SecureString)\b[^\n|;]{0,120}))[^\s"']{4,}/g,
-    isOpen,
-  ],
-  // `sqlplus ann/…@shop`, `cx_Oracle.connect("ann/…@db/shop")`.
-  [/(\b(?:sqlplus|connect)\b[^\n"']{0,40}["'( \t]\w{1,40}\/)[^\s"'/@]{4,80}(?=@\w)/gi, isOpen],
-  // The lines of a `.pgpass`, whatever it is called.
-  [/(^[^\s:]{1,80}:(?:\d{2,5}|\*):[^\s:]{1,60}:[^\s:]{1,60}:)(?:[^\s:\\]|\\.){4,}$/gm, isOpen],
-  // Other calls that sign in may take such words, too: `requireAuth("orders", "write")`.
-  [
-    /((?:[cC]onnect(?:ion)?|[aA]uth|[lL]ogin|[bB]ind|_password)\((?:[^,()\n]{1,120},){1,3}[ \t]*["'])[^"'\n]{4,80}(?=["'])/g,
-    (value) => isSecretText(value, 'mixed'),
-  ],
   // `echo … | sudo -S`
-  [
-    /(\becho[ \t]+["']?(?:\w{1,40}:)?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|(?:sudo )?chpasswd|[^\n|]{1,80}--password-stdin))/g,
-    isOpen,
-  ],
-  // What signs the tokens of a .NET service: `"Jwt": { "Key": "…" }`.
-  [/("Jwt\w{0,20}"\s{0,9}:\s{0,9}\{[^{}]{0,300}"Key"\s{0,9}:\s{0,9}")[^"\n]{4,200}/g, isOpen],
-  // As a browser's cookies are saved for programs that download.
-  [/(^\S+\t(?:TRUE|FALSE)\t\S*\t(?:TRUE|FALSE)\t\d+\t\S+\t)\S{8,}/gm, () => true],
-  // "Login: admin / …"
-  [
-    /((?:\badmin|\broot|@[\w-]{1,60}\.[\w.-]{2,40})["'`]? \/ ["'`]?)[^\s"'`]{6,80}(?=["'`]?[.,)]?$)/gm,
-    (value) => isSecretText(value, 'mixed'),
-  ],
+  [/(\becho[ \t]+["']?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*sudo[ \t][^\n|]{0,40}-S)/g, isOpen],
   // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
   [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
-  // The keys of radio nodes, in bytes, and as they are typed for one: `AT+APPKEY=…`.
-  [/(KEY\w{0,20}["=:, ]{1,4})[\dA-F]{2}(?:[ :]?[\dA-F]{2}){15}\b/g, isOpen],
-  [/(KEY\w{0,20}\[\w*\][ \t]*=[ \t]*\{[ \t]*)0x[\da-f]{2}(?:,[ \t]*0x[\da-f]{2}){15,}/gi, () => true],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
 ];
 
