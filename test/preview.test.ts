@@ -430,7 +430,7 @@ test('after an address the keyboard is with the page, also where that does not l
   await page.keyboard.press('Enter');
   await page.getByText('Invalid preview URL').waitFor();
   await heading.click();
-  await heading.evaluate(() => open('http://localhost:9/', '_self'));
+  await heading.evaluate(() => void setTimeout(() => open('http://localhost:9/', '_self')));
   await page.locator('.preview-nothing').waitFor();
   const tabs = await page.locator('.editor-tab').allTextContents();
   await page.keyboard.press('Control+w');
@@ -539,12 +539,13 @@ test('a page that was pressed takes the keyboard back from nobody', async () => 
   await input.click();
   await page.locator('#editorArea .view-lines').click();
   await page.keyboard.type('not for others', { delay: 200 });
-  await page.getByText('went on taking the keyboard').waitFor();
+  // It begins anew, and waits for a press.
   await page.keyboard.type('mine');
   await expect.poll(() => page.locator('#editorArea .view-lines').textContent()).toContain('mine');
   // Until it is given back, a key may go there, and more of them on a busy machine.
   expect(asked.filter((url) => url.startsWith('/heard')).length).toBeLessThan(10);
   await page.keyboard.press('Control+S');
+  await input.waitFor();
 });
 
 test('a page there whose script never ends makes way for the mended one', async () => {

@@ -27,9 +27,6 @@ export const shellChannels = {
   onWebView: push<WebViewEvent>('ide:web-view', 'as is'),
 };
 
-/** The code of a failure that no engine tells: the page went on taking the keyboard from the person. */
-export const TAKES_KEYBOARD = 0;
-
 /** What happens in a frame that shows another page. `view` is its name. */
 export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'started' | 'stopped' }

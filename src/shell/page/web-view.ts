@@ -1,7 +1,7 @@
 /** Other pages in a frame of the workbench, as in the live preview: what they may do, where they are, why one does not load. */
 import './web-view.css';
 import { desktopIDE } from '../../bridge/page/bridge.ts';
-import { TAKES_KEYBOARD, type WebViewEvent } from '../channels.ts';
+import type { WebViewEvent } from '../channels.ts';
 
 export interface WebView {
   /** An http or https address, or `about:blank`. */
@@ -72,11 +72,8 @@ export async function openWebView(place: HTMLElement, tell: (event: WebViewEvent
   addEventListener('beforeprint', print);
   /** Another page is on its way, which must not be stopped for what the last one does. */
   let isLeaving = false;
-  const stopGuarding = guardKeyboard(frame, () => {
-    if (isLeaving) return;
-    load('about:blank');
-    tell({ view, kind: 'failed', code: TAKES_KEYBOARD, address });
-  });
+  // Loaded anew it has to wait for a press again.
+  const stopGuarding = guardKeyboard(frame, () => isLeaving || load(address));
   const { watched } = await desktopIDE.watchWebView({ view, sign });
   if (!watched) frame.addEventListener('load', () => hear({ view, kind: 'stopped' }));
 
@@ -151,7 +148,7 @@ const MOST_TAKEN = 2;
  * Right after a press in it a page may take the keyboard, also back from where the person has gone on to. Then it is given
  * back; `giveUp` runs for a page that goes on so.
  */
-function guardKeyboard(frame: HTMLIFrameElement, giveUp: () => void): () => void {
+function guardKeyboard(frame: HTMLIFrameElement, giveUp: () => unknown): () => void {
   const ending = new AbortController();
   const options = { signal: ending.signal, capture: true };
   /** Over the frame only the mouse is seen from here. */

@@ -4,7 +4,7 @@
  */
 import { effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { TAKES_KEYBOARD, type WebViewEvent } from '../../../shell/channels.ts';
+import type { WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { withNumbers } from '../../../unseen.ts';
 import { currentDocument, documentAt } from '../../editor/page/documents.ts';
@@ -370,8 +370,8 @@ const PASSWORD_MISSING = -338;
 
 function hearFailure(code: number, url: string): void {
   if (code === ABORTED) return;
-  // The frame hides, and gives the keyboard to nobody. Whom a page has taken it from gets it back.
-  if (code !== TAKES_KEYBOARD && document.activeElement?.matches('.preview iframe')) focusPreview();
+  // The frame hides, and gives the keyboard to nobody.
+  if (document.activeElement?.matches('.preview iframe')) focusPreview();
   if (code === MAY_NOT_SHOW) {
     follow('');
     fail({ kind: 'blocked' }, BLOCKED);
@@ -382,10 +382,6 @@ function hearFailure(code: number, url: string): void {
   else if (code === ERR_CONNECTION_REFUSED) {
     fail({ kind: 'refused', url }, 'Connection refused — server not running');
     showStatus('Live Preview: start your dev server first');
-  } else if (code === TAKES_KEYBOARD) {
-    const text =
-      'This page went on taking the keyboard while you were elsewhere. Press Refresh to show it again.';
-    fail({ kind: 'other', text }, 'Page closed');
   } else if (code === PASSWORD_MISSING) {
     const text =
       'This page asks for a name and a password. Open it in the system browser, with the button above.';
