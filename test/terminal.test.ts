@@ -757,6 +757,14 @@ test('what is selected there goes along into the prompt', async () => {
   await page.getByRole('button', { name: 'Close AI panel' }).click();
 });
 
+test('Bash has a use for Escape, and waits for no letter that follows it', async () => {
+  home.write('.inputrc', 'set bell-style visible\n');
+  await openPanel();
+  await enter('exec bash --norc -i');
+  await enter('bind -s; bind -v | grep bell-style');
+  await shows(/^"\\e\S*": ""\s+set bell-style visible$/m);
+});
+
 test('the clipboard: copies with a selection, interrupts without, and pastes once', async () => {
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await openPanel();

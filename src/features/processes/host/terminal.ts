@@ -2,6 +2,7 @@
 import { closeSync, constants, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
+import { join } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
 import { programPath } from '../../../search-path.ts';
 import { endGroup } from './groups.ts';
@@ -86,6 +87,9 @@ const MOST_ROUNDS = 100;
 
 const SIZE = { cols: 120, rows: 30 };
 
+/** As the build has put it there: a shell may outlive the host, and still reads it. */
+const INPUTRC = join(import.meta.dirname, '..', 'page', 'inputrc');
+
 /** Starts it and lets it run. Its end is that of a terminal window that closes: all that runs in it hears of it. */
 export function startInTerminal(
   [program, ...args]: readonly [program: string, ...args: string[]],
@@ -96,7 +100,7 @@ export function startInTerminal(
     const pty = loadPty().spawn(programPath(program, env), args, {
       ...size,
       cwd: options.folder,
-      env,
+      env: { INPUTRC, ...env },
     }) as Pty;
     pty.onData((text) => onOutput(text, 'stdout'));
     // As shells count the signal that ended a program.
