@@ -61,7 +61,7 @@ export interface ChangeTarget {
   readonly isTakenUp?: boolean;
 }
 
-/** What a batch found in a file, and what it left there; after others, what they would have left without it, and what they did. */
+/** What a batch found in a file, and what it left there. */
 export interface BatchTexts {
   readonly before: string;
   readonly after: string;
@@ -83,10 +83,6 @@ export const changesChannels = {
   ),
   changeByAgent: request<AgentChange, AgentChangeResult>('ide:change-by-agent', 'as is'),
   undoBatch: request<UndoRequest, UndoResult>('ide:undo-batch', 'as is'),
-  /** Refused where it has begun or deleted the file, or where one of them is no text. */
-  getBatchTexts: request<{ batch: string; path: string }, BatchTexts>('ide:get-batch-texts', 'as is'),
-  /** The page has taken out of a file what the batch had done there. */
-  noteTakenOut: request<{ batch: string; path: string }, object>('ide:note-taken-out', 'as is'),
   /** The oldest first, as far as they stand in the files. */
   getBatchesOfTurn: request<{ turn: string }, { batches: BatchOfTurn[] }>('ide:get-batches-of-turn', 'as is'),
   /** The batches of the open folder that can be taken back, the newest last. */

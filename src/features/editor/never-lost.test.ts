@@ -484,8 +484,11 @@ async function run(steps: readonly Step[]): Promise<void> {
       case 'prompt': {
         const given = new page.GivenTexts();
         const texts = new Map<string, string>();
-        for (const path of FILES.map(at)) texts.set(path, (await page.textOf(path).catch(() => '')) ?? '');
-        if (step.isShown) given.show(texts);
+        // An agent changes what it was shown, as a whole or in part.
+        for (const path of FILES.map(at))
+          if (step.isShown || page.documentAt(path))
+            texts.set(path, (await page.textOf(path).catch(() => '')) ?? '');
+        given.show(step.isShown ? texts : new Map());
         prompts.set(page, { given, texts, count });
         return;
       }

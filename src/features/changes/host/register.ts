@@ -12,7 +12,7 @@ import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
-import { beforeEntryDeleted, onFileSaved } from '../../workspace/host/file-handlers.ts';
+import { onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, type Shape, writeTextFile } from '../../workspace/host/text.ts';
@@ -28,7 +28,7 @@ import {
 } from '../channels.ts';
 import { entryThere, filesUnder } from './entries.ts';
 import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
-import { hashThere, isVoid, takeBack } from './take-back.ts';
+import { hashThere, isVoid, leadBack, takeBack } from './take-back.ts';
 import { whichAreTakenUp } from './taken-up.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
 import { textsWithout } from './without.ts';
@@ -82,46 +82,23 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
     const isMeant = (file: ReplacedFile) => path === undefined || isWithin(path, file.path);
-    // Where another one has gone on from it, only the page can take it out.
-    const isLast = (file: ReplacedFile) => store.since(batch, file.path).every(({ id }) => id === batch);
-    const files = found.files.filter(isMeant);
-    const { restored, refused, ...taken } = takeBack(
+    const announce = (path: string, hash: string) => changing.tell([{ path, before: hash }]);
+    const { waiting, ...result } = takeBack(
       store,
-      { id: batch, files: files.filter(isLast) },
+      { id: batch, files: found.files.filter(isMeant) },
       unsavedTest(unsaved, from),
-      { before: (path, hash) => changing.tell([{ path, before: hash }]) },
+      {
+        isFollowed: (file) => store.since(batch, file.path).some(({ id }) => id !== batch),
+        takeOut: (file) => takeBatchOut(store, batch, file.path, announce),
+        before: announce,
+      },
     );
-    const others = files.filter((file) => !isLast(file));
-    const kept = [...new Set([...taken.kept, ...others.map((file) => file.path)])];
-    const waiting = new Set([...taken.waiting, ...others]);
     store.settle(
       batch,
-      found.files.filter((file) => waiting.has(file) || !isMeant(file)),
+      found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
       path === undefined || found.isUndone === true,
     );
-    for (const path of restored) {
-      justRestored.add(path);
-      setTimeout(() => justRestored.delete(path), UNSEEN_MS).unref();
-    }
-    return { restored, kept, refused };
-  });
-
-  bridge.handle(changesChannels.getBatchTexts, ({ batch, path }): BatchTexts => {
-    const { before, after } = withoutBatch(storeOf(activeWorkspace()), batch, path);
-    return { before, after };
-  });
-
-  bridge.handle(changesChannels.noteTakenOut, ({ batch, path }) => {
-    const store = storeOf(activeWorkspace());
-    for (const { step, before, after } of withoutBatch(store, batch, path).later)
-      store.rewrite(step, bytesFor(path, before), bytesFor(path, after));
-    const { files, isUndone } = store.batches().find(({ id }) => id === batch)!;
-    store.settle(
-      batch,
-      files.filter((file) => file.path !== path),
-      isUndone === true,
-    );
-    return {};
+    return result;
   });
 
   bridge.handle(changesChannels.getBatchesOfTurn, ({ turn }) => {
@@ -134,14 +111,6 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       return told.length ? { id, at: store.writtenAt(id), files: told } : [];
     });
     return { batches };
-  });
-
-  /** Whoever deletes such a file has meant what stood there before: what came back can be brought back again. */
-  const justRestored = new Set<string>();
-  beforeEntryDeleted((place) => {
-    const unseen = [...justRestored].filter((path) => isWithin(place, path) && entryAt(path));
-    const files = unseen.map((path) => ({ path, there: entryThere(path), left: '' }));
-    if (files.length) storeOf(activeWorkspace()).keep('', files);
   });
 
   return async (paths, turn, run) => {
@@ -164,9 +133,6 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
   };
 }
 
-/** Nobody has seen by then what an undo has put into a file. */
-const UNSEEN_MS = 2000;
-
 /** Nothing where there was no file, is none any more, or where it holds no text. */
 function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<BatchTexts> {
   const there = store.read(id, file);
@@ -176,15 +142,23 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
   return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
 }
 
-function withoutBatch(store: ReplacedFiles, batch: string, path: string) {
+/** Takes out of a file what a batch has done there, and lets those after it read as if that had never been. */
+function takeBatchOut(
+  store: ReplacedFiles,
+  batch: string,
+  path: string,
+  announce: (path: string, hash: string) => void,
+): boolean {
   const done = store.since(batch, path);
   const steps = done.flatMap((one) => {
     const { before, after } = textsOf(store, one.id, one.file);
     return before === undefined || after === undefined ? [] : { ...one, before, after };
   });
-  const found = steps.length && steps.length === done.length && textsWithout(steps, ({ id }) => id === batch);
-  if (!found) throw new Refusal('What has changed there since goes first.');
-  return found;
+  const found = steps.length === done.length && textsWithout(steps, ({ id }) => id === batch);
+  if (!found || !leadBack(path, found, announce)) return false;
+  for (const { step, before, after } of found.later)
+    store.rewrite(step, bytesFor(path, before), bytesFor(path, after));
+  return true;
 }
 
 /** In bytes. */

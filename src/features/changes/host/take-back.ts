@@ -3,11 +3,13 @@ import { mkdirSync, rmdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt } from '../../../real-path.ts';
+import { mergeTexts } from '../../editor/merge.ts';
 import { requireAgentEntry } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { attempt } from '../../workspace/host/text.ts';
+import { textIn } from '../../workspace/host/reading.ts';
+import { attempt, bytesFor, writeTextFile } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import type { UndoResult } from '../channels.ts';
+import type { BatchTexts, UndoResult } from '../channels.ts';
 import { entryThere, putEntry } from './entries.ts';
 import type { Batch, ReplacedFile, ReplacedFiles } from './replaced-files.ts';
 
@@ -22,6 +24,10 @@ interface TakenBack extends UndoResult {
 interface Way {
   /** Whatever stands in a file by now, unless it has unsaved text. */
   readonly evenChanged?: boolean;
+  /** Whether others have gone on from what the batch has left in a file. */
+  readonly isFollowed?: (file: ReplacedFile) => boolean;
+  /** Takes only the batch's own doing out of a file that was changed since. False where it cannot be told from the rest. */
+  readonly takeOut: (file: ReplacedFile) => boolean;
   /** Runs before a file changes, with the hash of what stands there. */
   readonly before?: (path: string, hash: string) => void;
 }
@@ -30,26 +36,32 @@ export function takeBack(
   store: ReplacedFiles,
   batch: Pick<Batch, 'id' | 'files'>,
   isUnsaved: (path: string) => boolean,
-  { evenChanged = false, before: announce }: Way = {},
+  { evenChanged = false, isFollowed = () => false, takeOut, before: announce }: Way,
 ): TakenBack {
   const restored = new Set<string>();
+  const takenOut = new Set<string>();
   const kept = new Set<string>();
   const refused: { path: string; message: string }[] = [];
   const waiting: ReplacedFile[] = [];
   // Backwards, in case the batch changed one file under two names.
   for (const file of batch.files.toReversed()) {
     const { path, before, left } = file;
+    if (takenOut.has(path)) continue;
     try {
       requireAgentEntry(path);
       const now = hashThere(path);
-      if (now === before && !isUnsaved(path)) continue;
-      if (now !== undefined && (evenChanged || left.includes(now)) && !isUnsaved(path)) {
+      const isLast = !isFollowed(file);
+      if (now === before && isLast && !isUnsaved(path)) continue;
+      const isAsLeft = now !== undefined && left.includes(now) && isLast;
+      if ((isAsLeft || (evenChanged && now !== undefined)) && !isUnsaved(path)) {
         attempt(path, () => {
           announce?.(path, now);
           restore(store, batch.id, file);
         });
         openFiles().touch(path);
         restored.add(path);
+      } else if (now && !isUnsaved(path) && takeOut(file)) {
+        takenOut.add(path);
       } else if (!isVoid(file)) {
         kept.add(path);
         waiting.unshift(file);
@@ -59,7 +71,28 @@ export function takeBack(
       waiting.unshift(file);
     }
   }
-  return { restored: [...restored].reverse(), kept: [...kept].reverse(), refused, waiting };
+  return {
+    restored: [...takenOut, ...restored].reverse(),
+    kept: [...kept].reverse(),
+    refused,
+    waiting: waiting.filter(({ path }) => !takenOut.has(path)),
+  };
+}
+
+/**
+ * Has a file read as if a change had never been, from `before` to `after`: what was written there since stays. False where that has
+ * changed the same lines.
+ */
+export function leadBack(path: string, { before, after }: BatchTexts, announce?: Way['before']): boolean {
+  const there = entryThere(path);
+  const current = there && 'bytes' in there ? textIn(there.bytes) : undefined;
+  if (current === undefined) return false;
+  const { text, takesOut } = mergeTexts(after, current, before);
+  if (takesOut || text === current) return false;
+  announce?.(path, there!.hash);
+  writeTextFile(path, bytesFor(path, text));
+  openFiles().touch(path);
+  return true;
 }
 
 /** Undefined where something stands that is no file: it was not there when the batch ended. */

@@ -379,7 +379,7 @@ describe('an undo', () => {
       kept: ['b', 'c', 'd'].map(at),
       refused: [],
     });
-    expect(['a', 'b', 'c', 'd'].map(read)).toEqual(['a', 'mine', 'agent', undefined]);
+    expect(['a', 'b', 'c', 'd'].map(read)).toEqual(['a', 'mine', 'typed', undefined]);
     expect(page.statusText.value).toBe('Undid last AI apply (1 file); changed since and kept: b, c, d');
     // what was kept can be tried again, but stands in the way of nothing
     await page.undoLastApply();
@@ -480,15 +480,6 @@ describe('a file that somebody deletes', () => {
     for (const name of ['sub', 'new.txt']) await deleteFile(name);
     await page.undoLastApply();
     expect(['sub/a.txt', 'b.txt', 'new.txt'].map(read)).toEqual(['mine', 'mine too', undefined]);
-  });
-
-  it('can be brought back where an undo has changed it in the same moment', async () => {
-    write('a.txt', 'mine');
-    await apply(create('a.txt', 'agent'));
-    await page.undoLastApply();
-    await deleteFile('a.txt');
-    await page.undoLastApply();
-    expect(read('a.txt')).toBe('mine');
   });
 });
 

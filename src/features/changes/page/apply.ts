@@ -7,18 +7,14 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { openNews } from '../../../news.ts';
 import { counted } from '../../../text.ts';
-import { fileText } from '../../editor/file-text.ts';
-import { mergeTexts } from '../../editor/merge.ts';
 import {
   activeDocument,
-  documentAt,
   documents,
   reloadOpenEditorsAfterAiDiskChange,
 } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { rewritten } from '../../editor/page/events.ts';
 import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/page/hands.ts';
-import { saveDocument } from '../../editor/page/saving.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -42,7 +38,6 @@ import {
   changeFile,
   deleteEntry,
   type FileChange,
-  readNow,
   saveUnsaved,
 } from './safe-change.ts';
 
@@ -288,31 +283,6 @@ async function finishBatch(
   });
 }
 
-/**
- * Takes the agent's lines out of a file, and leaves what was written since. False where that has changed them, or where they
- * are not there, as on another branch.
- */
-async function takeOut(batch: string, path: string): Promise<boolean> {
-  const known = await desktopIDE.getBatchTexts({ batch, path });
-  if (!known.ok) return false;
-  const { before, after } = known;
-  const document = documentAt(path);
-  if (!document) {
-    await saveUnsaved(path);
-    const { content, hash } = await readNow(path);
-    if (content === undefined) return false;
-    const { text, takesOut } = mergeTexts(after, content, before);
-    if (takesOut || text === content) return false;
-    return (await desktopIDE.saveFile({ filePath: path, content: text, base: hash })).ok;
-  }
-  await reloadOpenEditorsAfterAiDiskChange([path]);
-  const { text, takesOut } = mergeTexts(fileText(after).text, document.read(), fileText(before).text);
-  const isThere = text !== document.read();
-  if (takesOut || !isThere || document.rival || document.hasLostFile) return false;
-  document.replace(text);
-  return saveDocument(document);
-}
-
 const undone = openNews<[batch: string, result: UndoResult, only: string | undefined]>();
 /** A batch was taken back, from wherever that was asked for. */
 export const onUndone = undone.on;
@@ -333,24 +303,21 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
     showStatus('Nothing to undo');
     return { restored: [], kept: [], refused: [] };
   }
-  const unsaved = documents.peek().filter(({ isUntitled, isDirty }) => !isUntitled && isDirty);
-  const answer = await desktopIDE.undoBatch({
-    batch,
-    unsaved: unsaved.map(({ path }) => path),
-    ...(only && { path: only }),
-  });
-  await lookForUndoable();
-  if (!answer.ok) throw new Error(answer.message);
+  const ask = async () => {
+    const unsaved = documents.peek().filter(({ isUntitled, isDirty }) => !isUntitled && isDirty);
+    const paths = unsaved.map(({ path }) => path);
+    const answer = await desktopIDE.undoBatch({ batch, unsaved: paths, ...(only && { path: only }) });
+    await lookForUndoable();
+    if (!answer.ok) throw new Error(answer.message);
+    return answer;
+  };
+  const first = await ask();
+  // What is typed there can be told from the agent's lines once it is saved.
+  for (const path of first.kept) await saveUnsaved(path).catch(() => {});
+  const { restored, kept, refused } = first.kept.length ? await ask() : first;
+  const result = { restored: [...new Set([...first.restored, ...restored])], kept, refused };
   rewritten.tell();
-  await reloadOpenEditorsAfterAiDiskChange(answer.restored);
-  const [restored, kept] = [[...answer.restored], [] as string[]];
-  for (const path of answer.kept) {
-    const isOut = await takeOut(batch, path).catch(() => false);
-    if (isOut) await desktopIDE.noteTakenOut({ batch, path });
-    (isOut ? restored : kept).push(path);
-  }
-  const { refused } = answer;
-  const result = { restored, kept, refused };
+  await reloadOpenEditorsAfterAiDiskChange(result.restored);
   undone.tell(batch, result, only);
   showStatus(undoMessage(result), kept.length || refused.length ? 8_000 : undefined);
   return result;

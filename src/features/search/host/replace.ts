@@ -8,8 +8,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { type JsonObject, recordOf } from '../../../json.ts';
 import { type Entry, entryThere } from '../../changes/host/entries.ts';
 import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
-import { takeBack } from '../../changes/host/take-back.ts';
-import { mergeTexts } from '../../editor/merge.ts';
+import { leadBack, takeBack } from '../../changes/host/take-back.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { textIn } from '../../workspace/host/reading.ts';
@@ -111,15 +110,10 @@ export async function restore(
   const refused: FileLeft[] = [];
   let restoredFiles = 0;
   for (const file of files) {
-    const result = takeBack(store, { id, files: [file] }, isUnsaved, { evenChanged });
-    if (
-      result.kept.length &&
-      !isUnsaved(file.path) &&
-      takeOut(store.read(id, file), file, query, replaceWith)
-    ) {
-      restoredFiles++;
-      continue;
-    }
+    const result = takeBack(store, { id, files: [file] }, isUnsaved, {
+      evenChanged,
+      takeOut: () => takeOutWords(store.read(id, file), file, query, replaceWith),
+    });
     restoredFiles += result.restored.length;
     kept.push(...result.kept);
     refused.push(...result.refused);
@@ -130,29 +124,14 @@ export async function restore(
   return { restoredFiles, kept, refused };
 }
 
-/**
- * Brings the earlier words back into a file that was changed since, and leaves what is new there. False where that has changed the
- * same lines, or the file cannot be written: then the person decides.
- */
-function takeOut(
+function takeOutWords(
   there: Entry | undefined,
   { path, left }: ReplacedFile,
   query: string,
   replaceWith: string,
 ): boolean {
-  try {
-    const [before, current] = [there, entryThere(path)].map((entry) =>
-      entry && 'bytes' in entry ? textIn(entry.bytes) : undefined,
-    );
-    if (before === undefined || current === undefined) return false;
-    const after = before.replaceAll(query, () => replaceWith);
-    if (!left.includes(hashOf(bytesFor(path, after)))) return false;
-    const { text, takesOut } = mergeTexts(after, current, before);
-    if (takesOut || text === current) return false;
-    writeTextFile(path, bytesFor(path, text));
-    openFiles().touch(path);
-    return true;
-  } catch {
-    return false;
-  }
+  const before = there && 'bytes' in there ? textIn(there.bytes) : undefined;
+  if (before === undefined) return false;
+  const after = before.replaceAll(query, () => replaceWith);
+  return left.includes(hashOf(bytesFor(path, after))) && leadBack(path, { before, after });
 }

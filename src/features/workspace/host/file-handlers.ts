@@ -32,15 +32,12 @@ export interface SavedFile {
 
 const saved = openNews<[SavedFile]>();
 const moved = openNews<[from: string, to: string]>();
-const deleting = openNews<[path: string]>();
 const deleted = openNews<[path: string, by: PageWindow]>();
 
 /** Runs after the page saved a file. */
 export const onFileSaved = saved.on;
 /** Runs after a file or folder was renamed; with real paths. */
 export const onEntryMoved = moved.on;
-/** Runs before the person deletes a file or folder; with its real path. */
-export const beforeEntryDeleted = deleting.on;
 /** Runs after the person deleted a file or folder; with its real path. */
 export const onEntryDeleted = deleted.on;
 
@@ -151,7 +148,6 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     const target = resolve(targetPath);
     if (!entryAt(target)) throw new Refusal('Target does not exist');
     const place = entryPath(target);
-    attempt(target, () => deleting.tell(place));
     await rm(target, { recursive: true }).catch(refuse(target));
     openFiles().touch(target);
     deleted.tell(place, by);
