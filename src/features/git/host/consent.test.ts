@@ -433,6 +433,29 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
     },
   ],
   [
+    'what is missing is fetched',
+    (git, folder) => {
+      git('-c', 'user.name=Eve', '-c', 'user.email=eve@example.org', 'commit', '-qm', 'a', '--allow-empty');
+      const tree = git('rev-parse', 'HEAD^{tree}').trim();
+      rmSync(join(folder, '.git/objects', tree.slice(0, 2), tree.slice(2)), { force: true });
+      git('config', 'core.repositoryFormatVersion', '1');
+      git('config', 'extensions.partialClone', 'origin');
+      git('config', 'remote.origin.url', 'ssh://example.org/shop');
+      git('config', 'core.sshCommand', 'touch "$HOME/mark"; false');
+      return folder;
+    },
+  ],
+  [
+    'a folder around the open one is a repository',
+    (git, folder) => {
+      git('config', 'core.worktree', folder);
+      git('config', 'core.fsmonitor', 'touch "$HOME/mark"; false');
+      cpSync(join(folder, '.git'), folder, { recursive: true });
+      rmSync(join(folder, '.git'), { recursive: true });
+      return join(folder, 'app');
+    },
+  ],
+  [
     'a filter has the name of one that the person has',
     (git, folder) => {
       writeAt(join(folder, '../.gitconfig'), '[filter "lfs"]\n\tclean = cat\n');

@@ -3,11 +3,12 @@ import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
+import type { Program } from '../../consent/channels.ts';
 import { askedBy, type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { type Ways, waysIn } from './looking.ts';
-import { LOOKS, programsOf } from './programs.ts';
+import { type Ways, waysOfShell } from './looking.ts';
+import { LOOKS, programsOf, SERVERS } from './programs.ts';
 
 /**
  * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules
@@ -19,17 +20,22 @@ export function isAllowed({ shared }: Ways): boolean {
 }
 
 /** Where git itself finds no repository, or none that it reads, it starts nothing. */
-const FINDS_NONE = /^(?:fatal: |Git is not available|This folder holds the data)/m;
+const FINDS_NONE = /^(?:fatal: |Git is not available)/m;
 
 /** `isPrompt`: that of a shell only looks. */
 async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought> {
-  const ways = await waysIn(folder).catch((error) => {
+  const ways = await waysOfShell(folder).catch((error) => {
     if (error instanceof Refusal && FINDS_NONE.test(error.message)) return undefined;
     throw error;
   });
   if (!ways || isAllowed(ways)) return askedBy(folder, []);
   const programs = await programsOf(ways);
-  if (isPrompt && !programs.some(({ purpose }) => purpose === LOOKS)) return askedBy(folder, []);
+  // What is missing of a partial clone, a mere look fetches.
+  const isPartial = ways.settings.some(({ key }) =>
+    /^(?:extensions\.partialclone|remote\..*\.promisor)$/s.test(key),
+  );
+  const isForLook = ({ purpose }: Program) => purpose === LOOKS || (isPartial && purpose === SERVERS);
+  if (isPrompt && !programs.some(isForLook)) return askedBy(folder, []);
   return { folder: ways.top, programs, allow: () => keptIn(ways.shared).add([GIT]) };
 }
 

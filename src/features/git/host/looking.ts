@@ -11,7 +11,7 @@ import { realPath, stateAt } from '../../../real-path.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
-import { type GitOptions, runGit } from './run-git.ts';
+import { BARE, type GitOptions, runGit } from './run-git.ts';
 import { asArguments, LIST_SETTINGS, QUIET, readSettings, type Setting } from './settings.ts';
 
 /** A filter of the person's like `python -m nbstripout` would take its modules from the folder first. */
@@ -75,10 +75,17 @@ function stateOf(place = ''): string {
   return [place, ...[...theirs, ...shared, ...own].map(stateAt)].join('\n');
 }
 
-async function find(folder: string, root: string | undefined): Promise<Ways> {
+/** The same as a shell's own git sees it: that takes what lies among the files of a clone for a repository, too. */
+export const waysOfShell = (folder: string): Promise<Ways> =>
+  waysIn(folder).catch((error: Error) => {
+    if (error.message !== BARE) throw error;
+    return find(folder, undefined, ['-c', 'safe.bareRepository=all']);
+  });
+
+async function find(folder: string, root: string | undefined, more: readonly string[] = []): Promise<Ways> {
   const [places, list] = await Promise.all([
-    look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }),
-    look(LIST_SETTINGS, { folder }),
+    look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }, more),
+    look(LIST_SETTINGS, { folder }, more),
   ]);
   const lines = places.replace(/\r?\n$/, '').split(/\r?\n/);
   if (lines.length !== 3) throw new Refusal('Git cannot be used in a folder with a line break in its name.');

@@ -13,7 +13,7 @@ import { asArguments, type Setting } from './settings.ts';
 
 export const LOOKS = 'When Git looks at your files or shows them';
 const STEPS = 'When you commit, merge, push or change branches';
-const SERVERS = 'On the way to servers, with your commits and your sign-in';
+export const SERVERS = 'On the way to servers, with your commits and your sign-in';
 
 /** Keys as git lists them, when they come into play, and values that do no harm. The first that fits a key counts. */
 const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
@@ -79,7 +79,7 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
       .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
     ...hooksOf(settings, shared, top),
   ];
-  for (const path of await submodulesIn(top)) {
+  for (const path of await submodulesIn(ways)) {
     const inside = await waysIn(join(top, path));
     if (seen.has(inside.top)) continue;
     const programs = await programsOf(inside, seen);
@@ -89,8 +89,9 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
 }
 
 /** Those that are in use: git looks into each. */
-async function submodulesIn(top: string): Promise<string[]> {
-  const entries = (await look(['ls-files', '--stage', '-z'], { folder: top })).split('\0');
+async function submodulesIn({ top, place }: Ways): Promise<string[]> {
+  const list = ['ls-files', '--stage', '-z'];
+  const entries = (await look(list, { folder: top, env: { GIT_DIR: place } })).split('\0');
   return entries
     .filter((entry) => entry.startsWith('160000 '))
     .map((entry) => entry.slice(entry.indexOf('\t') + 1))
