@@ -77,7 +77,7 @@ function anyOf(kind: Kind, start = ' '): string {
 const finds = (kind: Kind, start?: string) => new RegExp(anyOf(kind, start));
 
 const [KEEP, WORK, READ] = [finds('keep'), finds('work'), finds('read')];
-const [ONLY, REST, WHY] = [finds('only'), finds('rest'), finds('why')];
+const [ONLY, REST, WHY, SECRET] = [finds('only'), finds('rest'), finds('why'), finds('secret')];
 const [ASKS, TALK, GOES_ON] = [finds('asks', '^ '), finds('talk', '^ '), finds('on', '^ ')];
 const AND = '(?:and|or|then|und|oder|et|ou|y|o|e|и)';
 const ORDERS = finds('work', `(?:^| ${AND}) `);
@@ -86,17 +86,27 @@ const IDLE = new RegExp(anyOf('idle'), 'g');
 const NO = `(?:${anyOf('not')}|${anyOf('behind')})`;
 const NOT = new RegExp(NO);
 /** "Don't touch a.py", "a.py nicht ändern", "without a.py" */
-const NOT_WORK = new RegExp(`${NO}.{0,60}${anyOf('work')}|${anyOf('work')}.{0,60}${anyOf('behind')}`);
+const NOT_WORK = new RegExp(
+  `(?:${NO}.{0,60}| non?)${anyOf('work')}|${anyOf('work')}.{0,60}${anyOf('behind')}`,
+);
 const NOT_FILE = new RegExp(`${NO} (?:[^ ]+ )?@ `);
 /** "Don't look at a.py": that it "does not open" is no reason to hide code. */
 const NOT_READ = new RegExp(
   `${NO}(?: [^ ]+){0,3}?${anyOf('read')}(?: [^ ]+)? @ |^ @${NO}${anyOf('read')} $|${anyOf('read')}.{0,12}${anyOf('behind')}`,
 );
-const hides = (said: string): boolean => NOT.test(said) && READ.test(said);
 /** "No emojis in notes.md" */
 const WITHIN = / (?:in|into|from|of|en|dans|de|em) @ /;
 /** "A.py is fine, don't touch it", "a.py is done, hands off" */
-const OF_BEFORE = / (?:it(?! is)|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) |^(?: [^ ]+){1,2} $/;
+const IT = / (?:it(?! is)|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) /;
+const OF_BEFORE = new RegExp(`${IT.source}|^(?: [^ ]+){1,2} $`);
+
+const isUnread = (said: string): boolean => NOT.test(said) && READ.test(said);
+/** Whether the agent is not to see the text that this speaks of. Doubtful ones stay here: the person sees that, and a click sends them. */
+const hides = (said: string): boolean =>
+  isUnread(said) ||
+  (KEEP.test(said) || SECRET.test(said)
+    ? !WORK.test(said)
+    : NOT.test(said) && !NOT_WORK.test(said) && !WITHIN.test(said));
 
 /** Ends a part of a sentence. */
 const END = new RegExp(
@@ -145,19 +155,15 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
 
   const parts = texts.map((text, at): Part => {
     const [order = '', next = ''] = orders.slice(at);
-    const isNo = NOT.test(order);
-    const isKept = KEEP.test(order);
-    const isNoWork = NOT_WORK.test(order);
-    const isBan = isKept || isNoWork || (NOT_FILE.test(order) && !READ.test(order));
-    const isOfRest = isNo && REST.test(order);
-    const isOfBefore = isBan && !order.includes('@') && OF_BEFORE.test(order);
+    const isBan = KEEP.test(order) || NOT_WORK.test(order) || (NOT_FILE.test(order) && !READ.test(order));
+    const isOfRest = NOT.test(order) && REST.test(order);
+    const isOfBefore = isBan && !order.includes('@') && (OF_BEFORE.test(order) || orders[at - 1] === ' @ ');
     const about = isOfBefore ? `${texts[at - 1] ?? ''} ${text}` : text;
     const files = filesNamedIn(about);
 
-    // "Don't look at it" stands behind the name.
-    const isUnread = hides(order) || (hides(next) && OF_BEFORE.test(next));
-    const isUnwanted = isKept ? !WORK.test(order) : isNo && !isNoWork && !WITHIN.test(order);
-    const isHidden = files.some(isCode) ? NOT_READ.test(order) : isUnread || isUnwanted;
+    // "It holds salaries, don't read it"
+    const hidesIt = !next.includes('@') && (isUnread(next) || (IT.test(next) && hides(next)));
+    const isHidden = files.some(isCode) ? NOT_READ.test(order) : hides(order) || hidesIt;
     return {
       text,
       rulesOut: isOfRest || ONLY.test(order) ? 'else' : isBan ? 'this' : '',

@@ -5,39 +5,41 @@
 export const WORDS = {
   /** Says no: the agent is not to do the `work` that follows, or else not to see the file that is named. */
   not: `
-    dont, do not, never, must not, mustnt, should not, shouldnt, may not, not to, not allowed, cant be, cannot be, let you,
-    rather you, nothing, nobody, none of, no need, no *ing, without, w o, avoid*, refrain*, stop, skip, ignore, exclude,
-    forget, is private, is secret, top secret, nie, niemals, ohne, geheim, privat, nooit, zonder, confiden*, vertraulich, pas,
-    rien, jamais, aucun*, sans, ne, ni, nada, nunca, sin, nao, sem, niente, senza, prive, privado, riservato, evit*, interdi*,
-    prohib*, proib*, no quiero, no le*, no mir*, no abr*, no envi*, no compart*, non le*, non apr*, non guard*, non condivi*,
-    non caric*, nic, niczego, bez, не, ничего, никогда, без, нельзя, mat, bina, मत, बिना, *okuma, *bakma, *acma, *gonderme,
-    gizli, 不要, 别, 勿, 不能, 不准, 保密, 機密, لا, ولا, بدون, دون, سري, אל, ואל, לא, ולא, בלי, סודי`,
+    no * @, no *ing, no need, no quiero, no debe, non deve, dont, do not, never, must not, mustnt, should not, shouldnt, may not, not to,
+    not allowed, rather you, you cant, you cannot, cant be, cannot be, nothing, nobody, without, w o, avoid*, refrain*, stop,
+    skip, ignore, exclude, forget, nie, niemals, ohne, nooit, zonder, pas, rien, jamais, aucun*, sans, ne, ni, nada, nunca,
+    sin, nao, sem, non * @, non * * @, niente, senza, evit*, interdi*, prohib*, proib*, nic, niczego, bez, не, ничего, никогда, без,
+    нельзя, mat, bina, मत, बिना, *okuma, *kullanma*, *bakma, *acma, *gonderme, 不要, 别, 勿, 不能, 不准, لا, ولا, بدون, دون, אל, ואל,
+    לא, ולא, בלי`,
   /** The same, also where the verb comes first. */
   behind: `
     nicht, nichts, nix, kein*, niet, niets, niks, geen, нельзя, ないで, ずに, 지 마, 지마, 지 말, 말고, 없이`,
   /** Says by itself that something is to stay as it is. */
   keep: `
-    not the, not in @, not with @, not @, not yet, except, apart from, besides, everything but, hands off, fingers off,
-    off limits, alone, untouched, as it is, as they are, the way it, how it is, isnt chang*, isnt to be, stay* out, stay* away, must stay,
-    should stay, @ stay*, leave the, leave my, leave it, leave @, keep @, forget about, leave out, excluded, forbidden,
-    belongs, can wait, my ok, ask me, hold on, wait with, wait until, before we, before you chang*, before you touch,
-    before you writ*, before you start, change nothing, no changes, no edits, no cod*, no files, no file chang*, no new file*, finger weg, in ruhe,
-    so lassen, so bleiben, unverandert, tabu, außer, bis auf, ausgenommen, @ bleibt, lass @, bevor du, behalve, met rust,
-    laat @, blijf van, voordat je, sauf, laisse, tel quel, avant de chang*, excepto, salvo, menos, deja @, dejal*, tal cual,
-    no toc*, no toqu*, no cambi*, no modifi*, no edit*, no borr*, no escrib*, no hag*, exceto, deixa, tranne, lascia*,
-    non tocc*, non cambi*, non far*, non modific*, non scriv*, zostaw, oprocz, poza, zanim, bez zmian, оставь, кроме,
-    *dokunma*, *degistirme*, *silme*, *karısma*, haric, kalsın, chhod*, siwa*, 除了, 保持, 保留, 之前, 以外, 除いて, そのまま, する前に, 빼고, 제외, 외에,
-    그대로, اترك, واترك, ما عدا, إلا, חוץ, השאר*`,
+    not the, not in @, not with @, not @, not yet, all but, except, apart from, besides, everything but, hands off,
+    fingers off, off limits, alone, untouched, as is, as it is, as they are, the way it, how it is, isnt chang*, isnt to be,
+    stay the, remain*, stay* out, stay* away, must stay, should stay, @ stay*, leave the, leave my, leave it, leave @, keep @,
+    forget about, leave out, excluded, locked, no new file*, @ read only, forbidden, belongs, can wait, my ok, ask me, hold on,
+    wait with, wait until, before we, before you chang*, before you touch, before you writ*, before you start, change nothing,
+    finger weg, finger von, in ruhe, so lassen, bleiben wie, so bleiben, unverandert, tabu, außer, bis auf, ausgenommen, @ bleibt, lass @,
+    bevor du, behalve, met rust, laat @, blijf van, voordat je, sauf, laisse, tel quel, avant de chang*, excepto, salvo, menos,
+    deja @, dejal*, tal cual, exceto, deixa, tranne, lascia*, zostaw, oprocz, poza, zanim, bez zmian, оставь, кроме, *dokunma*,
+    *degistirme*, *degisme*, *silme*, *karısma*, haric, kalsın, chhod*, siwa*, 除了, 保持, 保留, 之前, 以外, 除いて, そのまま, する前に, 빼고, 제외, 외에,
+    금지, 그대로, اترك, واترك, ما عدا, إلا, חוץ, השאר*`,
   /** Is done to files. A part of a sentence that begins with it is an order, whatever else is asked. */
   work: `
     touch*, chang*, edit*, modify*, writ*, overwrite, rewrite, creat*, delet*, remove, rename, add, fix, repair, solve, build,
-    make, mess, update, improve, implement, apply, resolve, cod*, anything, ander*, geander*, anfass*, fass, ruhr, schreib*,
-    losch*, bearbeit*, mach, machen, erstell*, beheb*, reparier*, erganz*, komen, kom, verander*, wijzig*, aanpassen, schrijf,
-    maak, modifi*, ecri*, cree*, supprim*, ajoute, corrige, fais, toc*, toqu*, cambi*, borr*, escrib*, crea, arregla, agrega,
-    mex*, mud*, alter*, apag*, escrev*, faca, cria, arruma, tocc*, scriv*, cancell*, fare, aggiungi, rusz*, zmien*, dotyk*,
-    tyka*, edyt*, pisz, rob, usun*, трог*, меня*, измен*, удал*, пиш*, делаи*, исправь, добавь, chhe*, chhu*, badal*, badl*,
-    lagana, छु*, बदल*, 动, 改, 碰, 删, 写, 触, 変更, 変え, 修正, 編集, 書, 건드리, 바꾸, 수정, 고치, 변경, 손대, *غير*, *تغي*, *عدل*, *تعديل*, *لمس*,
-    *حذف*, *نشئ*, *תיגע*, *תגע*, *תשנ*, *לשנות*, *תמחק*, *ליצור*`,
+    make, mess, update, improve, implement, apply, resolve, cod*, files, anything, ander*, geander*, anfass*, angefass*, fass, ruhr,
+    schreib*, losch*, bearbeit*, mach, machen, erstell*, beheb*, reparier*, erganz*, komen, kom, verander*, uberschreib*,
+    wijzig*, aanpassen, schrijf, maak, modifi*, ecri*, cree*, supprim*, ajoute, corrige, fais, toc*, toqu*, cambi*, borr*,
+    hag*, escrib*, crea, arregla, agrega, mex*, mud*, alter*, apag*, escrev*, faca, cria, arruma, tocc*, scriv*, cancell*,
+    fare, aggiungi, rusz*, zmien*, dotyk*, tyka*, edyt*, pisz, rob, usun*, трог*, меня*, измен*, удал*, пиш*, делаи*, исправь,
+    добавь, chhe*, chhu*, badal*, badl*, lagana, छु*, बदल*, 动, 改, 碰, 删, 写, 触, 消, 変更, 変え, 修正, 編集, 書, 건드리, 바꾸, 삭제, 수정, 고치, 변경,
+    손대, *غير*, *تغي*, *عدل*, *تعديل*, *لمس*, *حذف*, *نشئ*, *תיגע*, *תגע*, *תשנ*, *לשנות*, *תמחק*, *ליצור*`,
+  /** Says that the agent is not to see a text. */
+  secret: `
+    private, secret*, personal data, confiden*, none of your, geheim, vertraulich, privat, vertrouwelijk, prive, privado,
+    riservat*, poufn*, конфиденц*, gizli, 机密, 保密, 機密, 기밀, سري, סודי`,
   /** Is done to a text by whoever looks at it. */
   read: `
     read, reading, look, looking, peek*, open, opening, see, send, share, leave, lies, lesen, schau*, anseh*, anschau*, guck*, hochladen, lees, lezen,
@@ -67,10 +69,10 @@ export const WORDS = {
     ですか, レビュー, 要約, 意見, 왜, 뭐, 설명, لماذا, ماذا, اشرح, למה, הסבר*, תסביר*`,
   /** Says nothing here: "can you fix it?" is no question, and "don't forget it" no ban. */
   idle: `
-    can you, can u, could you, could u, would you, will you, can we, could we, why dont you, please, pls, dont forget, dont break,
-    i dont know, i dont get, i dont understand, i dont like, not be able to, works except, kannst du, konntest du, konnen sie,
-    konnten sie, bitte, nicht vergessen, kun je, peux tu, tu peux, pouvez vous, puedes, me ayudas, voce pode, puoi, mozesz,
-    можешь, くれる, 주세요, תוכל`,
+    can you, can u, could you, could u, would you, will you, can we, could we, why dont you, please, pls, dont forget,
+    dont break, i dont know, i dont get, i dont understand, i dont like, not be able to, works except, kannst du, konntest du,
+    konnen sie, konnten sie, bitte, nicht vergessen, kun je, peux tu, tu peux, pouvez vous, puedes, me ayudas, voce pode, puoi,
+    mozesz, можешь, くれる, 주세요, תוכל`,
   /** Begins a new part of a sentence, as punctuation does. */
   but: `
     but, and don*, and do not, and never, without, w/o, except, not the, aber, sondern, ohne, außer, mais, sans, sauf, pero, sin, salvo, mas, sem, ma, senza,
