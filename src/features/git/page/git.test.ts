@@ -163,7 +163,7 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   await page.getByRole('button', { name: 'Cancel' }).click();
   expect(git('ls-files', '--unmerged')).toContain('top.txt');
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByText('Marks of a conflict are left in top.txt.').first().waitFor();
+  await page.getByText('Still 1 unresolved conflict file(s): top.txt').first().waitFor();
   await page.getByLabel('Commit message').fill('Both');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByText('Settle the conflicts first: top.txt').waitFor();
@@ -179,8 +179,6 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   await desktopIDE.openWorkspace({ folderPath: root });
   await expect.poll(() => page.getByRole('button', { name: 'Continue' }).count()).toBe(1);
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByText('No marks of a conflict are left in top.txt.').waitFor();
-  await page.getByRole('button', { name: 'Continue' }).last().click();
   await expect.poll(() => git('log', '-1', '--format=%s')).toBe('Take both\n');
   expect(git('show', 'HEAD:top.txt')).toBe('both\n');
 });
@@ -211,12 +209,10 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
   writeFileSync(join(root, 'a.txt'), 'both\n');
   // Whether a file stays that one side has deleted, nobody has said yet.
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByText('One side has deleted b.txt').first().waitFor();
+  await page.getByText('Still 1 unresolved conflict file(s): b.txt').first().waitFor();
   rmSync(join(root, 'b.txt'));
   await page.getByLabel('Commit message').fill('Take both');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
-  await page.getByText('No marks of a conflict are left in a.txt. Deleted: b.txt.').waitFor();
-  await page.getByRole('button', { name: 'Continue' }).last().click();
   await expect.poll(() => git('log', '-1', '--format=%s %p')).toMatch(/^Take both \w+ \w+\n$/);
 });
 

@@ -70,14 +70,7 @@ async function continueMerge(what: Underway): Promise<void> {
     async () => {
       const answer = await desktopIDE.gitMergeContinue();
       if (answer.ok || !answer.conflicts?.length) return answer;
-      const marked = await withMarks(answer.conflicts);
-      const undecided = answer.conflicts.filter(isDeletedOnce);
-      const reasons = [
-        answer.message,
-        marked.length && `Marks of a conflict are left in ${listOf(marked)}`,
-        undecided.length && `One side has deleted ${listOf(undecided)}: pick one, or "Mark" to keep it`,
-      ].filter(Boolean);
-      return { ...answer, message: `${reasons.join('. ')}.` };
+      return { ...answer, message: `${answer.message}: ${listOf(answer.conflicts)}` };
     },
   );
 }
@@ -86,12 +79,6 @@ const statusOf = (path: string): string =>
   changedFiles.peek().find(({ filePath }) => filePath === path)?.status ?? '';
 /** Git leaves the other side's text there, and nobody has said yet whether it stays. */
 const isDeletedOnce = (path: string): boolean => /^(?:DU|UD)$/.test(statusOf(path));
-
-/** Those of the files that nobody has settled to their ends. */
-async function withMarks(paths: readonly string[]): Promise<string[]> {
-  const texts = await Promise.all(paths.map((path) => savedTextOf(placeOf(path))));
-  return paths.filter((_, at) => holdsMarks(texts[at]!));
-}
 
 async function abortMerge(what: Underway): Promise<void> {
   if (!(await mayLoseEdits(what))) return;
@@ -146,31 +133,16 @@ const settle = (filePath: string, strategy: ResolveStrategy) =>
     () => desktopIDE.gitResolveConflict({ filePath, strategy }),
   );
 
-/** Where all files in conflict have been edited, "Continue" means them too: a click decides. */
+/** Whoever goes on means the files, too, in which they have settled a conflict by hand, or which they have deleted. */
 async function markEdited(): Promise<boolean> {
   // One may have been settled only just now.
   await untilDone();
   const { conflicts = [] } = await desktopIDE.gitMergeStatus();
   const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
-  // One of the sides may have deleted it, and so may whoever has settled it.
   const isOpen = (file: (typeof files)[number], at: number) =>
     'text' in file ? holdsMarks(file.text) || isDeletedOnce(conflicts[at]!) : !file.isMissing;
-  if (!files.length || files.some(isOpen)) return true;
-  const texts = conflicts.filter((_, at) => 'text' in files[at]!);
-  const deleted = conflicts.filter((path) => !texts.includes(path));
-  const isSettled = await confirm({
-    title: 'Continue with these texts?',
-    message: [
-      texts.length && `No marks of a conflict are left in ${listOf(texts)}.`,
-      deleted.length && `Deleted: ${listOf(deleted)}.`,
-    ]
-      .filter(Boolean)
-      .join(' '),
-    confirmLabel: 'Continue',
-  });
-  if (!isSettled) return false;
-  for (const filePath of conflicts) {
-    if (!(await settle(filePath, 'mark-resolved'))?.ok) return false;
+  for (const [at, file] of files.entries()) {
+    if (!isOpen(file, at) && !(await settle(conflicts[at]!, 'mark-resolved'))?.ok) return false;
   }
   return true;
 }
