@@ -4,8 +4,7 @@ import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, delimiter, dirname, extname, isAbsolute, join, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { parseJson, recordOf } from '../../../json.ts';
-import { foldersAbove, readText, realPath } from '../../../real-path.ts';
+import { foldersAbove, readText } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
@@ -54,7 +53,7 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     throw new Refusal('A header holds no program. Run the file that includes it and has main().');
   }
   const manifest = runtime.id === 'rust' && cargoPackage(path);
-  if (manifest) return { command: [...(await programOf(manifest, path, signal)), '--', ...args], folder };
+  if (manifest) return { command: [...programOf(manifest, path), '--', ...args], folder };
   const { own, clean } = await folderFor(runtime);
   try {
     const executable = join(own, basename(path, extname(path)) + (isWindows ? '.exe' : ''));
@@ -160,25 +159,19 @@ const cargoPackage = (path: string): string | undefined =>
     .map((folder) => join(folder, 'Cargo.toml'))
     .find((manifest) => /^\[package\]/m.test(readText(manifest)));
 
-/** Runs the program that begins in a file; for one that is a part of others, that of its package. */
-async function programOf(manifest: string, path: string, signal: AbortSignal): Promise<List> {
-  const where = ['--manifest-path', manifest];
-  const look: List = ['cargo', 'metadata', '--no-deps', '--format-version=1', ...where];
-  const { stdout, failure } = await runProgram(look, { folder: dirname(manifest), owner: signal });
-  if (failure) throw new Refusal(missing('cargo', findRuntime('rust')!));
-  const { packages = [] } = recordOf(parseJson(stdout)) as { packages?: readonly CargoPackage[] };
-  const targets = packages.flatMap(({ targets }) => targets);
-  const [own] = targets.filter(({ src_path }) => realPath(src_path) === realPath(path));
-  const kind = own?.kind.find((kind) => /^(?:bin|example)$/.test(kind));
-  return ['cargo', 'run', ...where, ...(own && kind ? [`--${kind}`, own.name] : [])];
-}
-
-interface CargoPackage {
-  readonly targets: readonly {
-    readonly name: string;
-    readonly kind: readonly string[];
-    readonly src_path: string;
-  }[];
+/** Runs the program that begins in a file, by its place in the package; for one that is a part of others, that of the package. */
+function programOf(manifest: string, path: string): List {
+  const source = join(dirname(manifest), 'src');
+  const [, bin, example] =
+    /[\\/]src[\\/]bin[\\/]([^\\/.]+)|[\\/]examples[\\/]([^\\/.]+)/.exec(
+      path.slice(dirname(manifest).length),
+    ) ?? [];
+  // Of several it has to be told which one.
+  const isFirst = path === join(source, 'main.rs') && existsSync(join(source, 'bin'));
+  const [, own] = (isFirst && /^name\s*=\s*"([^"]+)"/m.exec(readText(manifest))) || [];
+  const name = bin ?? own;
+  const which = example ? ['--example', example] : name ? ['--bin', name] : [];
+  return ['cargo', 'run', '--manifest-path', manifest, ...which];
 }
 
 const C_MAIN = /^[\w\s]*\bmain\s*\(/m;

@@ -209,23 +209,33 @@ test('a compiler stops when it is told to, and its message is the answer when it
 test('a file of a Rust package starts its own program, or where it has none that of the package', async () => {
   const tools = mkdtempSync(join(tmpdir(), 'tools-'));
   onTestFinished(() => rmSync(tools, { recursive: true }));
-  const known = `'{"packages":[{"targets":[{"name":"relay","kind":["bin"],"src_path":"'$PWD'/src/main.rs"}]}]}'`;
-  const cargo = `#!/bin/sh\n[ "$1" = metadata ] && echo ${known} || echo "$@"`;
   writeFileSync(join(tools, 'rustc'), '#!/bin/sh', { mode: 0o755 });
-  writeFileSync(join(tools, 'cargo'), cargo, { mode: 0o755 });
+  writeFileSync(join(tools, 'cargo'), '#!/bin/sh\necho "$@"', { mode: 0o755 });
   vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
   const { run, output, ends, folder } = await open({
     'Cargo.toml': '[workspace]\nmembers = ["app"]',
-    'app/Cargo.toml': '[package]\nname = "app"',
+    'app/Cargo.toml': '[package]\nname = "shop"',
     'app/src/main.rs': '',
     'app/src/lib.rs': '',
+    'app/src/bin/relay.rs': '',
+    'app/examples/buy/main.rs': '',
   });
-  await run('app/src/main.rs', 'rust', '-v x');
-  await expect.poll(() => ends.length).toBe(1);
-  await run('app/src/lib.rs', 'rust');
-  await expect.poll(() => ends.length).toBe(2);
-  const start = `run --manifest-path ${join(folder, 'app/Cargo.toml')}`;
-  expect(output()).toBe(`${start} --bin relay -- -v x\n${start} --\n`);
+  const programs = {
+    'src/main.rs': '--bin shop ',
+    'src/lib.rs': '',
+    'src/bin/relay.rs': '--bin relay ',
+    'examples/buy/main.rs': '--example buy ',
+  };
+  for (const [at, file] of Object.keys(programs).entries()) {
+    await run(`app/${file}`, 'rust', '-v x');
+    await expect.poll(() => ends.length).toBe(at + 1);
+  }
+  const start = `run --manifest-path ${join(folder, 'app/Cargo.toml')} `;
+  expect(output()).toBe(
+    Object.values(programs)
+      .map((which) => `${start}${which}-- -v x\n`)
+      .join(''),
+  );
 });
 
 test('a C program brings the sources beside it that it calls, and says what is wrong in them', async () => {
