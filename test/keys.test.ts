@@ -474,6 +474,7 @@ describe.skipIf(!program)('in the real window', () => {
     await open('a.txt');
     press('ctrl+a', 'Delete');
     act('type', '--delay', '5', 'word word');
+    const text = () => inEditor().evaluate((it) => it.textContent!.replaceAll('\u00a0', ' '));
     for (const [key, says, field] of [
       ['ctrl+shift+o', 'No list of names', 'Find'],
       ['F2', 'No renaming', 'Replace'],
@@ -483,12 +484,14 @@ describe.skipIf(!program)('in the real window', () => {
       await expect.poll(() => app.page.getByRole('textbox', { name: field }).inputValue()).toBe('name');
       await app.page.getByText(says).waitFor();
       press('Escape');
+      // Who thinks better of it writes on.
+      act('type', 's');
+      await expect.poll(text).toBe('word words');
+      press('BackSpace');
     }
     press('ctrl+F2');
     act('type', '--delay', '15', 'term');
-    await expect
-      .poll(async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' '))
-      .toBe('term term');
+    await expect.poll(text).toBe('term term');
     press('Escape', 'ctrl+s');
   });
 

@@ -88,12 +88,9 @@ function openNearest(editor: CodeEditor): void {
     const isOnItsWay = WITH_RENAMING.test(editor.getModel()?.getLanguageId() ?? '');
     if (asking.chord === 'F2' && isOnItsWay) return void renamesOf(editor).run();
     const place = editor.getPosition()!;
-    const word = editor.getModel()!.getWordAtPosition(place);
-    // What is selected is what gets replaced.
-    if (word)
-      editor.setSelection({ startLineNumber: place.lineNumber, endLineNumber: place.lineNumber, ...word });
+    const word = asking.chord === 'F2' && editor.getModel()!.getWordAtPosition(place);
     showStatus(asking.says, 8_000);
-    if (asking.chord === 'F2' && word) findNameAlone(editor, word.word);
+    if (word) findNameAlone(editor, place, word);
     void editor.getAction(asking.instead)!.run();
   });
 }
@@ -102,7 +99,15 @@ function openNearest(editor: CodeEditor): void {
  * The name stands where another one is typed, as in any box for that: Enter alone changes nothing. Until the search is closed it
  * finds no part of a longer name, and no other one in capitals.
  */
-function findNameAlone(editor: CodeEditor, name: string): void {
+function findNameAlone(
+  editor: CodeEditor,
+  place: Monaco.Position,
+  { word: name, startColumn, endColumn }: Monaco.editor.IWordAtPosition,
+): void {
+  // What is selected is what gets replaced.
+  const { lineNumber: line } = place;
+  editor.setSelection({ startLineNumber: line, endLineNumber: line, startColumn, endColumn });
+  const selected = editor.getSelection();
   const search = searchOf(editor).getState();
   search.change({ replaceString: name }, false);
   if (search.isRevealed) return;
@@ -112,6 +117,8 @@ function findNameAlone(editor: CodeEditor, name: string): void {
     if (!isRevealed || search.isRevealed) return;
     heard.dispose();
     search.change({ matchCase, wholeWord }, false);
+    // Also by what one types next, once that is given up.
+    if (editor.getSelection()?.equalsSelection(selected!)) editor.setPosition(place);
   });
 }
 
