@@ -40,6 +40,8 @@ describe.skipIf(!program)('in the real window', () => {
       'shop/page.js': "import './page.css';\n",
       'shop/page.css': 'p {}\n',
       'shop/tax.js': 'export const rate = 0.2;\n',
+      'shop/span.py': 'def span(): pass\n',
+      'shop/use_span.py': 'from span import span\n',
       'shop/invoice.js': "import { rate } from './tax.js';\nrate;\n",
     };
     app = await startApp({ window: true, files });
@@ -428,6 +430,16 @@ describe.skipIf(!program)('in the real window', () => {
     await rename('amount', 'cost');
     // This name is new: no other file has it. What came before would have shown by now.
     expect(await told.count()).toBe(0);
+
+    // Where a search takes the place of the renaming, too.
+    await open('span.py');
+    await inEditor().getByText('span').first().dblclick();
+    press('F2');
+    act('type', '--delay', '15', 'length\n');
+    press('Escape');
+    await told.waitFor();
+    expect(await told.textContent()).toBe('span still stands in use_span.py. Search for it');
+    press('ctrl+s');
   });
 
   test('one undo takes a new name back in all files', async () => {

@@ -95,6 +95,9 @@ function openNearest(editor: CodeEditor): void {
   });
 }
 
+/** What other files may use by its name. */
+const DECLARES = '^(?:\\s*(?:(?:async|pub|export) )?(?:class|def|fn|fun|func|function|type|module) )?';
+
 /**
  * The name stands where another one is typed, as in any box for that: Enter alone changes nothing. Until the search is closed it
  * finds no part of a longer name, and no other one in capitals.
@@ -108,6 +111,7 @@ function findNameAlone(
   const { lineNumber: line } = place;
   editor.setSelection({ startLineNumber: line, endLineNumber: line, startColumn, endColumn });
   const selected = editor.getSelection();
+  const isShared = new RegExp(`${DECLARES}${name}\\b`, 'm').test(editor.getModel()!.getValue());
   const search = searchOf(editor).getState();
   search.change({ replaceString: name }, false);
   if (search.isRevealed) return;
@@ -119,6 +123,8 @@ function findNameAlone(
     search.change({ matchCase, wholeWord }, false);
     // Also by what one types next, once that is given up.
     if (editor.getSelection()?.equalsSelection(selected!)) editor.setPosition(place);
+    const text = editor.getModel()?.getValue() ?? '';
+    if (isShared && !new RegExp(`\\b${name}\\b`).test(text)) nameChanged.tell(name, editor);
   });
 }
 
