@@ -123,15 +123,18 @@ test('no shell starts before the person knows what its prompt would start in a f
   rmSync(prompt);
 });
 
-test('no shell finds a program of a folder from elsewhere in the place of a usual one before the person knows', async () => {
-  home.write('gift/mise.toml', '[tools]\npython = "path:./own"');
+test('no shell starts what git would run of a folder from elsewhere before the person knows', async () => {
+  home.write('gift/a.txt', '');
+  const git = gitAt(join(home.folder, 'gift'));
+  git('init', '-q');
+  git('config', 'core.fsmonitor', './own');
   await page.evaluate(
     (folderPath) => window.desktopIDE.openWorkspace({ folderPath }),
     join(home.folder, 'gift'),
   );
-  await page.getByRole('treeitem', { name: 'mise.toml' }).waitFor();
+  await page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
   await page.keyboard.press('Control+`');
-  await page.getByRole('dialog').getByText('mise.toml').waitFor();
+  await page.getByRole('dialog').getByText('core.fsmonitor = ./own').waitFor();
   await page.getByRole('button', { name: 'Not now' }).click();
   await shows('No shell has started in this folder');
   await page.keyboard.press('Enter');
