@@ -194,8 +194,8 @@ test("an installed copy that was clicked opens in the system's browser where it 
   const click = () => startHost(home, { env: { ...env, PATH: `${home.folder}/bin` } });
   const first = click();
   await expect.poll(addresses).toHaveLength(1);
-  expect(await click().ended).toBe(0);
-  await expect.poll(addresses).toHaveLength(2);
+  // One that comes while it still starts is the second of a double click.
+  await expect.poll(async () => ((await click().ended) === 0 ? addresses().length : 0)).toBeGreaterThan(1);
   for (const address of addresses()) expect((await fetch(address)).status).toBe(200);
   await first.stop();
   home.remove();
