@@ -2,8 +2,8 @@
  * Which files a prompt is likely to be about when it names none and no search index has answered: each file gets points
  * for what its path has in common with the prompt's words.
  */
-import { anyOf } from '../prompt/phrases.ts';
 import { isBlockedPath } from '../secrets/files.ts';
+import { anyOf } from './task-type.ts';
 
 export interface ProjectFile {
   readonly path: string;

@@ -1,11 +1,13 @@
 /** What kind of work a prompt asks for, in the words of the service. */
 import { pathsMentionedIn } from '../prompt/mentions.ts';
 import type { ComposerMode } from '../prompt/modes.ts';
-import { anyOf } from '../prompt/phrases.ts';
 import { filesNamedIn, readWish } from '../prompt/wish.ts';
 
 export type AiTaskType =
   'search' | 'architect' | 'refactor' | 'general' | 'edit' | 'image_analysis' | 'hardware_debug';
+
+/** A table of words and phrases, parted by commas, as a pattern that finds any of them whole. */
+export const anyOf = (table: string): RegExp => new RegExp(`\\b(?:${table.split(/,\s*/).join('|')})\\b`, 'i');
 
 const HARDWARE = anyOf(
   'firmware, microcontroller, mcu, esp32, esp8266, arduino, sensor, serial, iot, baud, uart, gpio, boot, panic, watchdog, heap, stack overflow, device, hardware, pico, stm32, telemetry, edge device',

@@ -80,7 +80,9 @@ const [KEEP, WORK, READ] = [finds('keep'), finds('work'), finds('read')];
 const [ONLY, REST, WHY, SECRET] = [finds('only'), finds('rest'), finds('why'), finds('secret')];
 const [ASKS, TALK, GOES_ON] = [finds('asks', '^ '), finds('talk', '^ '), finds('on', '^ ')];
 const AND = '(?:and|or|then|und|oder|et|ou|y|o|e|и)';
-const ORDERS = finds('work', `(?:^| ${AND}) `);
+const ORDERS = finds('work', '^ ');
+/** "Explain the bug and fix it" */
+const ORDERS_TOO = finds('work', `(?:^| ${AND}) `);
 const IDLE = new RegExp(anyOf('idle'), 'g');
 
 const NO = `(?:${anyOf('not')}|${anyOf('behind')})`;
@@ -146,15 +148,18 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
   const isShort = own.length < SHORT;
 
   const isRequest = orders.some((text, at) => text !== said[at]);
+  const isMarked = !isRequest && /[?？؟](?=\s|$)/.test(own);
   const isAsked =
-    (!isRequest && /[?？؟](?=\s|$)/.test(own)) ||
+    isMarked ||
     orders.some((text) => WHY.test(text)) ||
     ASKS.test(orders[0] ?? '') ||
     (isShort && TALK.test(said[0] ?? ''));
-  const isQuestion = isAsked && !orders.some((text) => ORDERS.test(text));
+  // "How do I add and remove one?" orders nothing.
+  const isQuestion = isAsked && !orders.some((text) => (isMarked ? ORDERS : ORDERS_TOO).test(text));
 
   const parts = texts.map((text, at): Part => {
-    const [order = '', next = ''] = orders.slice(at);
+    const order = orders[at]!;
+    const next = orders[at + 1] ?? '@';
     const isBan = KEEP.test(order) || NOT_WORK.test(order) || (NOT_FILE.test(order) && !READ.test(order));
     const isOfRest = NOT.test(order) && REST.test(order);
     const isOfBefore = isBan && !order.includes('@') && (OF_BEFORE.test(order) || orders[at - 1] === ' @ ');

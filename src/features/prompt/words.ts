@@ -56,14 +56,14 @@ export const WORDS = {
     الباقي`,
   /** Begins what wants an answer, a talk or a command. */
   asks: `
-    what*, how, who, which, where, is, are, does, did, should i, should we, do i, do we, describe, review, compare, suggest,
-    summari*, list, show me, tell me, just tell, give me your, have a look, run, start the, execute, npm, git, was, wie, wer,
+    what*, how, who, which, where, is, are, does, did, should i, should we, do i, do we, describe, review, analy*, compare, suggest,
+    summari*, list, show me, tell me, just tell, give me your, run, start the, execute, npm, git, was, wie, wer,
     wo, welche*, zeig mir, sag mir, vergleich*, beschreib*, fuhr*, starte, wat, hoe, vertel, que, quest, cest quoi, quel*,
     comment, qui, a quoi, dis moi, resume, lance, como, cual*, quien, donde, a que, para que, dime, ejecuta, o que, qual, quem,
     cosa, a cosa, che, chi, co, jak, do czego, что, как, кто, для чего, запусти, شغل, ما, מה, מי`,
   /** Wants that wherever it stands. */
   why: `
-    why, expla*, let me know, find out, the plan, to know, to learn, do you think, warum, wieso, wozu, erklar*, besprechen,
+    why, expla*, let me know, tell me if, find out, the plan, to know, to learn, understand, do you think, warum, wieso, wozu, erklar*, besprechen,
     ausfuhren, waarom, leg uit, pourquoi, expliqu*, por que, explic*, perche, spieg*, dlaczego, wyjasni*, почему, объясн*,
     neden, ne yap*, ne ise, acıkla*, kya, kyu*, kis, samjha*, क्या, 是什么, 干什么, 做什么, 为什么, 怎么, 解释, 有什么, 何を, 何の, なぜ, 説明, 教えて, ますか,
     ですか, レビュー, 要約, 意見, 왜, 뭐, 설명, لماذا, ماذا, اشرح, למה, הסבר*, תסביר*`,

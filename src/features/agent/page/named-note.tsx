@@ -3,6 +3,7 @@
  * notes.md": nobody can list all ways to put it. So both show before the prompt is sent, and a click says the other.
  */
 import { useEffect, useRef, useState } from 'preact/hooks';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
@@ -63,20 +64,27 @@ function alikeIn(prompt: string, known: readonly string[]): string[] {
 export function NamedNote() {
   const text = promptText.value;
   const [found, setFound] = useState<readonly Named[]>([]);
+  // A new file may bear a name that stands there already.
+  const [changes, setChanges] = useState(0);
+  useEffect(() => desktopIDE.onFilesChanged(() => setChanges((count) => count + 1)), []);
+  const wanted = useRef(0);
   const isLooking = useRef(false);
   useEffect(() => {
+    wanted.current++;
     // Who types fluently and sends at once sees it as well: no key holds the next look up.
     const look = async () => {
       isLooking.current = true;
-      const prompt = promptText.peek();
-      const named = prompt.trim() ? await filesNamed(prompt).catch(() => undefined) : [];
-      if (named) setFound(named);
-      await new Promise((resolve) => setTimeout(resolve, PAUSE));
+      for (let seen = 0; seen !== wanted.current; ) {
+        seen = wanted.current;
+        const prompt = promptText.peek();
+        const named = prompt.trim() ? await filesNamed(prompt).catch(() => undefined) : [];
+        if (named) setFound(named);
+        await new Promise((resolve) => setTimeout(resolve, PAUSE));
+      }
       isLooking.current = false;
-      if (promptText.peek() !== prompt) await look();
     };
     if (!isLooking.current) void look();
-  }, [text]);
+  }, [text, changes]);
   if (!text) return null;
   return found.map(({ isRead, names }) => {
     if (!names.length) return null;
