@@ -8,11 +8,12 @@
 import { fitted, stepOf } from '../editor/fit.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts, withBreaksOf } from '../editor/merge.ts';
+import { scrubText } from '../secrets/texts.ts';
 import { type FileActionEdit, type FileActionRecord, writesWhole } from './actions.ts';
 import { withLeftOut } from './gaps.ts';
 import { placeLike, placeOf, placeOfLines } from './place.ts';
 import { readOtherwise } from './quotes.ts';
-import { type Around, restoreRedacted } from './restore-redacted.ts';
+import { holdsMark, restoreRedacted } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
 
@@ -50,9 +51,12 @@ function newTextIn(current: string, action: FileActionRecord): string {
   // In a new file there is nothing that an edit could fit.
   if (type === 'write_full_file' && current && linesOf(content).length > MOST_REWRITTEN_LINES)
     throw new Error(TOO_LONG);
-  if (writesWhole(action) || full_file)
-    return withLeftOut(restoreRedacted(content, current, meta?.moved), current);
-  return type === 'apply_edit' ? withEdits(current, edits) : current;
+  const isWhole = writesWhole(action) || full_file;
+  if (!isWhole && type !== 'apply_edit') return current;
+  const isScrubbed = holdsMark(JSON.stringify(isWhole ? content : edits));
+  const seen = isScrubbed ? scrubText(current) : current;
+  const text = isWhole ? withLeftOut(content, seen) : withEdits(seen, edits);
+  return isScrubbed ? restoreRedacted(text, current, meta?.moved) : text;
 }
 
 /** Like `newTextOf`, but undefined when the action does not fit the file. */
@@ -175,9 +179,9 @@ function joined(original: string, one: string, other: string): string {
   return text;
 }
 
-/** `original` is the file before any edit of the same action: what was hidden is looked up there. */
+/** `original` is the file before any edit of the same action. */
 function withEdit(text: string, edit: FileActionEdit, original: string): string {
-  const search = edit.range ? '' : withLineFeeds(restoreRedacted(edit.old_text, original));
+  const search = edit.range ? '' : withLineFeeds(edit.old_text);
   const exact = edit.range ? placeOfLines(edit.range, text) : placeOf(search, text);
   // "8080: app" and "- alpha" are lines of files, too; those of a diff may stand there by chance.
   const quoted = exact ?? (/^\+/m.test(edit.new_text) ? undefined : placeLike(search, text));
@@ -193,10 +197,9 @@ function withEdit(text: string, edit: FileActionEdit, original: string): string 
   // Where it is there to change just the white space, it brings its own.
   const isSame = bare(given) === bare(there);
   const put = isSame ? given : fitted(given, { before, there: quote, after }, stepOf(original));
-  const around: Around = (part) => above + part + after;
   // What was quoted with other blanks, and stays, keeps those of the file.
   const next = exact ? put : mergeTexts(quote, there, put).text;
-  return around(withLeftOut(restoreRedacted(next, original, there, around), there));
+  return above + withLeftOut(next, there) + after;
 }
 
 const withLineFeeds = (text: string): string => text.replaceAll('\r\n', '\n');

@@ -58,9 +58,8 @@ describe('marks in an edit', () => {
 
   it.each([
     ['stay in their places', [0, 1, 2, 3, 4, 5]],
-    ['change places', [3, 4, 5, 0, 1, 2]],
     ['one has gone', [3, 4, 5]],
-  ])('are told apart by the lines around them when equal lines %s', (_name, places) =>
+  ])('are told apart by their headings when equal lines %s', (_name, places) =>
     expect(restoreRedacted(pick(HIDDEN, places), STAGES.join('\n'))).toBe(pick(STAGES, places)),
   );
 
@@ -72,10 +71,9 @@ describe('marks in an edit', () => {
 
   it('mean what the new text takes the place of', () => {
     const file = STAGES.join('\n');
-    expect(restoreRedacted('  user: me\n  password: [REDACTED]', file, STAGES.slice(3).join('\n'))).toBe(
-      '  user: me\n  password: hunter23',
-    );
-    expect(restoreRedacted('connect("[REDACTED]")', file, 'password: hunter23')).toBe('connect("hunter23")');
+    const inProd = (line: string) => [...HIDDEN.slice(0, 5), line].join('\n');
+    expect(restoreRedacted(inProd('  dbPassword: [REDACTED]'), file)).toContain('dbPassword: hunter23');
+    expect(() => restoreRedacted(inProd('connect("[REDACTED]")'), file)).toThrow('a secret where');
   });
 
   it('bring a private key back as a whole or not at all', () => {
@@ -97,6 +95,7 @@ describe('marks in an edit', () => {
     ['the name is another one', 'const secret = "[REDACTED]";', FILE],
     ['several lines fit', 'password: [REDACTED]', 'password: hunter22\npassword: hunter23'],
     ['a third line is like two others', pick(HIDDEN, [0, 1, 2, 1, 2, 3, 4, 5]), STAGES.join('\n')],
+    ['equal lines change places', pick(HIDDEN, [3, 4, 5, 0, 1, 2]), STAGES.join('\n')],
     ['nothing tells which of them it is', 'x\n  password: [REDACTED]\ny', STAGES.join('\n')],
     ['the file is new', 'PASSWORD = "[REDACTED]"', ''],
     ['a new file has it in an address', 'url: postgres://ann:[REDACTED]@db/shop', ''],

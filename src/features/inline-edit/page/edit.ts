@@ -165,9 +165,7 @@ function createEdit({ monaco, editor, model, selection, ask, refusal, fileName }
     const lineStart = newLine ? newLine.slice(1) : lineBefore;
     let text: string;
     try {
-      const lines = linesAround(range);
-      const inLine = (part: string) => lineBefore + part;
-      const restored = restoreRedacted(replacement, lines, isInsert ? '' : lines, inLine);
+      const restored = restoreRedacted(lineBefore + replacement, linesAround(range)).slice(lineBefore.length);
       const { endLineNumber, endColumn } = range;
       const end = new monaco.Range(endLineNumber, endColumn, model.getLineCount() + 1, 1);
       const after = model.getValueInRange(end, LF);
