@@ -97,10 +97,11 @@ const NOT_READ = new RegExp(
   `${NO}(?: [^ ]+){0,3}?${anyOf('read')}(?: [^ ]+)? @ |^ @${NO}${anyOf('read')} $|${anyOf('read')}.{0,12}${anyOf('behind')}`,
 );
 /** "No emojis in notes.md" */
-const WITHIN = / (?:in|into|from|of|en|dans|de|em) @ /;
+const WITHIN = / (?:in|into|from|of|en|dans|de|em|no) @ /;
 /** "A.py is fine, don't touch it", "a.py is done, hands off" */
-const IT = / (?:it(?! is)|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) /;
-const OF_BEFORE = new RegExp(`${IT.source}|^(?: [^ ]+){1,2} $`);
+const OF_BEFORE = / (?:it(?! is)|them|sie|es|la|le|lo|las|les|los|het|его|ее|их) |^(?: [^ ]+){1,2} $/;
+/** "Members.csv holds salaries", of which the next part may say "don't read it". */
+const TELLS = /^ (?:(?:in|the|my|die|der|en|dans|в) ){0,2}@ /;
 
 const isUnread = (said: string): boolean => NOT.test(said) && READ.test(said);
 /** Whether the agent is not to see the text that this speaks of. Doubtful ones stay here: the person sees that, and a click sends them. */
@@ -166,8 +167,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const about = isOfBefore ? `${texts[at - 1] ?? ''} ${text}` : text;
     const files = filesNamedIn(about);
 
-    // "It holds salaries, don't read it"
-    const hidesIt = !next.includes('@') && (isUnread(next) || (IT.test(next) && hides(next)));
+    const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
     const isHidden = files.some(isCode) ? NOT_READ.test(order) : hides(order) || hidesIt;
     return {
       text,

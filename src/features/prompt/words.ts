@@ -5,9 +5,9 @@
 export const WORDS = {
   /** Says no: the agent is not to do the `work` that follows, or else not to see the file that is named. */
   not: `
-    no * @, no *ing, no need, no quiero, no debe, non deve, dont, do not, never, must not, mustnt, should not, shouldnt, may not, not to,
+    no * @, no * * @, no *ing, no need, no quiero, no debe, non deve, dont, do not, never, must not, mustnt, should not, shouldnt, may not, not to,
     not allowed, rather you, you cant, you cannot, cant be, cannot be, nothing, nobody, without, w o, avoid*, refrain*, stop,
-    skip, ignore, exclude, forget, nie, niemals, ohne, nooit, zonder, pas, rien, jamais, aucun*, sans, ne, ni, nada, nunca,
+    skip, ignore, exclude, forget, nie, niemals, niemand*, ohne, nooit, zonder, pas, rien, jamais, aucun*, sans, ne, ni, nada, nunca,
     sin, nao, sem, non * @, non * * @, niente, senza, evit*, interdi*, prohib*, proib*, nic, niczego, bez, не, ничего, никогда, без,
     нельзя, mat, bina, मत, बिना, *okuma, *kullanma*, *bakma, *acma, *gonderme, 不要, 别, 勿, 不能, 不准, لا, ولا, بدون, دون, אל, ואל,
     לא, ולא, בלי`,
@@ -38,7 +38,7 @@ export const WORDS = {
     손대, *غير*, *تغي*, *عدل*, *تعديل*, *لمس*, *حذف*, *نشئ*, *תיגע*, *תגע*, *תשנ*, *לשנות*, *תמחק*, *ליצור*`,
   /** Says that the agent is not to see a text. */
   secret: `
-    private, secret*, personal data, confiden*, none of your, geheim, vertraulich, privat, vertrouwelijk, prive, privado,
+    private, secret*, personal data, sensiti*, only for m*, confiden*, none of your, geheim, vertraulich, privat, vertrouwelijk, prive, privado,
     riservat*, poufn*, конфиденц*, gizli, 机密, 保密, 機密, 기밀, سري, סודי`,
   /** Is done to a text by whoever looks at it. */
   read: `
@@ -70,7 +70,7 @@ export const WORDS = {
   /** Says nothing here: "can you fix it?" is no question, and "don't forget it" no ban. */
   idle: `
     can you, can u, could you, could u, would you, will you, can we, could we, why dont you, please, pls, dont forget,
-    dont break, i dont know, i dont get, i dont understand, i dont like, not be able to, works except, kannst du, konntest du,
+    dont break, i dont know, no idea, i dont get, i dont understand, i dont like, not be able to, works except, kannst du, konntest du,
     konnen sie, konnten sie, bitte, nicht vergessen, kun je, peux tu, tu peux, pouvez vous, puedes, me ayudas, voce pode, puoi,
     mozesz, можешь, くれる, 주세요, תוכל`,
   /** Begins a new part of a sentence, as punctuation does. */
