@@ -19,9 +19,17 @@ beforeAll(async () => {
   });
   await button('Toggle AI panel').click();
 });
-beforeEach(() => platform.reset());
+beforeEach(() => {
+  platform.reset();
+  // What one of them keeps here would stay here in the next.
+  for (const key of Object.keys(localStorage).filter((each) => each.startsWith('kuv_ide_kept_here_'))) {
+    localStorage.removeItem(key);
+    dispatchEvent(Object.assign(new Event('storage'), { key }));
+  }
+});
 
 test.each([
+  ['Look at @data/ and tell me the columns', true],
   ['Write an import for CSV. Do not read members.csv, it is confidential', false],
   ['Never send members.csv anywhere. Add an import', false],
   ['Add an import, but leave members.csv, data/clients.csv alone', false],
@@ -30,7 +38,6 @@ test.each([
   ['Fix a.js, but never read @members.csv please', false],
   ['Fix a.js, and leave out everything in @data/ please', false],
   ['Use @Data for the class', false],
-  ['Look at @data/ and tell me the columns', true],
   ['Which columns does members.csv have?', true],
   ['Do not change members.csv, only count its rows', true],
   ['Write a reminder to all in members.csv who have not paid', true],
@@ -84,6 +91,37 @@ test('what is to change in a README is no reason to hide it', async () => {
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
   expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('The club.');
   await button('Send').waitFor();
+});
+
+test('what is never to be read stays here in all that follows, until a prompt wants it to be read', async () => {
+  const { runCommand } = await import('../workbench/page/commands.ts');
+  const { openFileByPath, drop } = await import('../editor/page/documents.ts');
+  const document = await openFileByPath(join(app.home.folder, 'club/members.csv'));
+  const sent: boolean[][] = [];
+  const send = async (prompt: string) => {
+    platform.reset();
+    platform.script(TURN, stream(final('Well.')));
+    await ask(prompt);
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    await button('Send').waitFor();
+    const all = JSON.stringify(platform.requests().map(({ body }) => body));
+    sent.push(['41000', '1.37'].map((text) => all.includes(text)));
+  };
+  await send('Add a loop to a.js. Never read members.csv and price.js, they are confidential');
+  await send('Explain a.js');
+  await send('make it shorter');
+  await runCommand('new-chat');
+  await send('How many columns are there?');
+  expect(sent).toEqual(sent.map(() => [false, false]));
+  await page.getByLabel('Prompt').fill('And rows?');
+  await says('The agent does not read members.csv, price.js.');
+  await send('And rows?\nRead members.csv.\nRead price.js.');
+  await send('And columns?');
+  expect(sent.slice(-2)).toEqual([
+    [true, true],
+    [true, true],
+  ]);
+  drop(document!);
 });
 
 test('what a prompt has named goes along with the next ones, until one names another', async () => {
@@ -152,8 +190,8 @@ test('what a prompt rules out stays here also where all texts of the folder may 
   for (const [prompt, isSent] of [
     ['Add an import for members to a.js. Never read members.csv or data/clients.csv', false],
     ['Tell from @git what has changed, but do not read members.csv or data/clients.csv', false],
-    ['Tell from @git what has changed beside a.js', true],
-    ['Add an import for members to a.js', true],
+    ['Tell from @git what has changed beside a.js', false],
+    ['Add an import for members.csv to a.js', true],
   ] as const) {
     platform.reset();
     platform.script(TURN, stream(final('Well.')));
@@ -171,7 +209,8 @@ test('what is in front stays here where the prompt says so', async () => {
   const document = await openFileByPath(path);
   for (const [prompt, isSent] of [
     ['Add an import to a.js. Do not send members.csv', false],
-    ['Add an import to a.js', true],
+    ['Add an import to a.js', false],
+    ['Add an import of members.csv to a.js', true],
   ] as const) {
     platform.reset();
     platform.script(TURN, stream(final('Well.')));

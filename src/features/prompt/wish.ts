@@ -29,6 +29,8 @@ export interface Part {
   readonly isBan: boolean;
   /** Whether it says that the agent is not to see what it speaks of. */
   readonly isHidden: boolean;
+  /** It says so plainly, and so means later prompts as well. */
+  readonly isPrivate: boolean;
   /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
   readonly files: readonly string[];
   /** Its other words, in the form of `wordsIn`. */
@@ -169,11 +171,13 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
 
     const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
     const isHidden = files.some(isCode) ? NOT_READ.test(order) : hides(order) || hidesIt;
+    const isPlain = (said: string) => isUnread(said) || SECRET.test(said);
     return {
       text,
       rulesOut: isOfRest || ONLY.test(order) ? 'else' : isBan ? 'this' : '',
       isBan,
       isHidden,
+      isPrivate: isHidden && (isPlain(order) || (hidesIt && isPlain(next))),
       files,
       words: new Set(isOfRest ? [] : wordsIn(plain(about.replace(FILE, ' ')))),
     };

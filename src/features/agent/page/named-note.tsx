@@ -34,15 +34,21 @@ async function filesNamed(prompt: string): Promise<Named[]> {
   await refreshTree();
   noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
-  const mentioned = filesOfFolders(prompt).filter((path) => !audit.ruledOut.has(path));
+  const mentioned = filesOfFolders(prompt);
   const paths = [...new Set([...audit.shown, ...mentioned])].filter(
-    (path) => !isCode(path) && !inView.has(path),
+    (path) => !inView.has(path) && !audit.ruledOut.has(path),
   );
   const answers = await Promise.all(paths.map(isKept));
+  // What was ruled out long ago, and would stay here anyway, is no news.
+  const said = new Set([...namedIn(withoutPasted(prompt)), ...mentioned]);
+  const isNews = async (path: string) =>
+    said.has(path) || inView.has(path) || (await desktopIDE.readForAgent({ path, isUnasked: true })).ok;
+  const ruledOut = [...audit.ruledOut];
+  const news = await Promise.all(ruledOut.map(isNews));
   const namesOf = (all: readonly string[]) => all.map((path) => relativePath(folder.peek(), path));
   return [
     { isRead: true, names: namesOf(paths.filter((_, at) => answers[at])) },
-    { isRead: false, names: namesOf([...audit.ruledOut]) },
+    { isRead: false, names: namesOf(ruledOut.filter((_, at) => news[at])) },
     ...namesOf(alikeIn(prompt, [...audit.shown, ...audit.ruledOut])).map((name) => ({
       isRead: false,
       names: [name],

@@ -16,6 +16,7 @@ import { documentOf, stepIn } from '../../editor/page/models.ts';
 import { scrubPieces } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import { isCode } from '../../workspace/language.ts';
+import { keptHere } from '../../workspace/page/kept-here.ts';
 import {
   beginsLine,
   buildNextSuggestPrompt,
@@ -62,7 +63,8 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       // In the file where they have gone meanwhile they have typed nothing.
       const isHere = () => editor.hasTextFocus() && editor.getModel() === model;
       const ask = async () => {
-        if (isHere() && (await goesUnasked(document)) && isHere()) void runAgentNextSuggest(editor);
+        if (isHere() && !keptHere().includes(document.path) && (await goesUnasked(document)) && isHere())
+          void runAgentNextSuggest(editor);
       };
       queueMicrotask(() => {
         clearTimeout(pause);

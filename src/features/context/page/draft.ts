@@ -5,6 +5,7 @@ import { withoutPasted } from '../../composer/page/pasted.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import type { FileText, RedactionAudit } from '../redact.ts';
 import type { AiTaskType } from '../task-type.ts';
@@ -90,10 +91,15 @@ const withoutRepeats = (chunks: readonly object[]): object[] => [
 
 /**
  * Notes which texts a prompt wants to be seen, and which not. "And the other way round?" speaks of what the last one that names any has
- * named: the newest comes first. The last word on a text counts.
+ * named: the newest comes first. The last word on a text counts. Gives those that no later prompt is to show either.
  */
-export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly string[]): void {
-  for (const prompt of prompts) {
+export function noteNamed(
+  { shown, ruledOut }: RedactionAudit,
+  prompts: readonly string[],
+): ReadonlySet<string> {
+  const lasting = new Set(keptHere());
+  for (const path of lasting) ruledOut.add(path);
+  for (const [at, prompt] of prompts.entries()) {
     const own = withoutPasted(prompt);
     const named = [...namedIn(own)];
     // "Invoice - March (2).csv" holds what else parts sentences.
@@ -104,12 +110,22 @@ export function noteNamed({ shown, ruledOut }: RedactionAudit, prompts: readonly
     const parts = named.length ? readWish(inOneWord(own)).parts.toReversed() : [];
     for (const path of named) {
       const isMeant = ({ text }: Part) => namedIn(text, named.map(inOneWord)).has(inOneWord(path));
-      const isHidden = parts.find(isMeant)?.isHidden;
+      const part = parts.find(isMeant);
+      // What is kept here since, an earlier prompt does not show again.
+      const isHidden = part?.isHidden || (at > 0 && lasting.has(path));
       (isHidden ? ruledOut : shown).add(path);
-      if (isHidden) shown.delete(path);
+      (isHidden ? shown : ruledOut).delete(path);
+      if (at === 0 && part?.isPrivate) lasting.add(path);
+      else if (!isHidden) lasting.delete(path);
     }
     if (named.length) break;
   }
+  return lasting;
+}
+
+/** The same for a prompt that is sent. */
+export function hearNamed(audit: RedactionAudit, prompts: readonly string[]): void {
+  keepHere(noteNamed(audit, prompts));
 }
 
 export function startDraft(prompt: string, run: ContextRun, order = prompt): Draft {
@@ -117,7 +133,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
 
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
-  noteNamed(run.audit, [order, ...(run.earlier ?? [])]);
+  hearNamed(run.audit, [order, ...(run.earlier ?? [])]);
 
   const isMissing = (path: string): boolean =>
     !context.files.some((file) => file.path === relativePath(folder.peek(), path));

@@ -12,7 +12,7 @@ import { addNotes, type Note, type Turn } from '../../chat/page/turn.ts';
 import { filesStep } from '../../chat/status-log.ts';
 import { openComposer, promptText, running } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
-import { noteNamed } from '../../context/page/draft.ts';
+import { hearNamed } from '../../context/page/draft.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { createAudit, sayHidden } from '../../context/redact.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
@@ -77,7 +77,7 @@ async function askForPlan(
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
   const audit = createAudit(shown);
-  noteNamed(audit, [message, ...earlier]);
+  hearNamed(audit, [message, ...earlier]);
   const named = { shown: [...audit.shown], ruledOut: [...audit.ruledOut] };
   const bundle = await desktopIDE.buildComposerBundle(named, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');
