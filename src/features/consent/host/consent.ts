@@ -77,12 +77,9 @@ const FILE = 'allowed.json';
 /** Stands for whatever git would start in a repository, or follow. */
 export const GIT = 'git';
 
-/**
- * What was allowed in this very folder, by name. What counts for one `inside` ends with that: the next homework that is unpacked there
- * comes from somebody else.
- */
-export function keptIn(folder: string, inside?: string) {
-  const files = trustIn(folder, inside);
+/** What was allowed in this very folder, by name: the next homework that is unpacked at its place comes from somebody else. */
+export function keptIn(folder: string) {
+  const files = trustIn(folder);
   const all = () => files.readJson<readonly string[]>(FILE, []);
   return {
     has: (name: string): boolean => all().includes(name),

@@ -13,7 +13,6 @@ import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import type { Secrets } from '../../secrets/host/secrets.ts';
 import { gitChannels } from '../channels.ts';
 import { type GitProvider, PROVIDERS } from '../remote-url.ts';
-import { asEnvironment } from './settings.ts';
 
 export interface Tokens {
   /** Uses for the host of this address what the person has entered; it is kept in memory only. */
@@ -136,7 +135,17 @@ export async function signedIn(): Promise<Record<string, string>> {
   const settings = origins.flatMap((origin) =>
     ['', HELPER].map((value) => [`credential.${origin}.helper`, value] as const),
   );
-  return { ...asEnvironment(settings), KUV_IDE_SIGN_IN: await counter, KUV_IDE_NODE: process.execPath };
+  // There no list of programs shows them.
+  const named = settings.flatMap(([key, value], at) => [
+    [`GIT_CONFIG_KEY_${at}`, key],
+    [`GIT_CONFIG_VALUE_${at}`, value],
+  ]);
+  return {
+    GIT_CONFIG_COUNT: `${settings.length}`,
+    ...Object.fromEntries(named),
+    KUV_IDE_SIGN_IN: await counter,
+    KUV_IDE_NODE: process.execPath,
+  };
 }
 
 function knownProvider(name: string | undefined): GitProvider {

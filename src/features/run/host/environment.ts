@@ -12,7 +12,7 @@ export function broughtAlong(path: string): Brought {
   const python = ownPython(path);
   if (!python || isMadeHere(python)) return askedBy(folder, []);
   const program = { purpose: 'When you run a file', what: relative(folder, python) };
-  return askedBy(folder, [program], keptIn(folder, dirname(python)));
+  return askedBy(folder, [program], keptIn(dirname(python)));
 }
 
 /** It names the place where it was made. */

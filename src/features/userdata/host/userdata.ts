@@ -16,10 +16,9 @@ export interface UserData extends JsonFiles {
   /** The private folder of a workspace; nothing creates it before the first file goes in. */
   workspaceFolder(workspace: string): string;
   /**
-   * What the person lets start there. It is for this very folder: another one that has taken its place begins anew. What counts
-   * for a folder `inside` ends with that one.
+   * What the person lets start there. It is for this very folder: another one that has taken its place begins anew.
    */
-  trustIn(workspace: string, inside?: string): JsonFiles;
+  trustIn(workspace: string): JsonFiles;
 }
 
 export function openUserData(folder: string): UserData {
@@ -28,8 +27,8 @@ export function openUserData(folder: string): UserData {
     folder,
     ...jsonFilesIn(folder),
     workspaceFolder,
-    trustIn: (workspace, inside = workspace) =>
-      jsonFilesIn(join(workspaceFolder(workspace), `since-${madeAt(inside) || oldestIn(inside)}`)),
+    trustIn: (workspace) =>
+      jsonFilesIn(join(workspaceFolder(workspace), `since-${madeAt(workspace) || oldestIn(workspace)}`)),
   };
 }
 
