@@ -130,16 +130,15 @@ const bare = (text: string): string =>
 
 /** Whether a text has got since what an edit brings. Where the edit did not fit before, either, whole lines of it tell. */
 export function isDone(edit: FileActionEdit, before: string, now: string): boolean {
-  const put = bare(edit.new_text);
-  if (edit.range || !put) return false;
+  if (edit.range) return false;
   const after = newTextIfItFits(before, { type: 'apply_edit', path: '', edits: [edit] });
   if (after !== undefined) {
     const { text, takesOut } = mergeTexts(before, now, after);
     return text === now && !takesOut;
   }
-  const old = bare(edit.old_text);
+  const [old, put] = [bare(edit.old_text), bare(edit.new_text)];
   const parts = `\n${bare(now)}\n`.split(`\n${put}\n`);
-  if (parts.length !== 2 || [bare(before), ...parts].some((text) => text.includes(old))) return false;
+  if (!put || parts.length !== 2 || [bare(before), ...parts].some((text) => text.includes(old))) return false;
   // An edit that only takes lines away brings what stands there already: those have to be gone.
   const kept = new Set(put.split('\n'));
   const gone = old.split('\n').filter((line) => /[\p{L}\p{N}]/u.test(line) && !kept.has(line));

@@ -68,10 +68,8 @@ const isWhole = (action: FileActionRecord): boolean => writesWhole(action) || ac
 function editsLeft(action: FileActionRecord, first: string, text: string): FileActionEdit[] | undefined {
   let now = text;
   return action.edits?.filter((edit) => {
-    const withIt = (before: string) => newTextIfItFits(before, { ...action, edits: [edit] });
-    const after = withIt(now);
-    const isTakenOut = !edit.new_text && after === undefined && withIt(first) !== undefined;
-    if (after === now || isTakenOut || isDone(edit, first, now)) return false;
+    const after = newTextIfItFits(now, { ...action, edits: [edit] });
+    if (after === now || isDone(edit, first, now)) return false;
     now = after ?? now;
     return true;
   });
