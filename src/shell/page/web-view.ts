@@ -30,6 +30,9 @@ interface Told {
   readonly height?: number;
 }
 
+/** So long, in ms, a page takes to be drawn once it is there. */
+const DRAWN_MS = 200;
+
 let lastView = 0;
 
 /**
@@ -53,8 +56,16 @@ export async function openWebView(place: HTMLElement, tell: (event: WebViewEvent
       address = event.address;
       isLeaving = false;
     }
+    // Until the next page is drawn the engine drops each press there, and what one types then would go on where one was.
+    if (event.kind === 'started') frame.style.pointerEvents = 'none';
+    else setTimeout(() => (frame.style.pointerEvents = ''), DRAWN_MS);
     tell(event);
   };
+  place.addEventListener('mousedown', (event) => {
+    // Else the keyboard would stand nowhere.
+    event.preventDefault();
+    frame.focus();
+  });
   const stopListening = desktopIDE.onWebView(hear);
   const sign = crypto.randomUUID();
   let write: ((letter: string) => void) | undefined;
@@ -155,7 +166,8 @@ function guardKeyboard(frame: HTMLIFrameElement, giveUp: () => unknown): () => v
   let mayPress = false;
   let isTabbing = false;
   const point = ({ type, target, pointerType }: PointerEvent) => {
-    mayPress = pointerType !== 'mouse' || (type === 'pointerover' && target === frame);
+    const isOver = type === 'pointerover' && frame.parentElement!.contains(target as Node);
+    mayPress = pointerType !== 'mouse' || isOver;
   };
   for (const type of ['pointerover', 'pointerdown'] as const) document.addEventListener(type, point, options);
   document.addEventListener('keydown', ({ key }) => (isTabbing = key === 'Tab'), options);
