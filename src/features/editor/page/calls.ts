@@ -13,20 +13,22 @@ type Rule =
 
 /** The component's own languages say how they are loaded. */
 interface Known {
-  readonly id: string;
-  readonly loader?: () => Promise<{ readonly language: Language }>;
+  loader?: () => Promise<{ readonly language: Language }>;
 }
 
-/** In all languages that are there by now. */
+/** In all languages that are there by now, as they load. */
 export function colourCalls(): void {
-  for (const { id, loader } of languages.getLanguages() as readonly Known[]) {
-    if (!loader) continue;
-    const create = async () => withCalls((await loader()).language) as languages.IMonarchLanguage;
-    languages.registerTokensProviderFactory(id, { create });
+  for (const known of languages.getLanguages() as Known[]) {
+    const load = known.loader;
+    if (!load) continue;
+    known.loader = async () => {
+      const loaded = await load();
+      return { ...loaded, language: withCalls(loaded.language) };
+    };
   }
 }
 
-const withCalls = (language: Language): object => ({
+const withCalls = (language: Language): Language => ({
   ...language,
   tokenizer: Object.fromEntries(
     Object.entries(language.tokenizer).map(([state, rules]) => [state, rules.flatMap(withCall)]),

@@ -27,6 +27,8 @@ import 'monaco-editor/languages/definitions/javascript/register.js';
 import 'monaco-editor/languages/definitions/kotlin/register.js';
 import 'monaco-editor/languages/definitions/less/register.js';
 import 'monaco-editor/languages/definitions/lua/register.js';
+// @ts-expect-error
+import { conf as markdown } from 'monaco-editor/languages/definitions/markdown/markdown.js';
 import 'monaco-editor/languages/definitions/markdown/register.js';
 import 'monaco-editor/languages/definitions/perl/register.js';
 import 'monaco-editor/languages/definitions/php/register.js';
@@ -111,6 +113,11 @@ const TAG = `(?:"[^"]*"|'[^']*'|[^"'/>])*>`;
 for (const rule of html.onEnterRules) {
   rule.beforeText = new RegExp(rule.beforeText.source.replace(String.raw`[^/>]*(?!\/)>`, TAG), 'i');
 }
+
+// Who types a star over words there wants them bold.
+markdown.surroundingPairs = ['()', '[]', '{}', '<>', '""', "''", '``', '**', '__', '~~'].map(
+  ([open, close]) => ({ open, close }),
+);
 
 // These end their block: what one writes next stands outside. Behind an open bracket they go on.
 python.onEnterRules.push({

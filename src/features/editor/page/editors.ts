@@ -24,7 +24,7 @@ import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
 import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { applyEditorTheme } from './theme.ts';
-import { markWords, typeOverSelection } from './type-over.ts';
+import { typeOverSelection } from './type-over.ts';
 import { offerWords } from './word-completion.ts';
 
 export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
@@ -72,7 +72,6 @@ export function initMonacoEditor(): Promise<boolean> {
     async ([{ monaco, placeFiles }]) => {
       // They add to languages as these load.
       indentPages(monaco);
-      markWords(monaco);
       offerWords(monaco);
       onAwaited((path) => void loadLanguage(monaco, detectLanguage(basename(path), '')));
       await loadLanguage(monaco, activeDocument.peek()?.language);

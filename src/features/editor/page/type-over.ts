@@ -63,14 +63,3 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
     editor.updateOptions({ autoSurround });
   });
 }
-
-const AROUND_WORDS = ['()', '[]', '{}', '<>', '""', "''", '``', '**', '__', '~~'];
-
-/** Who types a star over words in Markdown wants them bold. The component's own list comes with the language, and has no such marks. */
-export function markWords({ editor, languages }: typeof Monaco): void {
-  languages.onLanguage('markdown', async () => {
-    await editor.colorize('', 'markdown', {});
-    const surroundingPairs = AROUND_WORDS.map(([open = '', close = '']) => ({ open, close }));
-    languages.setLanguageConfiguration('markdown', { surroundingPairs });
-  });
-}
