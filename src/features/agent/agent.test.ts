@@ -14,7 +14,6 @@ import {
   TURN,
 } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
-import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWorkbench, says, type Workbench } from '../../../test/workbench.ts';
 import { LEAVE, LEAVING } from '../../shell/questions.ts';
 import { accountChannels } from '../account/channels.ts';
@@ -520,39 +519,6 @@ describe('a turn', () => {
     });
     await says('There is nothing to apply: the agent has given no changes of files.');
     await button('Ask for the changes').waitFor();
-  });
-
-  test('writes by itself only on the branch on which somebody has asked', async () => {
-    const git = gitAt(project);
-    const { followRepository, repository } = await import('../git/page/state.ts');
-    followRepository();
-    const isOn = (name: string) => expect.poll(() => repository.peek()?.branch).toBe(name);
-    const makeMeanwhile = async (path: string, goTo: () => Promise<void>) => {
-      platform.reset();
-      const change = { type: 'create_file', path, content: 'made();\n' };
-      const answer = held(stream(final('Made.', change)));
-      platform.script(TURN, answer);
-      await ask(`create ${path}`);
-      await expect.poll(() => platform.requests(TURN).length).toBe(1);
-      await goTo();
-      answer.release();
-    };
-    await isOn('');
-    // Many a tool that makes a project begins its repository, too.
-    await makeMeanwhile('first.js', async () => {
-      git('init', '-q', '-b', 'main');
-      git('add', '.');
-      git('commit', '-qm', 'Begin');
-      await isOn('main');
-    });
-    await expect.poll(() => existsSync(join(project, 'first.js'))).toBe(true);
-    await button('Send').waitFor();
-    await makeMeanwhile('made.js', async () => {
-      git('switch', '-qc', 'release');
-      await isOn('release');
-    });
-    await says('1 proposed file change');
-    expect(existsSync(join(project, 'made.js'))).toBe(false);
   });
 
   test('asks nobody about a command that must not run, and says why', async () => {

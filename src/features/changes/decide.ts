@@ -27,8 +27,6 @@ export interface Asked {
   readonly made?: ReadonlySet<string>;
   /** The turn is to run a check, and to change nothing. */
   readonly onlyChecks?: boolean;
-  /** The person has gone to another branch since they asked. */
-  readonly isOtherBranch?: boolean;
   /** Whether only the person brings a change to this place, whatever the prompt allows. */
   readonly isForPerson?: (place: string) => boolean;
 }
@@ -97,7 +95,6 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
 /** Why nothing is written before the person has looked at it; empty where the prompt is clear. */
 function doubtOfAll(places: readonly string[], replaced: readonly string[], asked: Asked): string {
   const { isQuestion } = asked.wish;
-  if (asked.isOtherBranch) return 'you are on another branch now';
   if (isQuestion || mayRuleOut(places, asked))
     return isQuestion ? 'your prompt may ask for no change of files' : 'your prompt may rule it out';
   return isClearFor(replaced, asked) ? '' : 'your prompt may not mean all of these files';

@@ -149,7 +149,7 @@ function signOf(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean
 
 const filesIn = (writes: readonly Write[]): Set<string> => new Set(writes.flatMap(({ files }) => files));
 
-export const hasRun = ({ end }: CommandRun): boolean => end !== 'declined' && end !== 'did not run';
+const hasRun = ({ end }: CommandRun): boolean => end !== 'declined' && end !== 'did not run';
 const hasFailed = (run: CommandRun): boolean => hasRun(run) && run.end !== 0 && run.end !== 'left running';
 const isCheck = ({ command }: CommandRun): boolean => /test|check/.test(kindOfCommand(command));
 

@@ -34,10 +34,8 @@ import {
   reviewAndApply,
 } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
-import { commandsIn, hasRun } from '../../chat/facts.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import { addNotes, type Note, openIn, type Proposal, putProposal, type Turn } from '../../chat/page/turn.ts';
-import { repository } from '../../git/page/state.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -85,7 +83,6 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
     autoApply: settings.peek().aiAutoApplyActions,
     made,
     onlyChecks: run.followUp === 'check',
-    isOtherBranch: hasLeftBranch(run),
     isForPerson(place) {
       // What it has made, and is gone again, somebody has deleted.
       const isDeclined = declined.has(place) || (made.has(place) && !project.exists(place));
@@ -95,13 +92,6 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
       return isDeclined || isWaiting || !run.folder;
     },
   };
-}
-
-/** A command of the agent's may have gone there for the person. Where there was none, one was only begun. */
-function hasLeftBranch({ branch, log }: Run): boolean {
-  const now = repository.peek()?.branch ?? branch;
-  const mayHaveGone = commandsIn(log).some((one) => hasRun(one) && /\bgit\b/.test(one.command));
-  return !!branch && now !== branch && !mayHaveGone;
 }
 
 async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {

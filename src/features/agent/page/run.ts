@@ -15,7 +15,6 @@ import { mode, running } from '../../composer/page/composer.ts';
 import { foreignIn } from '../../composer/page/pasted.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
-import { repository } from '../../git/page/state.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
@@ -110,8 +109,6 @@ export class Run {
   folder = folder.peek();
   /** What stood there as it was first asked, by path. */
   filesBefore: ReadonlySet<string> | undefined;
-  /** Its branch by then; none where that is not known, or where there is no repository yet. */
-  branch = repository.peek()?.branch;
 
   /** As it was sent, for another attempt. */
   request: AgentRequest | null = null;
@@ -302,7 +299,6 @@ export class Run {
     const run = new Run(this, this.turn);
     run.request = this.request;
     run.folder = this.folder;
-    run.branch = this.branch;
     run.given = this.given;
     run.missingFiles = this.missingFiles;
     Object.assign(run.retries, this.retries);
