@@ -201,7 +201,8 @@ it('keeps a transcript as text and makes it anew', async () => {
     const { raw, isLive } = column.begin('fix it');
     raw.value = 'Fixed.';
     isLive.value = false;
-    column.addNotice('', 'No & no');
+    const { bubbles } = column.activeChat.peek();
+    bubbles.value = [...bubbles.peek(), column.stepBubble('No & no')];
   });
   await expect.poll(async () => (await texts()).join()).toMatch(/Fixed\..*No & no/s);
   const before = await texts();

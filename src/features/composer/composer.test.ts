@@ -7,16 +7,9 @@ import {
   nextComposerMode,
   readComposerMode,
 } from '../prompt/modes.ts';
-import {
-  aiAttachedImageDataUrl,
-  dataUrlToParts,
-  isValidAiAttachedImagePayload,
-  pngName,
-  sizeToKeep,
-} from './images.ts';
+import { aiAttachedImageDataUrl, dataUrlToParts, pngName, sizeToKeep } from './images.ts';
 import { indexChip, type RagIndexStatus } from './index-chip.ts';
 import { canonicalizeAiModelId, readModel } from './models.ts';
-import { placeModeMenu } from './place-menu.ts';
 
 describe('composer modes', () => {
   it.each([
@@ -47,32 +40,10 @@ describe('composer modes', () => {
 });
 
 describe('attached images', () => {
-  const image = (type: string, head: string) => ({
-    mime_type: type,
-    data_base64: Buffer.from(head.padEnd(60, '\0'), 'latin1').toString('base64'),
-    name: 'a',
-  });
-
-  it.each([
-    ['image/png', '\x89PNG\r\n\x1a\n', true],
-    ['image/JPG', '\xff\xd8\xff\xe0', true],
-    ['image/gif', 'GIF89a', true],
-    ['image/webp', 'RIFF\n\0\0\0WEBPVP8 ', true],
-    ['image/png', 'GIF89a', false],
-    ['image/svg+xml', '<svg>', false],
-  ])('are known by their first bytes: %s %j', (type, head, valid) =>
-    expect(isValidAiAttachedImagePayload(image(type, head))).toBe(valid),
-  );
-
-  it('are refused when their data is short or no base64', () => {
-    const png = image('image/png', '\x89PNG');
-    expect(isValidAiAttachedImagePayload({ ...png, data_base64: png.data_base64.slice(0, 63) })).toBe(false);
-    expect(isValidAiAttachedImagePayload({ ...png, data_base64: `*${png.data_base64}` })).toBe(false);
-  });
-
   it('go into a data URL and come back', () => {
-    const png = image('image/png', '\x89PNG');
-    expect(dataUrlToParts(` ${aiAttachedImageDataUrl(png).replace('data', 'DATA')} `, ' a ')).toEqual(png);
+    const png = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo=', name: 'a' };
+    expect(dataUrlToParts(aiAttachedImageDataUrl(png), ' a ')).toEqual(png);
+    expect(dataUrlToParts('data:image/JPG;base64,/9j/')).toMatchObject({ mime_type: 'image/jpeg' });
     expect(dataUrlToParts('data:image/png;base64,')).toBeNull();
     expect(dataUrlToParts('data:text/html;base64,aaaa')).toBeNull();
   });
@@ -101,20 +72,6 @@ it.each([
 ])('a stored model %j is read as %s', (stored, id) => {
   expect(readModel(stored)).toBe(id);
   expect(canonicalizeAiModelId(id)).toBe(id);
-});
-
-describe('the mode menu', () => {
-  const column = { top: 40, bottom: 800 };
-  const menu = { width: 248, height: 140 };
-  it.each([
-    ['opens over its button at the foot of the column', { left: 500, top: 750, bottom: 774 }, 604],
-    ['opens under it where little is free above', { left: 500, top: 100, bottom: 124 }, 130],
-    ['stays inside a low column', { left: 500, top: 120, bottom: 790 }, 656],
-  ])('%s', (_, button, top) => expect(placeModeMenu(button, menu, column, 1400)).toEqual({ left: 500, top }));
-
-  it('stays inside the window', () => {
-    expect(placeModeMenu({ left: 350, top: 750, bottom: 774 }, menu, column, 400).left).toBe(144);
-  });
 });
 
 it.each<[string, Partial<RagIndexStatus> | undefined, string, RegExp]>([

@@ -5,15 +5,11 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
-import { activeChat, addNotice, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
+import { activeChat, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
 import { isAsking } from '../../chat/page/question.tsx';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
-import {
-  attachedImages,
-  clearAiAttachedImages,
-  collectAiAttachedImagesForContext,
-} from '../../composer/page/images.ts';
+import { attachedImages, clearAiAttachedImages } from '../../composer/page/images.ts';
 import type { AiContextPayload } from '../../context/page/context.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import type { Free } from '../../editor/page/hands.ts';
@@ -57,9 +53,8 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   }
   const text = prompt.trim();
   const { isWritten, subject } = options;
-  const listed = isWritten ? attachedImages.peek() : (options.images ?? []);
-  const images = isWritten ? collectAiAttachedImagesForContext() : listed;
-  if (!text && !listed.length) return sendNothing();
+  const images = isWritten ? attachedImages.peek() : (options.images ?? []);
+  if (!text && !images.length) return sendNothing();
   const emptyComposer = () => {
     if (!isWritten) return;
     // after a sign-in another prompt may stand there
@@ -81,7 +76,6 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     const asked = { shown: inFront(), ...options };
     return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, asked));
   }
-  if (listed.length && !images.length) return refuseImages(text);
 
   const chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
   const whole = text || DEFAULT_IMAGE_PROMPT;
@@ -148,15 +142,6 @@ function queueBehindRun(text: string, images: readonly AttachedImage[], subject?
 }
 
 // ---- what never reaches the agent
-
-function refuseImages(text: string): void {
-  clearAiAttachedImages();
-  showStatus('Image attachment is incomplete — remove it and attach again.');
-  addNotice(
-    text,
-    'The image did not attach correctly. Remove it using the × on the preview chip, then attach again (PNG, JPEG, GIF, or WebP under 2 MB).',
-  );
-}
 
 /** It brings the device's log, as "Analyze with QAV" puts it. */
 const asksAboutVirtualDevice = (text: string): boolean =>

@@ -13,7 +13,7 @@ import {
   X,
 } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { Composer } from '../../composer/page/composer-view.tsx';
@@ -33,18 +33,15 @@ import { Transcript } from './transcript-view.tsx';
 import { followTurn, type Turn } from './turn.ts';
 
 export function AiColumn() {
-  const header = useRef<HTMLElement>(null);
   useEffect(() => {
     // Who comes back from another window finds the chat, not what was opened over it.
-    const close = () => {
-      for (const open of header.current!.querySelectorAll<HTMLElement>(':popover-open')) open.hidePopover();
-    };
+    const close = () => document.querySelector<HTMLElement>('.assistant :popover-open')?.hidePopover();
     window.addEventListener('blur', close);
     return () => window.removeEventListener('blur', close);
   }, []);
   return (
     <>
-      <header ref={header} class="column-header">
+      <header class="column-header">
         {settings.value.uiPreferences.showAgentTitleBarInLayout ? (
           <ChatTabs />
         ) : (

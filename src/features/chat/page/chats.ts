@@ -20,19 +20,13 @@ export interface Chat {
   readonly images: Images;
 }
 
-export type Bubble = UserBubble | NoticeBubble | StepBubble | AgentBubble;
+export type Bubble = UserBubble | StepBubble | AgentBubble;
 
 export interface UserBubble {
   readonly id: number;
   readonly kind: 'user';
   readonly text: string;
   readonly images: readonly TurnPicture[];
-}
-
-export interface NoticeBubble {
-  readonly id: number;
-  readonly kind: 'notice';
-  readonly text: string;
 }
 
 /** Why the agent goes on by itself, where else a prompt would stand. */
@@ -156,7 +150,6 @@ export const turnsIn = (bubbles: readonly Bubble[]): Turn[] =>
 // ---- adding to a chat
 
 export const agentBubble = (turn: Turn): AgentBubble => ({ id: nextId(), kind: 'agent', turn });
-export const noticeBubble = (text: string): NoticeBubble => ({ id: nextId(), kind: 'notice', text });
 export const stepBubble = (text: string): StepBubble => ({ id: nextId(), kind: 'step', text });
 export const userBubble = (text: string, images: readonly TurnPicture[] = []): UserBubble => ({
   id: nextId(),
@@ -211,10 +204,6 @@ export function exchange(prompt: string, answer: string): Bubble[] {
     ...(answer.trim() ? [agentBubble(turn)] : []),
   ];
 }
-
-/** Shows why a prompt was not taken. */
-export const addNotice = (prompt: string, text: string): void =>
-  add(activeChat.peek(), userBubble(prompt.trim()), noticeBubble(text));
 
 function add(chat: Chat, ...more: readonly Bubble[]): void {
   const isEmpty = (bubble: Bubble) => bubble.kind === 'user' && !bubble.text && !bubble.images.length;

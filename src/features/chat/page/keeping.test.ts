@@ -84,7 +84,7 @@ afterEach(() => page.kill());
 test('a chat and its unsent prompt are there again after the host was killed', async () => {
   const picture = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo'.repeat(9), name: 'shop "1"' };
   page.addTurn('What is\r\n<b>this</b>?', 'A `shop`.\n\n<article data-kind="user">', { images: [picture] });
-  page.addNotice('more', 'Not now.');
+  page.addTurn('more', 'Not now.');
   page.promptText.value = 'and th';
   await keep();
   page.promptText.value = 'and then';

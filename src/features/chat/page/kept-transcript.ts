@@ -12,7 +12,7 @@ import { ENDED } from '../../prompt/status-row.ts';
 import { collectLiveTalkLines } from '../activity.ts';
 import { commandsIn } from '../facts.ts';
 import { printedBy, type StatusLogEntry } from '../status-log.ts';
-import { agentBubble, type Bubble, noticeBubble, shownImage, stepBubble, userBubble } from './chats.ts';
+import { agentBubble, type Bubble, shownImage, stepBubble, userBubble } from './chats.ts';
 import {
   type Asked,
   type Note,
@@ -65,7 +65,6 @@ function markupOf(bubble: Bubble): string {
     }
     case 'user':
       return article(`<p>${asText(bubble.text)}</p>`, ...imagesOf(bubble.images));
-    case 'notice':
     case 'step':
       return article(`<p>${asText(bubble.text)}</p>`);
   }
@@ -150,8 +149,8 @@ export function readTranscript(markup: string): Bubble[] {
       }
       case 'user':
         return [userBubble(text, readImages(article))];
+      // Earlier versions told of failures so.
       case 'notice':
-        return [noticeBubble(text)];
       case 'step':
         return [stepBubble(text)];
       default:
@@ -176,7 +175,7 @@ export function readEarlierTranscript(markup: string, lastReply: string): Bubble
   return said.flatMap((bubble): Bubble[] => {
     const { speaker, text, images } = bubble;
     if (speaker === 'You') return [userBubble(text, images)];
-    if (speaker === 'Notice') return [noticeBubble(text)];
+    if (speaker === 'Notice') return [stepBubble(text)];
     return speaker === 'Agent' ? [agentBubble(toldTurn((bubble === last && lastReply) || text))] : [];
   });
 }

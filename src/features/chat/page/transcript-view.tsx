@@ -66,7 +66,7 @@ function viewOf(bubble: Bubble): VNode {
   return view;
 }
 
-const LABELS = { user: 'You', agent: 'Agent', notice: 'Notice', step: 'By itself' };
+const LABELS = { user: 'You', agent: 'Agent', step: 'By itself' };
 
 function BubbleView({ bubble }: { bubble: Bubble }) {
   const element = useRef<HTMLElement>(null);
@@ -84,7 +84,7 @@ function BubbleView({ bubble }: { bubble: Bubble }) {
       <h3 class="bubble-label">{LABELS[bubble.kind]}</h3>
       {bubble.kind === 'agent' && <Reply turn={bubble.turn} />}
       {bubble.kind === 'user' && <Prompt bubble={bubble} />}
-      {(bubble.kind === 'notice' || bubble.kind === 'step') && <p>{bubble.text}</p>}
+      {bubble.kind === 'step' && <p>{bubble.text}</p>}
     </article>
   );
 }

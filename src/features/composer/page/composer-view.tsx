@@ -50,7 +50,7 @@ export function Composer({ phase }: { phase: ComponentChildren }) {
     >
       <Places of={composerItems.value} isSmall />
       <Images />
-      <Prompt card={card} />
+      <Prompt />
       <SecretsNote />
       <div class="composer-footer">
         {hasDesktop && <ModePicker />}
@@ -80,15 +80,11 @@ function Images() {
   );
 }
 
-interface PromptProps {
-  readonly card: { readonly current: HTMLElement | null };
-}
-
 /**
  * A new field for each text that was not typed into the one there is. The browser's undo knows nothing of such a change:
  * it would mix the words of two prompts, or of two chats.
  */
-function Prompt({ card }: PromptProps) {
+function Prompt() {
   const draft = shownDraft.value;
   const text = draft.value;
   const field = useRef({ number: 0, draft, text, hasFocus: false });
@@ -101,7 +97,7 @@ function Prompt({ card }: PromptProps) {
     field.current.text = typed;
     draft.value = typed;
   };
-  return <PromptField key={number} card={card} text={text} hasFocus={hasFocus} onType={onType} />;
+  return <PromptField key={number} text={text} hasFocus={hasFocus} onType={onType} />;
 }
 
 const PROMPT_ID = 'aiPromptInput';
@@ -109,14 +105,14 @@ const PROMPT_ID = 'aiPromptInput';
 /** In characters. With more the field would stand still at each key, and the whole window with it. */
 const MOST_PASTED = 200_000;
 
-interface PromptFieldProps extends PromptProps {
+interface PromptFieldProps {
   readonly text: string;
   /** The field before it had the focus. */
   readonly hasFocus: boolean;
   readonly onType: (text: string) => void;
 }
 
-function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
+function PromptField({ text, hasFocus, onType }: PromptFieldProps) {
   const box = useRef<HTMLTextAreaElement>(null);
   /** Then the browser has something to undo. */
   const isTyped = useRef(false);
@@ -199,7 +195,7 @@ function PromptField({ card, text, hasFocus, onType }: PromptFieldProps) {
         onFocus={closeModeMenu}
         onBlur={hideMentionMenu}
       />
-      <MentionMenu anchor={card} box={box} />
+      <MentionMenu box={box} />
     </>
   );
 }

@@ -8,10 +8,8 @@ import {
   base64Size,
   dataUrlToParts,
   isAllowedInputMime,
-  isValidAiAttachedImagePayload,
   MAX_ATTACHED,
   MAX_BYTES,
-  toAttachedImage,
 } from '../images.ts';
 import { sanitizeFile } from './reencode.ts';
 
@@ -81,7 +79,3 @@ export function removeAiAttachedImage(image: AttachedImage): void {
 }
 
 export const clearAiAttachedImages = (): void => void (shown.peek().value = []);
-
-/** The images as a request carries them; they stay listed. */
-export const collectAiAttachedImagesForContext = (): AttachedImage[] =>
-  attachedImages.peek().filter(isValidAiAttachedImagePayload).map(toAttachedImage);

@@ -14,7 +14,6 @@ import {
 import { useLayoutEffect, useRef } from 'preact/hooks';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { ListView } from '../../../ui/list-view.tsx';
-import { placeElement } from '../../../ui/place.ts';
 import type { MentionCandidate, MentionKind } from '../mention-menu.ts';
 import { applyMention, mentionList, mentionMenu } from './mentions.ts';
 
@@ -36,37 +35,11 @@ function MentionIcon({ item }: { item: MentionCandidate }) {
   return <Icon size={16} />;
 }
 
-interface Props {
-  /** What the menu stands over. */
-  readonly anchor: { readonly current: HTMLElement | null };
-  readonly box: { readonly current: HTMLTextAreaElement | null };
-}
-
-const MAX_HEIGHT = 320;
-
-export function MentionMenu({ anchor, box }: Props) {
-  const open = mentionMenu.value;
+export function MentionMenu({ box }: { readonly box: { readonly current: HTMLTextAreaElement | null } }) {
+  const isOpen = mentionMenu.value !== undefined;
   const element = useRef<HTMLDivElement>(null);
-
-  useLayoutEffect(() => {
-    const menu = element.current;
-    if (!menu || !open) return;
-    const place = () => {
-      const over = anchor.current!.getBoundingClientRect();
-      menu.style.width = `${Math.max(180, over.width)}px`;
-      menu.style.maxHeight = `${Math.min(MAX_HEIGHT, Math.max(120, window.innerHeight - 24))}px`;
-      const fitsAbove = over.top - menu.offsetHeight - 6 >= 8;
-      placeElement(menu, over, fitsAbove ? 'above' : 'below', 6);
-    };
-    menu.showPopover();
-    place();
-    const moved = new AbortController();
-    window.addEventListener('resize', place, { signal: moved.signal });
-    window.addEventListener('scroll', place, { capture: true, passive: true, signal: moved.signal });
-    return () => moved.abort();
-  }, [open, anchor]);
-
-  if (!open) return null;
+  useLayoutEffect(() => element.current?.showPopover(), [isOpen]);
+  if (!isOpen) return null;
   return (
     <div ref={element} class="menu mention-menu" popover="manual">
       <ListView

@@ -1,5 +1,4 @@
 /** The button that shows the composer's mode, and the menu to choose another. */
-import { signal } from '@preact/signals';
 import {
   Bug,
   ChevronDown,
@@ -8,12 +7,11 @@ import {
   MessageCircle,
   SlidersHorizontal,
 } from 'lucide-preact';
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect } from 'preact/hooks';
 import { createList } from '../../../ui/list.ts';
 import { ListView } from '../../../ui/list-view.tsx';
 import { COMPOSER_MODES, type ComposerMode, getComposerModeMeta } from '../../prompt/modes.ts';
 import { chordText } from '../../workbench/page/commands.ts';
-import { placeModeMenu } from '../place-menu.ts';
 import { cycleMode, focusPrompt, mode, setMode } from './composer.ts';
 
 const ICONS: Record<ComposerMode, LucideIcon> = {
@@ -35,25 +33,21 @@ const modes = createList({
   wraps: true,
 });
 
-let menu: HTMLElement | null = null;
-const isOpen = signal(false);
-
-export const closeModeMenu = (): void => menu?.hidePopover();
+const MENU = 'composerModeMenu';
+const menu = () => document.getElementById(MENU);
+export const closeModeMenu = (): void => menu()?.hidePopover();
 /** Opens the menu, or closes it when it is open. */
-export const toggleModeMenu = (): void => void menu?.togglePopover();
+export const toggleModeMenu = (): void => void menu()?.togglePopover();
 
 export function ModePicker() {
-  const button = useRef<HTMLButtonElement>(null);
   const { label } = getComposerModeMeta(mode.value);
   return (
     <div class="mode-picker">
       <button
-        ref={button}
         type="button"
         class="composer-choice mode-button"
-        popovertarget="composerModeMenu"
+        popovertarget={MENU}
         aria-haspopup="listbox"
-        aria-expanded={isOpen.value}
         aria-label={`Composer mode: ${label}`}
         data-tip="Composer mode — click to choose Agent, Plan, Debug, or Ask"
         onClick={(event) => {
@@ -72,42 +66,16 @@ export function ModePicker() {
         {label}
         <ChevronDown size={12} />
       </button>
-      <ModeMenu anchor={button} />
+      <ModeMenu />
     </div>
   );
 }
 
-function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null } }) {
-  const box = useRef<HTMLDivElement>(null);
+function ModeMenu() {
   useEffect(() => {
-    menu = box.current;
     // As soon as it shows: the next key may come before the page hears that it does.
     document.getElementById(modes.id)!.autofocus = true;
-    const column = menu?.closest('.assistant');
-    const close = ({ target }: Event) => {
-      if (!menu?.contains(target as Node)) closeModeMenu();
-    };
-    // Only the hand's scrolling: a running answer scrolls the transcript all the time.
-    column?.addEventListener('wheel', close, { passive: true });
-    window.addEventListener('blur', closeModeMenu);
-    return () => {
-      menu = null;
-      isOpen.value = false;
-      column?.removeEventListener('wheel', close);
-      window.removeEventListener('blur', closeModeMenu);
-    };
   }, []);
-
-  const place = (box: HTMLElement) => {
-    const column = box.closest('.assistant') ?? document.body;
-    const { left, top } = placeModeMenu(
-      anchor.current!.getBoundingClientRect(),
-      box.getBoundingClientRect(),
-      column.getBoundingClientRect(),
-      window.innerWidth,
-    );
-    Object.assign(box.style, { left: `${left}px`, top: `${top}px` });
-  };
   const choose = (id: ComposerMode) => {
     setMode(id);
     closeModeMenu();
@@ -120,17 +88,7 @@ function ModeMenu({ anchor }: { anchor: { readonly current: HTMLElement | null }
   };
 
   return (
-    <div
-      ref={box}
-      id="composerModeMenu"
-      class="menu mode-menu"
-      popover="auto"
-      onBeforeToggle={() => modes.goTo(mode.peek())}
-      onToggle={(event) => {
-        isOpen.value = event.newState === 'open';
-        if (isOpen.peek()) place(event.currentTarget);
-      }}
-    >
+    <div id={MENU} class="menu mode-menu" popover="auto" onBeforeToggle={() => modes.goTo(mode.peek())}>
       <ListView
         list={modes}
         label="Composer mode"
