@@ -1,12 +1,6 @@
 /** What the page may ask about the chats that are kept for a folder. */
 import { push, request } from '../../bridge/channel.ts';
-import type { ChatTabsChange, ChatTabsPayload } from './kept-chats.ts';
-
-export interface KeptHistory {
-  /** In ms since the epoch. */
-  readonly savedAt: number;
-  readonly entries: readonly unknown[];
-}
+import type { AiHistoryEntry, ChatTabsChange, ChatTabsPayload } from './kept-chats.ts';
 
 export const chatChannels = {
   /**
@@ -20,18 +14,20 @@ export const chatChannels = {
   >('ide:read-workspace-chat-tabs', 'or empty'),
   /** `refused` are the chats that another window has changed meanwhile. */
   writeWorkspaceChatTabs: request<
-    { readonly folderPath?: string; readonly data: ChatTabsChange | ChatTabsPayload },
+    { readonly folderPath?: string; readonly data: ChatTabsChange },
     { refused: readonly string[] }
   >('ide:write-workspace-chat-tabs', 'or empty'),
-  /** The history as it was last kept for a folder; null where none was. */
-  readAiHistory: request<{ readonly folderPath: string }, { kept: KeptHistory | null }>(
+  /** The exchanges that the folder's history holds, newest first. */
+  readAiHistory: request<{ readonly folderPath: string }, { entries: readonly AiHistoryEntry[] }>(
     'ide:read-ai-history',
     'as is',
   ),
-  keepAiHistory: request<{ readonly folderPath: string; readonly kept: KeptHistory }>(
+  keepAiHistory: request<{ readonly folderPath: string; readonly entries: readonly AiHistoryEntry[] }>(
     'ide:keep-ai-history',
     'as is',
   ),
+  /** Another window has changed it. */
+  onAiHistoryChanged: push<{ readonly folderPath: string }>('ide:ai-history-changed', 'as is'),
   /** Another window has changed what is kept for the folder. */
   onChatTabsChanged: push<{ readonly folderPath: string }>('ide:chat-tabs-changed', 'as is'),
 };

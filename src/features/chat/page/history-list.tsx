@@ -13,9 +13,10 @@ import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
+import type { AiHistoryEntry } from '../kept-chats.ts';
 import { inOneLine } from '../markup.ts';
 import { activeChat, type Chat, exchange, newChat } from './chats.ts';
-import { type AiHistoryEntry, aiHistory, changeAiHistory } from './history.ts';
+import { aiHistory, changeAiHistory } from './history.ts';
 import { reopenChat } from './keeping.ts';
 
 const query = signal('');
@@ -90,7 +91,7 @@ export function HistoryButton() {
             type="button"
             class="quiet"
             hidden={!aiHistory.value.length}
-            onClick={() => during(clear())}
+            onClick={() => during(clear().catch(showFailure))}
           >
             Clear
           </button>
@@ -232,13 +233,16 @@ function timeOf(ts: number): string {
 
 function menuOf(entry: AiHistoryEntry, during: FoundProps['during']) {
   const { ts, pinned, archived } = entry;
-  const change = (more: Partial<AiHistoryEntry>) =>
-    changeAiHistory((now) => now.map((other) => (other.ts === ts ? { ...other, ...more } : other)));
+  /** Without anything new it goes. */
+  const change = (more?: Partial<AiHistoryEntry>) =>
+    changeAiHistory((now) =>
+      now.flatMap((other) => (other.ts !== ts ? other : more ? { ...other, ...more } : [])),
+    ).catch(showFailure);
   return [
     { label: pinned ? 'Unpin' : 'Pin', run: () => change({ pinned: !pinned }) },
     { label: 'Rename', run: () => during(rename(entry, (title) => change({ title }))) },
     { label: archived ? 'Restore' : 'Archive', run: () => change({ archived: !archived }) },
-    { label: 'Delete', run: () => changeAiHistory((now) => now.filter((other) => other.ts !== ts)) },
+    { label: 'Delete', run: () => change() },
   ];
 }
 
@@ -280,7 +284,7 @@ async function clear(): Promise<void> {
   const question = 'Clear AI history for this workspace?';
   const key = 'clear_ai_history_workspace';
   if (!(await confirmWithRemember('Clear AI history', question, key, { danger: true }))) return;
-  changeAiHistory(() => []);
+  await changeAiHistory(() => []);
   showStatus('AI history cleared');
 }
 
