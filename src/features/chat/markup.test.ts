@@ -7,7 +7,7 @@ const blocksOf = (text: string, told?: string[]) =>
   parseReply(text, told).blocks.map(({ isClose: _, ...block }) =>
     JSON.parse(JSON.stringify(block, (key, value) => (MAY_LACK.has(key) && !value ? undefined : value))),
   );
-const MAY_LACK = new Set(['isQuote', 'sign', 'depth', 'indent']);
+const MAY_LACK = new Set(['isQuote', 'sign', 'depth']);
 
 const line = (kind: string, more: object, ...children: unknown[]) => ({ kind, ...more, children });
 const paragraph = (...children: unknown[]) => line('paragraph', {}, ...children);
@@ -117,9 +117,9 @@ describe('the markup of a reply', () => {
       ],
     ],
     [
-      'the code block of a point, and how far it is indented with it',
+      'the code block of a point without what it is indented with it',
       '- a\n  ```\n  b\n    c\n  ```',
-      [point('- ', 0, 'a'), { kind: 'code-block', language: '', code: '  b\n    c', indent: 2, depth: 1 }],
+      [point('- ', 0, 'a'), { kind: 'code-block', language: '', code: 'b\n  c', depth: 1 }],
     ],
     [
       'a code block that is on its way',

@@ -5,7 +5,6 @@
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
  */
-import { finder } from '../../text.ts';
 import { fencedBlocks } from '../changes/fenced.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { isAmong } from './activity.ts';
@@ -54,8 +53,6 @@ export interface CodeBlock {
   readonly kind: 'code-block';
   readonly language: string;
   readonly code: string;
-  /** How far all of it is indented only because its backticks are. */
-  readonly indent: number;
 }
 
 /** A file that the reply changes. */
@@ -145,28 +142,6 @@ function createMarks() {
   };
 }
 
-/**
- * Takes out every construct that begins with `opening`. `read` gets the place behind it and gives the mark to leave and
- * where the construct ends, or null when it is none after all.
- */
-function takeEach(
-  text: string,
-  opening: string,
-  read: (from: number) => { mark: string; end: number } | null,
-): string {
-  const parts: string[] = [];
-  let done = 0;
-  for (let at = text.indexOf(opening); at >= 0; ) {
-    const found = read(at + opening.length);
-    if (found) {
-      parts.push(text.slice(done, at), found.mark);
-      done = found.end;
-    }
-    at = text.indexOf(opening, found ? found.end : at + 1);
-  }
-  return parts.join('') + text.slice(done);
-}
-
 // ---- constructs, in the order in which they are taken
 
 const MOST_INDENT = 40;
@@ -186,17 +161,12 @@ function takeCodeBlocks(text: string, marks: Marks): string {
     // Those that close it may come one by one.
     const isClosing = (ticks: string) => isOpen && ticks.length < from - start;
     const code = shown.replace(/\n[^\S\n]*(`+)$/, (line, ticks) => (isClosing(ticks) ? '' : line)).trimEnd();
-    const source = text.slice(start, end);
-    const node: CodeBlock = {
-      kind: 'code-block',
-      language,
-      code,
-      indent:
-        indent && code.split('\n').every((line) => !line.trim() || line.startsWith(indent))
-          ? indent.length
-          : 0,
-    };
-    parts.push(text.slice(done, start), marks.takeBlock(node, source));
+    const lines = code.split('\n');
+    // It is indented only because its backticks are.
+    const isIndented = indent && lines.every((line) => !line.trim() || line.startsWith(indent));
+    const own = isIndented ? lines.map((line) => line.slice(indent.length)).join('\n') : code;
+    const node: CodeBlock = { kind: 'code-block', language, code: own };
+    parts.push(text.slice(done, start), marks.takeBlock(node, text.slice(start, end)));
     done = end;
   }
   return parts.join('') + text.slice(done);
@@ -236,22 +206,13 @@ function takeTokens(text: string, marks: Marks): string {
     ),
   );
 
-  const logEnd = finder(rest, ']');
-  const files = takeEach(rest, '[log:', (from) => {
-    const end = logEnd(from) + 1;
-    return end < Number.POSITIVE_INFINITY ? { mark: '', end } : null;
-  });
-
-  const pathEnd = finder(files, ']');
-  return takeEach(files, '[[file:', (from) => {
-    const end = pathEnd(from);
-    if (files[end + 1] !== ']') return null;
-    const source = files.slice(from - 7, end + 2);
-    const path = original(files.slice(from, end)).trim();
-    // Only the name of a file shows.
-    if (path.includes('\n')) return null;
-    return { mark: path ? marks.take({ kind: 'file', path }, source) : '', end: end + 2 };
-  });
+  // No name is longer, and no search for an end goes further.
+  return rest
+    .replace(/\[log:[^\]]{0,1000}\]/g, '')
+    .replace(/\[\[file:([^\]\n]{0,1000})\]\]/g, (source, name) => {
+      const path = original(name).trim();
+      return path && marks.take({ kind: 'file', path }, source);
+    });
 }
 
 /** What is in backticks is code and nothing else, so it goes first. */

@@ -15,7 +15,7 @@ import { showFailure, showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
 import type { AiHistoryEntry } from '../kept-chats.ts';
 import { inOneLine } from '../markup.ts';
-import { activeChat, type Chat, exchange, newChat } from './chats.ts';
+import { activeChat, exchange, newChat, promptsIn, turnsIn } from './chats.ts';
 import { aiHistory, changeAiHistory } from './history.ts';
 import { reopenChat } from './keeping.ts';
 
@@ -251,10 +251,6 @@ async function rename({ title: value }: AiHistoryEntry, save: (title: string) =>
   if (title !== undefined) save(title.trim());
 }
 
-/** The chat that an entry was opened in last, as it was then. */
-let opened: { readonly chat: Chat; readonly asItWas: readonly unknown[] } | undefined;
-const contentsOf = ({ bubbles, draft, name }: Chat) => [bubbles.peek(), draft.peek(), name.peek()];
-
 /**
  * With the whole chat where that was closed. Else in the chat on show when that holds nothing, or nothing but another entry;
  * or in a new one.
@@ -265,17 +261,13 @@ function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void 
   // Without an answer it was never sent.
   const said = response.trim() ? exchange(prompt, response) : [];
   const { bubbles, draft, images, name } = activeChat.peek();
-  const isAsOpened =
-    opened?.chat === activeChat.peek() &&
-    contentsOf(opened.chat).every((content, at) => content === opened!.asItWas[at]);
-  if (images.peek().length || (!isAsOpened && (bubbles.peek().length || draft.peek().trim()))) {
-    activeChat.value = newChat(said, { name: title, draft: again });
-  } else {
+  const [asked = '', ...more] = promptsIn(bubbles.peek());
+  const isEntry = !more.length && turnsIn(bubbles.peek()).every(({ isHearsay }) => isHearsay);
+  if (isEntry && !images.peek().length && ['', asked].includes(draft.peek().trim())) {
     bubbles.value = said;
     draft.value = again;
     name.value = title;
-  }
-  opened = { chat: activeChat.peek(), asItWas: contentsOf(activeChat.peek()) };
+  } else activeChat.value = newChat(said, { name: title, draft: again });
   // Whoever asks something new types over what was asked before.
   focusPrompt({ isSelected: said.length > 0 });
 }

@@ -63,9 +63,11 @@ function RunLine({ text, printed, isAtWork }: RunLineProps) {
     );
   return (
     <li data-outcome={outcome}>
-      <details class="run-printed">
+      <details class="fold-line run-printed">
         <summary>
-          <Plain text={told} />
+          <span>
+            <Plain text={told} />
+          </span>
           <ChevronRight size={14} />
         </summary>
         <pre>{printed}</pre>
@@ -86,7 +88,7 @@ export function Narrative({
         const isAtWork = isLive && at === statuses.length - 1;
         const mark = isAtWork ? <Spinner /> : null;
         return details.length ? (
-          <details key={at} class="status-line" open={isAtWork}>
+          <details key={at} class="fold-line status-line" open={isAtWork}>
             <summary>
               <ChevronRight size={14} />
               <NarrativeText text={summary} />

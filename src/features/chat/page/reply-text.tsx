@@ -93,9 +93,10 @@ function LineView({ line, place }: Placed & { line: Line }) {
   return (
     <Tag
       {...place}
+      class="reply-line"
       dir="auto"
-      data-kind={kind === 'point' ? kind : undefined}
-      data-quote={isQuote ? '' : undefined}
+      data-point={kind === 'point' || undefined}
+      data-quote={isQuote || undefined}
     >
       {sign && <i class="reply-sign">{sign}</i>}
       {children(line.children)}
@@ -123,21 +124,20 @@ function TableView({ table: { rows, hasHead, aligns }, place }: Placed & { table
   );
 }
 
-function CodeView({ block: { language, code, indent }, place }: Placed & { block: CodeBlock }) {
+function CodeView({ block: { language, code }, place }: Placed & { block: CodeBlock }) {
   const isWhole = !useContext(Shown)?.isLive.value;
   const lines = useColouredLines(isWhole ? code : '', languageNamed(language));
-  const style = indent ? `--indent: ${indent}` : undefined;
   return (
     <figure {...place} class="code-block">
       <figcaption>
         {language || 'text'}
-        <CopyButton text={() => code.replace(new RegExp(`^\\s{${indent}}`, 'gm'), '')} />
+        <CopyButton text={() => code} />
       </figcaption>
       <pre>
         {lines ? (
-          <code key="coloured" style={style} dangerouslySetInnerHTML={{ __html: lines.join('\n') }} />
+          <code key="coloured" dangerouslySetInnerHTML={{ __html: lines.join('\n') }} />
         ) : (
-          <code key="plain" style={style}>
+          <code key="plain">
             <Plain text={code} />
           </code>
         )}

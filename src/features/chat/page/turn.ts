@@ -21,7 +21,6 @@ import { collectLiveTalkLines } from '../activity.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { shapeReply } from '../reply.ts';
 import type { StatusLogEntry } from '../status-log.ts';
-import { afterQuiet } from './after-quiet.ts';
 
 export interface Turn extends Asked {
   /** The reply as the agent sent it, and what the page says until there is one. */
@@ -325,19 +324,24 @@ export const changedPathsOf = (turn: Turn): string[] => [
   ...new Set(turn.batches.peek().flatMap(({ files }) => pathsOf(files))),
 ];
 
-/** How long the view lets a turn be quiet before it draws what is new, in ms. */
-const QUIET = 110;
+/** So long a turn at work may read otherwise before it is drawn, in ms. */
+const SOON = 150;
 
-/** Calls back when a turn reads otherwise: a moment later and once for a whole burst while the agent is at work. */
+/** Calls back when a turn reads otherwise: a moment later and once for all that came, while the agent is at work. */
 export function followTurn(turn: Turn, changed: () => void): () => void {
-  const draw = afterQuiet(QUIET, changed);
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const draw = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    changed();
+  };
   const stop = effect(() => {
     for (const part of [turn.raw, turn.announced, turn.log, turn.batches, turn.proposals]) part.value;
-    if (turn.isLive.value) draw.soon();
-    else draw.now();
+    if (turn.isLive.value) timer ??= setTimeout(draw, SOON);
+    else draw();
   });
   return () => {
     stop();
-    draw.cancel();
+    clearTimeout(timer);
   };
 }
