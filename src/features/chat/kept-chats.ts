@@ -81,8 +81,8 @@ const MOST_FROM_HISTORY = 8;
 /** For a folder whose chats were never kept: the last exchanges, each as a chat. */
 export function chatsOfHistory(entries: readonly AiHistoryEntry[]): ChatTabsPayload | null {
   const last = entries.filter(({ archived }) => !archived).slice(0, MOST_FROM_HISTORY);
-  const sessions = last.toReversed().map(({ ts, title, prompt, response }) => ({
-    id: `c${ts}`,
+  const sessions = last.toReversed().map(({ ts, title, prompt, response }, at) => ({
+    id: `c${ts}-${at}`,
     title: title || shortTitle(prompt),
     isNamed: title !== '',
     outputHtml: '',

@@ -13,7 +13,7 @@ import {
   X,
 } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useEffect, useLayoutEffect, useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { Composer } from '../../composer/page/composer-view.tsx';
@@ -29,8 +29,9 @@ import { activeChat, chatElsewhere, latestTurn } from './chats.ts';
 import { HistoryButton } from './history-list.tsx';
 import { showChat } from './keeping.ts';
 import { AgentQuestion, isAsking } from './question.tsx';
+import { useTurn } from './reply.tsx';
 import { Transcript } from './transcript-view.tsx';
-import { followTurn, type Turn } from './turn.ts';
+import type { Turn } from './turn.ts';
 
 export function AiColumn() {
   useEffect(() => {
@@ -100,8 +101,8 @@ function RunPhase() {
 
 /** Where the run stands, in one word. */
 function Phase({ turn }: { turn: Turn }) {
-  const [log, setLog] = useState(turn.log.peek());
-  useLayoutEffect(() => followTurn(turn, () => setLog(turn.log.peek())), [turn]);
+  useTurn(turn);
+  const log = turn.log.peek();
   const hasReply = !!turn.raw.peek();
   if (isAsking.value) {
     return (

@@ -218,20 +218,10 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   return turn;
 }
 
-/** Earlier versions kept one proposal, without its changes once it was applied, and what was taken back among what was written. */
-interface Earlier extends Omit<KeptTurn, 'batches' | 'proposals'> {
-  readonly batches: readonly (WrittenBatch & { readonly isUndone?: boolean })[];
-  readonly proposal?: Proposal | null;
-  readonly proposals?: readonly Proposal[];
-}
-
 function readKept(json: string): KeptTurn | undefined {
   const kept = parseJson(json);
   const isWhole =
-    isJsonObject(kept) && [kept.batches, kept.commands, kept.notes].every((list) => Array.isArray(list));
-  if (!isWhole) return undefined;
-  const { batches, proposal, ...turn } = kept as unknown as Earlier;
-  const undone = batches.flatMap((batch) => (batch.isUndone ? { ...batch, state: 'undone' as const } : []));
-  const earlier = proposal?.actions.length ? [...undone, proposal] : undone;
-  return { ...turn, proposals: turn.proposals ?? earlier, batches: batches.filter((one) => !one.isUndone) };
+    isJsonObject(kept) &&
+    [kept.batches, kept.proposals, kept.commands, kept.notes].every((list) => Array.isArray(list));
+  return isWhole ? (kept as unknown as KeptTurn) : undefined;
 }

@@ -1,7 +1,6 @@
 /** The reply of the agent: what it did, what it says, what it changed and what it offers. Text stays text on its way here. */
 import './reply.css';
-import { useComputed, useSignal } from '@preact/signals';
-import { useLayoutEffect } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
@@ -20,15 +19,22 @@ import { followTurn, type Offer, type Turn } from './turn.ts';
 /** A reply of more blocks than this is laid out only where it can be seen. */
 const LONG = 60;
 
+/** Draws again what shows of a turn, no more often than a person can follow. */
+export function useTurn(turn: Turn): void {
+  const [, draw] = useState(0);
+  useLayoutEffect(() => followTurn(turn, () => draw((times) => times + 1)), [turn]);
+}
+
 export function Reply({ turn }: { turn: Turn }) {
-  const reading = useReading(turn);
-  // Later the lines are folded away.
-  const tree = useComputed(() =>
-    parseReply(reading.value.reply, turn.isLive.value ? reading.value.lines : []),
-  );
-  const { blocks, statuses, fixes } = tree.value;
-  const { lines, printed } = reading.value;
+  useTurn(turn);
   const isLive = turn.isLive.value;
+  const reply = turn.reply.peek();
+  const lines = turn.lines.peek();
+  // Later the lines are folded away.
+  const told = isLive ? lines.join('\n') : '';
+  const tree = useMemo(() => parseReply(reply, told.split('\n')), [reply, told]);
+  const { blocks, statuses, fixes } = tree;
+  const log = turn.log.peek();
   const hasText = blocks.length + statuses.length + fixes.length > 0;
   const isWaiting = isLive && !hasText;
   return (
@@ -36,14 +42,14 @@ export function Reply({ turn }: { turn: Turn }) {
       {lines.length > 0 && (
         <RunLines
           lines={lines}
-          printed={printed}
+          printed={printedInRun(log)}
           isLive={isLive}
-          isWaiting={isWaiting || reading.value.isOpen}
+          isWaiting={isWaiting || log.at(-1)?.status === 'loading'}
         />
       )}
       {isWaiting && !lines.length && !isAsking.value && (
         <p class="reply-waiting" aria-live="polite">
-          {reading.value.waiting}
+          {latestLiveNarrationText(log, false)}
         </p>
       )}
       {hasText && (
@@ -69,7 +75,7 @@ export function Reply({ turn }: { turn: Turn }) {
         <footer class="reply-foot">
           <Regenerate turn={turn} />
           {/* The last one: Shift+Tab leads here from the prompt, and Enter may be meant for that. */}
-          {hasText && <CopyButton text={() => wholeText(tree.peek())} tip="Copy response" />}
+          {hasText && <CopyButton text={() => wholeText(tree)} tip="Copy response" />}
         </footer>
       )}
     </div>
@@ -134,36 +140,3 @@ function FactsLine({ turn }: { turn: Turn }) {
     </p>
   );
 }
-
-interface Reading {
-  readonly reply: string;
-  readonly lines: readonly string[];
-  /** What its commands have printed, by line. */
-  readonly printed: Readonly<Record<string, string>>;
-  /** The last thing that it did is still being done. */
-  readonly isOpen: boolean;
-  /** What the run has to say before anything else has come. */
-  readonly waiting: string;
-}
-
-/** How the turn reads, drawn no more often than a person can follow. */
-function useReading(turn: Turn) {
-  const reading = useSignal(read(turn));
-  useLayoutEffect(
-    () =>
-      followTurn(turn, () => {
-        const next = read(turn);
-        if (JSON.stringify(next) !== JSON.stringify(reading.peek())) reading.value = next;
-      }),
-    [turn],
-  );
-  return reading;
-}
-
-const read = (turn: Turn): Reading => ({
-  reply: turn.reply.peek(),
-  lines: turn.lines.peek(),
-  printed: printedInRun(turn.log.peek()),
-  isOpen: turn.log.peek().at(-1)?.status === 'loading',
-  waiting: latestLiveNarrationText(turn.log.peek(), false),
-});

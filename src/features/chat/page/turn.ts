@@ -335,9 +335,12 @@ export function followTurn(turn: Turn, changed: () => void): () => void {
     timer = undefined;
     changed();
   };
+  let isKnown = true;
   const stop = effect(() => {
     for (const part of [turn.raw, turn.announced, turn.log, turn.batches, turn.proposals]) part.value;
-    if (turn.isLive.value) timer ??= setTimeout(draw, SOON);
+    const isLive = turn.isLive.value;
+    if (isKnown) isKnown = false;
+    else if (isLive) timer ??= setTimeout(draw, SOON);
     else draw();
   });
   return () => {
