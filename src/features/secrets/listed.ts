@@ -167,27 +167,18 @@ function inKubernetesSecrets(text: string): Place[] {
 
 // ── Cookies: with those of a browser, a program is signed in as the person
 
-/** What holds them is the first group of each. */
-const COOKIES: readonly RegExp[] = [
-  // `Cookie: SID=…; theme=dark`, and `-b 'SID=…'` in the command that browsers copy.
-  /(?:cookies?["']?(?:[ \t]*[:=]{1,2}|,\s{0,40}"value"\s{0,9}:)|\s(?:-b|--cookie))[ \t]*[\^$]?["'`]?(?=[^\s=;"'`{}]{1,80}=)((?:="[^"\n]*"|[^"'`\n]){8,8000})/gi,
-  // `cookies = { SID: "…" }`, `setCookie({ name: "SID", value: "…" })`, `cookies.set("SID", "…")`.
-  /cookies?(?:["']?[ \t]*[:=][ \t]*|\.\w{1,20})?(\{[^{}]{1,20000}|\[[^[\]]{1,20000}|\([^()]{1,2000})/gi,
-  // One by one, as programs keep them.
-  /\{(?=[^{}]{0,2000}"httpOnly")([^{}]{1,2000})\}/g,
-];
+/** Around the word, or in what a browser keeps of one. */
+const COOKIES =
+  /cookies?["']?[ \t]*[:=][ \t]*\{[^{}]{8,8000}|(?:cookies?|\s-b[ \t])[^\n]{8,8000}|\{(?=[^{}]{0,2000}"httpOnly")[^{}]{1,2000}\}/gi;
 const COOKIE = /(?<=[=:,][ \t]{0,9}["']?)[^\s"';,=^]{8,}/g;
 
-function inCookies(text: string): Place[] {
-  const lists = COOKIES.flatMap((form) => [...text.matchAll(form)]);
-  return lists.flatMap(({ 0: all, 1: list = '', index }) => {
-    const from = index + all.lastIndexOf(list);
-    return Array.from(list.matchAll(COOKIE), ({ 0: value, index: at }) => ({
-      start: from + at,
-      end: from + at + value.length,
-    })).filter(({ start, end }) => isRandom(text.slice(start, end).replaceAll('%', '+')));
-  });
-}
+const inCookies = (text: string): Place[] =>
+  [...text.matchAll(COOKIES)].flatMap(({ 0: all, index }) =>
+    Array.from(all.matchAll(COOKIE), ({ 0: value, index: at }) => ({
+      start: index + at,
+      end: index + at + value.length,
+    })).filter(({ start, end }) => isRandom(text.slice(start, end).replaceAll('%', '+'))),
+  );
 
 export const listedSecretsIn = (text: string): Place[] => [
   ...inTables(text),
