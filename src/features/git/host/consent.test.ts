@@ -206,6 +206,12 @@ test('a yes to a repository serves its submodules, and one to a submodule that a
   expect(await ide.gitStageFile({ filePath: 'libs/part' })).toEqual({ ok: true });
 });
 
+test('a submodule whose data has gone stands in the way of no step', async () => {
+  const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  rmSync(join(root, '.git/modules'), { recursive: true });
+  expect(await ide.gitCreateBranch({ name: 'other' })).toEqual({ ok: true });
+});
+
 test('no step gets past the question', async () => {
   const { ide, hook, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('branch', 'side');

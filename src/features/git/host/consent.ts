@@ -1,13 +1,12 @@
 /** What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too. */
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { askedBy, type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { type Ways, waysOfShell } from './looking.ts';
+import { orNone, type Ways, waysOfShell } from './looking.ts';
 import { LOOKS, programsOf, SERVERS } from './programs.ts';
 
 /**
@@ -19,15 +18,9 @@ export function isAllowed({ shared }: Ways): boolean {
   return [shared, around].some((place) => place && keptIn(place).has(GIT));
 }
 
-/** Where git itself finds no repository, or none that it reads, it starts nothing. */
-const FINDS_NONE = /^(?:fatal: |Git is not available)/m;
-
 /** `isPrompt`: that of a shell only looks. */
 async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought> {
-  const ways = await waysOfShell(folder).catch((error) => {
-    if (error instanceof Refusal && FINDS_NONE.test(error.message)) return undefined;
-    throw error;
-  });
+  const ways = await waysOfShell(folder).catch(orNone);
   if (!ways || isAllowed(ways)) return askedBy(folder, []);
   const programs = await programsOf(ways);
   // What is missing of a partial clone, a mere look fetches.

@@ -75,6 +75,13 @@ function stateOf(place = ''): string {
   return [place, ...[...theirs, ...shared, ...own].map(stateAt)].join('\n');
 }
 
+const FINDS_NONE = /^(?:fatal: |Git is not available)/m;
+
+/** For a failure: where git itself finds no repository, or none that it reads, it starts nothing. */
+export function orNone(error: unknown): undefined {
+  if (!(error instanceof Refusal && FINDS_NONE.test(error.message))) throw error;
+}
+
 /** The same as a shell's own git sees it: that takes what lies among the files of a clone for a repository, too. */
 export const waysOfShell = (folder: string): Promise<Ways> =>
   waysIn(folder).catch((error: Error) => {

@@ -8,7 +8,7 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { look, type Ways, waysIn } from './looking.ts';
+import { look, orNone, type Ways, waysIn } from './looking.ts';
 import { asArguments, type Setting } from './settings.ts';
 
 export const LOOKS = 'When Git looks at your files or shows them';
@@ -80,8 +80,8 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
     ...hooksOf(settings, shared, top),
   ];
   for (const path of await submodulesIn(ways)) {
-    const inside = await waysIn(join(top, path));
-    if (seen.has(inside.top)) continue;
+    const inside = await waysIn(join(top, path)).catch(orNone);
+    if (!inside || seen.has(inside.top)) continue;
     const programs = await programsOf(inside, seen);
     found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
   }
