@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { asksToRun, final, held, json, type StreamEvent, stream, TURN } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
+import { eventually } from './eventually.ts';
 import { share } from './share.ts';
 
 const LINES = ['one', 'two', 'three', 'four', 'five', ''];
@@ -548,8 +549,9 @@ test('a press on a line number selects the line; left of it a breakpoint is set,
   await press('Control+s');
   await expect.poll(() => read('fold.js')).toBe('let a;\n  return 1;\n}\n');
   expect(await dots.count()).toBe(0);
-  const pressLeft = async () => {
-    const number = (await beside('.line-numbers').boundingBox())!;
+  const pressLeft = async (line = beside('.line-numbers')) => {
+    // It has no place for a moment while the text is drawn anew.
+    const number = await eventually(() => line.boundingBox(), 'a line number');
     await app.page.mouse.click(number.x - 6, number.y + 6);
   };
   await pressLeft();
@@ -559,9 +561,7 @@ test('a press on a line number selects the line; left of it a breakpoint is set,
 
   await press('Control+\\');
   const right = app.page.locator('#editorAreaSecondary');
-  await right.locator('.line-numbers').first().waitFor();
-  const number = (await right.locator('.line-numbers').first().boundingBox())!;
-  await app.page.mouse.click(number.x - 6, number.y + 6);
+  await pressLeft(right.locator('.line-numbers').first());
   // Both halves show the file.
   await expect.poll(() => right.locator('.debug-breakpoint').count()).toBe(1);
   await expect.poll(() => dots.count()).toBe(1);
