@@ -191,7 +191,7 @@ export const addFollowUp = (chat: Chat, why: string, turn: Turn): void =>
 
 /** A prompt and its answer, as far as there are any, from when no more was kept of them: not what was done. */
 export function exchange(prompt: string, answer: string): Bubble[] {
-  const turn = toldTurn(answer, [], { prompt, mayChangeFiles: false, isHearsay: true });
+  const turn = toldTurn(answer, { prompt, mayChangeFiles: false, isHearsay: true });
   return [
     ...(prompt.trim() ? [userBubble(prompt.trim())] : []),
     ...(answer.trim() ? [agentBubble(turn)] : []),

@@ -9,8 +9,6 @@ import { readKeptActions } from '../../changes/actions.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { knowForeign } from '../../composer/page/pasted.ts';
 import { ENDED } from '../../prompt/status-row.ts';
-import { collectLiveTalkLines } from '../activity.ts';
-import { commandsIn } from '../facts.ts';
 import { printedBy, type StatusLogEntry } from '../status-log.ts';
 import { agentBubble, type Bubble, shownImage, stepBubble, userBubble } from './chats.ts';
 import {
@@ -30,8 +28,7 @@ interface KeptTurn extends Omit<Asked, 'mode'> {
   /** What was written stands in its files; here it is enough to name them, for Undo. */
   readonly batches: readonly WrittenBatch[];
   readonly proposals: readonly Proposal[];
-  /** How its commands ended, and all that stands below a line. */
-  readonly commands: ReturnType<Turn['log']['peek']>;
+  readonly log: readonly StatusLogEntry[];
   readonly notes: readonly Note[];
   readonly failure: string;
   /** The agent was at work on it. */
@@ -55,13 +52,9 @@ function markupOf(bubble: Bubble): string {
   switch (bubble.kind) {
     case 'agent': {
       const { turn } = bubble;
-      const told = turn.isLive.value
-        ? collectLiveTalkLines(ifKilled(turn.log.value), true, turn.reply.value)
-        : turn.lines.value;
-      const lines = told.map((line) => `<li>${asText(line)}</li>`);
       const record = JSON.stringify(keptTurn(turn));
       const reply = `<p>${asText(turn.reply.value)}</p><code>${asText(record)}</code>`;
-      return article(...lines, reply, ...imagesOf(turn.pictures.value));
+      return article(reply, ...imagesOf(turn.pictures.value));
     }
     case 'user':
       return article(`<p>${asText(bubble.text)}</p>`, ...imagesOf(bubble.images));
@@ -83,10 +76,10 @@ const asText = (text: string): string =>
     .replace(/[&<"]/g, (sign) => SIGNS[sign]!);
 
 /** What runs by now ends with the program. */
-const ifKilled = (log: readonly StatusLogEntry[]): StatusLogEntry[] =>
-  log.map((row) =>
-    row._inlineShell && row.status === 'loading' ? { ...row, status: 'error', exitCode: ENDED } : row,
-  );
+function ifKilled(row: StatusLogEntry): StatusLogEntry {
+  if (row.status !== 'loading') return row;
+  return row._inlineShell ? { ...row, status: 'error', exitCode: ENDED } : { ...row, status: 'done' };
+}
 
 function keptTurn(turn: Turn): KeptTurn {
   const { id, prompt, mode = null, mayChangeFiles, subject, log, batches, proposals, notes, failure } = turn;
@@ -101,9 +94,7 @@ function keptTurn(turn: Turn): KeptTurn {
     isHearsay: turn.isHearsay,
     batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
     proposals: proposals.value,
-    commands: ifKilled(log.value)
-      .filter((row) => row.details || commandsIn([row]).length > 0)
-      .map((row) => ({ ...row, output: printedBy(row) })),
+    log: log.value.map(ifKilled).map((row) => ({ ...row, output: printedBy(row) })),
     notes: notes.value,
     failure: isOpen ? '' : failure.value,
     isOpen,
@@ -200,18 +191,16 @@ const readImages = (article: Element): TurnPicture[] =>
   );
 
 function readTurn(article: HTMLElement, reply: string): Turn {
-  const lines = [...article.querySelectorAll('li')].map((line) => line.textContent);
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
-  if (!kept) return toldTurn(reply, lines);
-  const { prompt, mode, mayChangeFiles, subject, batches, proposals, commands, notes, failure, isOpen } =
-    kept;
+  if (!kept) return toldTurn(reply);
+  const { prompt, mode, mayChangeFiles, subject, batches, proposals, log, notes, failure, isOpen } = kept;
   const { id, foreign, isHearsay } = kept;
   knowForeign(prompt, foreign);
   const asked = { id, prompt, foreign, mayChangeFiles, subject, isHearsay, ...(mode && { mode }) };
-  const turn = toldTurn(reply, lines, asked);
+  const turn = toldTurn(reply, asked);
   turn.pictures.value = readImages(article);
   turn.batches.value = batches;
-  turn.log.value = commands;
+  turn.log.value = log;
   turn.notes.value = notes;
   turn.failure.value = isOpen ? NOT_FINISHED : failure;
   for (const one of proposals) putProposal(turn, { ...one, actions: readKeptActions(one.actions) });
@@ -222,6 +211,6 @@ function readKept(json: string): KeptTurn | undefined {
   const kept = parseJson(json);
   const isWhole =
     isJsonObject(kept) &&
-    [kept.batches, kept.proposals, kept.commands, kept.notes].every((list) => Array.isArray(list));
+    [kept.batches, kept.proposals, kept.log, kept.notes].every((list) => Array.isArray(list));
   return isWhole ? (kept as unknown as KeptTurn) : undefined;
 }

@@ -133,17 +133,20 @@ export interface Offer {
 export function startTurn(asked: Asked): Turn {
   const turn = { id: crypto.randomUUID(), ...asked, ...emptyRecord(), isLive: signal(true) };
   const reply = computed(() => shapeReply(turn.raw.value || turn.announced.value));
-  const lines = computed(() => collectLiveTalkLines(turn.log.value, turn.isLive.value, reply.value));
+  const lines = linesOf({ ...turn, reply });
   const facts = computed(() => (turn.isLive.value ? null : factsIn(turn)));
   return { ...turn, reply, lines, facts };
 }
 
 /** A turn whose words are all said, so that they need no shaping: an answer of the page's own, or one that was kept. */
-export function toldTurn(reply: string, lines: readonly string[] = [], asked: Asked = NOT_ASKED): Turn {
+export function toldTurn(reply: string, asked: Asked = NOT_ASKED): Turn {
   const turn = { ...asked, ...emptyRecord(), raw: signal(reply), isLive: signal(false) };
   const facts = computed(() => (asked.prompt && !asked.isHearsay ? factsIn(turn) : null));
-  return { ...turn, reply: turn.raw, lines: signal(lines), facts };
+  return { ...turn, reply: turn.raw, lines: linesOf({ ...turn, reply: turn.raw }), facts };
 }
+
+const linesOf = ({ log, isLive, reply }: Pick<Turn, 'log' | 'isLive' | 'reply'>) =>
+  computed(() => collectLiveTalkLines(log.value, isLive.value, reply.value));
 
 const NOT_ASKED: Asked = { prompt: '', mayChangeFiles: false };
 

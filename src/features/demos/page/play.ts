@@ -2,7 +2,6 @@
  * Plays a demo: the host writes its project into a new folder, then each step types its prompt, works and answers as
  * the agent would. Escape, another folder and any failure end it, and whatever ends it gives the composer back.
  */
-import { signal as signalOf } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onFreeEscape } from '../../../ui/escape.ts';
 import { pause } from '../../../ui/pause.ts';
@@ -111,11 +110,13 @@ async function play(step: DemoStep, stage: Stage, where: string): Promise<void> 
   } finally {
     chat.draft.value = '';
   }
-  const lines = signalOf<readonly string[]>([]);
-  const turn = { ...toldTurn(''), lines };
+  const turn = toldTurn('');
   turn.isLive.value = true;
   addTurn(step.prompt, turn, { chat });
-  const say = (line: string) => void (lines.value = [...lines.peek(), line]);
+  const say = (message: string) => {
+    const row = { message, status: 'done', kind: 'tool', ts: Date.now() } as const;
+    turn.log.value = [...turn.log.peek(), row];
+  };
   try {
     const made = stage.files.filter((file) => step.files?.some((path) => file.startsWith(path)));
     for (const file of made) {
