@@ -1,6 +1,12 @@
 /** What the page may ask about the chats that are kept for a folder. */
 import { push, request } from '../../bridge/channel.ts';
-import type { AiHistoryEntry, ChatTabsChange, ChatTabsPayload } from './kept-chats.ts';
+import type { ChatTabsChange, ChatTabsPayload } from './kept-chats.ts';
+
+export interface KeptHistory {
+  /** In ms since the epoch. */
+  readonly savedAt: number;
+  readonly entries: readonly unknown[];
+}
 
 export const chatChannels = {
   /**
@@ -14,20 +20,18 @@ export const chatChannels = {
   >('ide:read-workspace-chat-tabs', 'or empty'),
   /** `refused` are the chats that another window has changed meanwhile. */
   writeWorkspaceChatTabs: request<
-    { readonly folderPath?: string; readonly data: ChatTabsChange },
+    { readonly folderPath?: string; readonly data: ChatTabsChange | ChatTabsPayload },
     { refused: readonly string[] }
   >('ide:write-workspace-chat-tabs', 'or empty'),
-  /** The exchanges that the folder's history holds, newest first. */
-  readAiHistory: request<{ readonly folderPath: string }, { entries: readonly AiHistoryEntry[] }>(
+  /** The history as it was last kept for a folder; null where none was. */
+  readAiHistory: request<{ readonly folderPath: string }, { kept: KeptHistory | null }>(
     'ide:read-ai-history',
     'as is',
   ),
-  keepAiHistory: request<{ readonly folderPath: string; readonly entries: readonly AiHistoryEntry[] }>(
+  keepAiHistory: request<{ readonly folderPath: string; readonly kept: KeptHistory }>(
     'ide:keep-ai-history',
     'as is',
   ),
-  /** Another window has changed it. */
-  onAiHistoryChanged: push<{ readonly folderPath: string }>('ide:ai-history-changed', 'as is'),
   /** Another window has changed what is kept for the folder. */
   onChatTabsChanged: push<{ readonly folderPath: string }>('ide:chat-tabs-changed', 'as is'),
 };

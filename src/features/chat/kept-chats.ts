@@ -53,47 +53,6 @@ export interface ChatTabsChange {
 /** A chat that was closed, as its window knew it last. */
 export type ClosedChat = Pick<ChatSessionRecord, 'id' | 'savedAt' | 'promptDraft'>;
 
-export interface AiHistoryEntry {
-  /** When the exchange was recorded, in ms since the epoch; names the entry. */
-  readonly ts: number;
-  readonly prompt: string;
-  /** Where that has what the person has not written. */
-  readonly foreign: Foreign;
-  readonly response: string;
-  /** Given by the person, or by a button that has asked; empty for none. */
-  readonly title: string;
-  readonly archived: boolean;
-  readonly pinned: boolean;
-  /** A button has asked: the prompt is only what the chat shows of it, and cannot be sent again. */
-  readonly byButton: boolean;
-}
-
-const LONGEST_TITLE = 28;
-
-/** A prompt as the title of its chat: one line, cut. */
-export function shortTitle(prompt: string): string {
-  const line = prompt.trim().replace(/\s+/g, ' ');
-  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line;
-}
-
-const MOST_FROM_HISTORY = 8;
-
-/** For a folder whose chats were never kept: the last exchanges, each as a chat. */
-export function chatsOfHistory(entries: readonly AiHistoryEntry[]): ChatTabsPayload | null {
-  const last = entries.filter(({ archived }) => !archived).slice(0, MOST_FROM_HISTORY);
-  const sessions = last.toReversed().map(({ ts, title, prompt, response }, at) => ({
-    id: `c${ts}-${at}`,
-    title: title || shortTitle(prompt),
-    isNamed: title !== '',
-    outputHtml: '',
-    savedAt: 0,
-    promptDraft: '',
-    lastUserMessage: prompt,
-    latestAiResponse: response,
-  }));
-  return sessions.length ? { active: '', sessions } : null;
-}
-
 export const NO_CHATS: ChatTabsPayload = { active: '', sessions: [] };
 
 /** With the transcript of one chat alone, or of the one on show: the others are read when somebody comes to them. */
@@ -112,10 +71,17 @@ interface Changed {
   readonly refused: readonly string[];
 }
 
-export function changeChats(
-  { sessions }: ChatTabsPayload,
-  { active, changed, closed }: ChatTabsChange,
-): Changed {
+/** Chats as a whole, as earlier versions gave them, are taken where there are none yet. */
+export function changeChats(payload: ChatTabsPayload, change: ChatTabsChange | ChatTabsPayload): Changed {
+  if ('sessions' in change) {
+    const given = readChats(change) ?? payload;
+    const isFree = payload.sessions.length === 0;
+    return isFree
+      ? { payload: given, refused: [] }
+      : { payload, refused: given.sessions.map(({ id }) => id) };
+  }
+  const { sessions } = payload;
+  const { active, changed, closed } = change;
   const all = new Map(sessions.map((session) => [session.id, session]));
   const refused: string[] = [];
   for (const change of changed) {

@@ -7,7 +7,13 @@ import {
   nextComposerMode,
   readComposerMode,
 } from '../prompt/modes.ts';
-import { aiAttachedImageDataUrl, dataUrlToParts, pngName, sizeToKeep } from './images.ts';
+import {
+  aiAttachedImageDataUrl,
+  dataUrlToParts,
+  isValidAiAttachedImagePayload,
+  pngName,
+  sizeToKeep,
+} from './images.ts';
 import { indexChip, type RagIndexStatus } from './index-chip.ts';
 import { canonicalizeAiModelId, readModel } from './models.ts';
 
@@ -40,6 +46,20 @@ describe('composer modes', () => {
 });
 
 describe('attached images', () => {
+  it.each([
+    ['image/png', '\x89PNG\r\n\x1a\n', true],
+    ['image/JPG', '\xff\xd8\xff\xe0', true],
+    ['image/gif', 'GIF89a', true],
+    ['image/webp', 'RIFF\n\0\0\0WEBPVP8 ', true],
+    ['image/png', 'GIF89a', false],
+    ['image/svg+xml', '<svg>', false],
+  ])('are known by their first bytes: %s %j', (mime_type, head, valid) => {
+    const data_base64 = Buffer.from(head.padEnd(60, '\0'), 'latin1').toString('base64');
+    const image = { mime_type, data_base64, name: 'a' };
+    expect(isValidAiAttachedImagePayload(image)).toBe(valid);
+    expect(isValidAiAttachedImagePayload({ ...image, data_base64: data_base64.slice(0, 63) })).toBe(false);
+  });
+
   it('go into a data URL and come back', () => {
     const png = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo=', name: 'a' };
     expect(dataUrlToParts(aiAttachedImageDataUrl(png), ' a ')).toEqual(png);

@@ -15,7 +15,15 @@ export interface AttachedImage {
   name: string;
 }
 
-export const ALLOWED_MIME_TYPES: readonly string[] = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'];
+/** How the base64 text of each accepted type begins. */
+const SIGNATURES: Readonly<Record<string, RegExp>> = {
+  'image/png': /^iVBORw/,
+  'image/jpeg': /^\/9j\//,
+  'image/gif': /^R0lGOD(?:dh|lh)/,
+  'image/webp': /^UklGR.{6}XRUJQ/,
+};
+
+export const ALLOWED_MIME_TYPES: readonly string[] = Object.keys(SIGNATURES);
 
 const normalizeMime = (type = ''): string => type.toLowerCase().replace(/^image\/jpg$/, 'image/jpeg');
 
@@ -51,3 +59,14 @@ export const aiAttachedImageDataUrl = ({
   mime_type,
   data_base64,
 }: Pick<AttachedImage, 'mime_type' | 'data_base64'>): string => `data:${mime_type};base64,${data_base64}`;
+
+const aiAttachedImageMagicMatches = ({ mime_type, data_base64 }: AttachedImage): boolean =>
+  SIGNATURES[normalizeMime(mime_type)]?.test(data_base64) ?? false;
+
+const MIN_BASE64_LENGTH = 64;
+
+/** Whether an image is whole enough to be sent. */
+export const isValidAiAttachedImagePayload = (image: AttachedImage): boolean =>
+  image.data_base64.length >= MIN_BASE64_LENGTH &&
+  base64Size(image.data_base64) <= MAX_BYTES &&
+  aiAttachedImageMagicMatches(image);

@@ -3,7 +3,7 @@ import { effect, untracked } from '@preact/signals';
 import { holdWindow } from '../../../shell/page/window.ts';
 import { onSignedOut } from '../../account/page/account.ts';
 import { onUndone } from '../../changes/page/apply.ts';
-import { shortTitle } from '../../chat/kept-chats.ts';
+import { shortTitle } from '../../chat/page/chats.ts';
 import { keepUnsent } from '../../chat/page/keeping.ts';
 import { onTurnRead } from '../../chat/page/kept-transcript.ts';
 import { isAsking } from '../../chat/page/question.tsx';

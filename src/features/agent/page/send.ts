@@ -9,7 +9,7 @@ import { activeChat, addTurn, type Chat, chats, promptsIn } from '../../chat/pag
 import { isAsking } from '../../chat/page/question.tsx';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
-import { attachedImages, clearAiAttachedImages } from '../../composer/page/images.ts';
+import { clearAiAttachedImages, collectAiAttachedImagesForContext } from '../../composer/page/images.ts';
 import type { AiContextPayload } from '../../context/page/context.ts';
 import { inFront } from '../../context/page/sendable.ts';
 import type { Free } from '../../editor/page/hands.ts';
@@ -53,7 +53,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   }
   const text = prompt.trim();
   const { isWritten, subject } = options;
-  const images = isWritten ? attachedImages.peek() : (options.images ?? []);
+  const images = isWritten ? collectAiAttachedImagesForContext() : (options.images ?? []);
   if (!text && !images.length) return sendNothing();
   const emptyComposer = () => {
     if (!isWritten) return;

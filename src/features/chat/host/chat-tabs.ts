@@ -9,13 +9,11 @@ import { parseJson } from '../../../json.ts';
 import { appendLine, readJsonFile, readLines, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { madeAt, type UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { chatChannels } from '../channels.ts';
+import { chatChannels, type KeptHistory } from '../channels.ts';
 import {
-  type AiHistoryEntry,
   type ChatTabsChange,
   type ChatTabsPayload,
   changeChats,
-  chatsOfHistory,
   NO_CHATS,
   readChats,
   withOneText,
@@ -31,15 +29,10 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     const path = join(own, 'chat-tabs.json');
     if (open?.path !== path) {
       takeAlongChats(own, folder);
-      const earlier = readHistory(folder).filter(({ ts }) => ts >= madeAt(folder));
-      open = openChatsFile(path, chatsOfHistory(earlier));
+      open = openChatsFile(path);
     }
     return open;
   };
-  const historyOf = (folder: string) => join(userData.workspaceFolder(folder), 'ai-history.json');
-  const readHistory = (folder: string) =>
-    readJsonFile<{ readonly entries: readonly AiHistoryEntry[] }>(historyOf(folder), { entries: [] }).entries;
-  const others = (own: unknown) => bridge.windows().filter((window) => window !== own);
   /** The folder whose chats were kept last. */
   let named = '';
 
@@ -68,20 +61,20 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
       if (named !== folderPath) nameOwner(userData.workspaceFolder(folderPath), folderPath);
       named = folderPath;
       const refused = file.change(data);
-      for (const window of others(from)) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
+      for (const window of bridge.windows()) {
+        if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
+      }
       return { refused };
     },
     'Could not write workspace chat tabs.',
   );
 
-  bridge.handle(chatChannels.readAiHistory, ({ folderPath }) => {
-    // It may have had another name.
-    fileOf(folderPath);
-    return { entries: readHistory(folderPath) };
-  });
-  bridge.handle(chatChannels.keepAiHistory, ({ folderPath, entries }, from) => {
-    writeJsonFile(historyOf(folderPath), { entries });
-    for (const window of others(from)) bridge.push(window, chatChannels.onAiHistoryChanged, { folderPath });
+  const historyOf = (folder: string) => join(userData.workspaceFolder(folder), 'ai-history.json');
+  bridge.handle(chatChannels.readAiHistory, ({ folderPath }) => ({
+    kept: readJsonFile<KeptHistory | null>(historyOf(folderPath), null),
+  }));
+  bridge.handle(chatChannels.keepAiHistory, ({ folderPath, kept }) => {
+    writeJsonFile(historyOf(folderPath), kept);
     return {};
   });
 }
@@ -91,15 +84,15 @@ interface ChatsFile {
   /** Null while nothing was ever kept. */
   readonly payload: ChatTabsPayload | null;
   /** Gives back what was refused. Fails, and changes nothing, when the disk does not take it. */
-  change(change: ChatTabsChange): readonly string[];
+  change(change: ChatTabsChange | ChatTabsPayload): readonly string[];
 }
 
 /** The file is written anew once the changes beside it have this part of its size. */
 const MOST_BESIDE = 1 / 4;
 
-function openChatsFile(path: string, earlier: ChatTabsPayload | null): ChatsFile {
+function openChatsFile(path: string): ChatsFile {
   const beside = path.replace(/json$/, 'changes');
-  let payload = readChats(readJsonFile<unknown>(path, null)) ?? earlier;
+  let payload = readChats(readJsonFile<unknown>(path, null));
   let size = 0;
   let added = 0;
 
@@ -128,7 +121,7 @@ function openChatsFile(path: string, earlier: ChatTabsPayload | null): ChatsFile
       const { payload: next, refused } = changeChats(payload ?? NO_CHATS, change);
       const line = JSON.stringify(change);
       // What somebody has closed shall be gone from the disk, too.
-      const hasClosed = change.closed.length > 0;
+      const hasClosed = 'closed' in change && change.closed.length > 0;
       if (hasClosed || added + line.length > size * MOST_BESIDE) writeWhole(next);
       else {
         appendLine(beside, line);

@@ -3,7 +3,6 @@ import { batch, computed, type ReadonlySignal, type Signal, signal } from '@prea
 import { type AttachedImage, aiAttachedImageDataUrl } from '../../composer/images.ts';
 import { knowElsewhere, showDraft } from '../../composer/page/composer.ts';
 import { type Images, showImages } from '../../composer/page/images.ts';
-import { shortTitle } from '../kept-chats.ts';
 import { type Turn, type TurnPicture, toldTurn } from './turn.ts';
 
 export interface Chat {
@@ -67,6 +66,14 @@ export function newChat(
 }
 
 const NEW_CHAT = 'New chat';
+const LONGEST_TITLE = 28;
+
+/** A prompt as the title of its chat: one line, cut. */
+export function shortTitle(prompt: string): string {
+  const line = prompt.trim().replace(/\s+/g, ' ');
+  return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line;
+}
+
 /** Whether new text keeps the end in view: as long as the person has not scrolled away from it. */
 export const followsEnd = signal(true);
 /** What somebody has looked up: its chat, once it shows, begins there and not with its end. */

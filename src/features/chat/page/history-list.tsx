@@ -13,10 +13,9 @@ import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { beforeFolderChange, folder } from '../../workspace/page/folder.ts';
-import type { AiHistoryEntry } from '../kept-chats.ts';
 import { inOneLine } from '../markup.ts';
 import { activeChat, exchange, newChat, promptsIn, turnsIn } from './chats.ts';
-import { aiHistory, changeAiHistory } from './history.ts';
+import { type AiHistoryEntry, aiHistory, changeAiHistory } from './history.ts';
 import { reopenChat } from './keeping.ts';
 
 const query = signal('');
@@ -91,7 +90,7 @@ export function HistoryButton() {
             type="button"
             class="quiet"
             hidden={!aiHistory.value.length}
-            onClick={() => during(clear().catch(showFailure))}
+            onClick={() => during(clear())}
           >
             Clear
           </button>
@@ -233,16 +232,13 @@ function timeOf(ts: number): string {
 
 function menuOf(entry: AiHistoryEntry, during: FoundProps['during']) {
   const { ts, pinned, archived } = entry;
-  /** Without anything new it goes. */
-  const change = (more?: Partial<AiHistoryEntry>) =>
-    changeAiHistory((now) =>
-      now.flatMap((other) => (other.ts !== ts ? other : more ? { ...other, ...more } : [])),
-    ).catch(showFailure);
+  const change = (more: Partial<AiHistoryEntry>) =>
+    changeAiHistory((now) => now.map((other) => (other.ts === ts ? { ...other, ...more } : other)));
   return [
     { label: pinned ? 'Unpin' : 'Pin', run: () => change({ pinned: !pinned }) },
     { label: 'Rename', run: () => during(rename(entry, (title) => change({ title }))) },
     { label: archived ? 'Restore' : 'Archive', run: () => change({ archived: !archived }) },
-    { label: 'Delete', run: () => change() },
+    { label: 'Delete', run: () => changeAiHistory((now) => now.filter((other) => other.ts !== ts)) },
   ];
 }
 
@@ -276,7 +272,7 @@ async function clear(): Promise<void> {
   const question = 'Clear AI history for this workspace?';
   const key = 'clear_ai_history_workspace';
   if (!(await confirmWithRemember('Clear AI history', question, key, { danger: true }))) return;
-  await changeAiHistory(() => []);
+  changeAiHistory(() => []);
   showStatus('AI history cleared');
 }
 

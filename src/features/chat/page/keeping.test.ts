@@ -201,7 +201,11 @@ test('chats come from an earlier version, or from the history where none were ke
     '<section>2 files</section>',
   ].join('');
   const whole = { ...session, outputHtml, latestAiResponse: 'Hi **there**' };
-  writeFileSync(join(file(), 'chat-tabs.json'), JSON.stringify({ active: 'c1', sessions: [whole] }));
+  page.kill();
+  rmSync(file(), { recursive: true });
+  // Where the file was not written, the browser's storage had them too.
+  const key = `kuv_ide_ai_chat_tabs_${at('shop').replace(/[^A-Za-z0-9_-]/g, '_')}`;
+  localStorage.setItem(key, JSON.stringify({ active: 'c1', sessions: [whole] }));
   const all = ['one\n  two', 'See a.js\n\n```\nlet a;\n```', 'Not reached', 'hello', 'Hi **there**', '> and'];
   await startAgain('shop');
   expect(shown()).toEqual(all);
@@ -209,11 +213,10 @@ test('chats come from an earlier version, or from the history where none were ke
   await startAgain('shop');
   expect(shown()).toEqual(all);
 
-  for (let at = 1; at <= 9; at++) await page.pushAiHistory(`prompt ${at}`, 'Yes.');
+  for (let at = 1; at <= 9; at++) page.pushAiHistory(`prompt ${at}`, 'Yes.');
   page.kill();
   host.kill();
-  rmSync(join(file(), 'chat-tabs.json'));
-  rmSync(join(file(), 'chat-tabs.changes'), { force: true });
+  rmSync(file(), { recursive: true });
   await startAgain('shop');
   expect(titles()).toEqual([2, 3, 4, 5, 6, 7, 8, 9].map((at) => `prompt ${at}`));
   expect(shown()).toEqual(['prompt 9', 'Yes.', '> ']);
@@ -286,7 +289,7 @@ test('the newest ten chats stay, each with what was said and written in it', asy
   await page.closeChat(page.activeChat.peek());
   expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);
   await keep();
-  await expect.poll(() => page.aiHistory.peek()[0]).toMatchObject({ prompt: 'typed last', response: '' });
+  expect(page.aiHistory.peek()[0]).toMatchObject({ prompt: 'typed last', response: '' });
   await startAgain('shop');
   expect(titles()).toEqual(all.filter((title) => title !== 'Mine'));
   expect(shown()).toEqual(['prompt 8', 'answer 8', '> draft 8']);

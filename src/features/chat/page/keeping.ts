@@ -22,7 +22,7 @@ import {
   newChat,
   showTabs,
 } from './chats.ts';
-import { pushAiHistory } from './history.ts';
+import { aiHistory, pushAiHistory } from './history.ts';
 import {
   isNext,
   piecesOf,
@@ -125,14 +125,11 @@ async function send(): Promise<boolean> {
   const folderPath = home;
   if (!folderPath) return false;
   const before = new Map(kept);
-  const closed = [...kept.keys()].filter((chat) => !isOpen(chat));
-  const data = takeChanges(closed);
+  const data = takeChanges();
   if (!data) {
     if (isBehind) await followOthers();
     return false;
   }
-  // What was never sent of them stands in the history before they go.
-  for (const text of closed.map(unsent)) if (text.trim()) await pushAiHistory(text.trim(), '', folderPath);
   const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
   if (answer?.ok) {
     forgetAside(folderPath);
@@ -147,25 +144,26 @@ async function send(): Promise<boolean> {
   return false;
 }
 
-const isOpen = (chat: Chat): boolean => chats.peek().includes(chat) && !isBlank(chat);
-
 /** What the host does not have yet; from now on it counts as kept. */
-function takeChanges(gone: readonly Chat[]): ChatTabsChange | undefined {
-  const changed = chats
-    .peek()
-    .filter(isOpen)
-    .flatMap((chat) => {
-      const { now, change } = look(chat);
-      kept.set(chat, now);
-      return change ?? [];
-    });
+function takeChanges(): ChatTabsChange | undefined {
+  const open = chats.peek().filter((chat) => !isBlank(chat));
+  const changed = open.flatMap((chat) => {
+    const { now, change } = look(chat);
+    kept.set(chat, now);
+    return change ?? [];
+  });
+  const gone = [...kept.keys()].filter((chat) => !open.includes(chat));
   const closed = gone.map((chat) => {
     const { id, savedAt, draft: promptDraft } = kept.get(chat)!;
     return { id, savedAt, promptDraft };
   });
-  const whole = gone.filter((chat) => hasWords(chat) || unsent(chat).trim());
-  tabless = [...whole, ...tabless.filter((chat) => !whole.includes(chat))].slice(0, MOST_TABLESS);
-  for (const chat of gone) kept.delete(chat);
+  for (const chat of gone) {
+    // The history has what was sent.
+    if (unsent(chat).trim()) pushAiHistory(unsent(chat).trim(), '');
+    if (hasWords(chat) || unsent(chat).trim())
+      tabless = [chat, ...tabless.filter((other) => other !== chat)].slice(0, MOST_TABLESS);
+    kept.delete(chat);
+  }
   const active = kept.get(activeChat.peek())?.id ?? '';
   sessionStorage.setItem(OWN_ACTIVE, active);
   if (!changed.length && !closed.length && active === keptActive) return undefined;
@@ -260,15 +258,15 @@ interface Earlier {
  */
 function showEarlier({ payload, since }: Earlier, isBesideOthers: boolean): void {
   const begun = chats.peek().filter((chat) => !isBlank(chat));
-  const sessions = payload?.sessions ?? [];
-  const earlier = sessions.map(chatOf);
-  const last = sessions.find(({ id }) => id === payload?.active);
-  if (!last) return;
-  const shown = earlier[sessions.indexOf(last)]!;
-  fill(shown, last);
+  const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory(since);
+  const at = payload?.sessions.findIndex(({ id }) => id === payload.active) ?? -1;
+  if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!);
+  const shown = earlier.at(at);
+  if (!shown) return;
   const [typed] = begun;
   const hasUnsent = shown.draft.peek() !== '' || shown.images.peek().length > 0;
-  const isOfAnother = (last.savedAt > 0 && last.savedAt < since) || (isBesideOthers && hasUnsent);
+  const { savedAt = 0 } = payload?.sessions.at(at) ?? {};
+  const isOfAnother = (savedAt > 0 && savedAt < since) || (isBesideOthers && hasUnsent);
   if (begun.length === 1 && !typed!.bubbles.peek().length && !hasUnsent && !isOfAnother) {
     shown.draft.value = typed!.draft.peek();
     shown.images.value = typed!.images.peek();
@@ -304,6 +302,19 @@ function fill(chat: Chat, session: ChatSessionRecord): void {
       : exchange(lastUserMessage, latestAiResponse);
   kept.set(chat, { ...before, savedAt, pieces: isOurs ? pieces : [] });
 }
+
+const MOST_FROM_HISTORY = 8;
+
+/** For a folder whose chats were never kept. */
+const chatsOfHistory = (since: number): Chat[] =>
+  aiHistory
+    .peek()
+    .filter(
+      ({ ts, archived, prompt, response }) => ts >= since && !archived && (prompt.trim() || response.trim()),
+    )
+    .slice(0, MOST_FROM_HISTORY)
+    .toReversed()
+    .map(({ prompt, response, title: name }) => newChat(exchange(prompt, response), { name }));
 
 // ---- among tabs
 

@@ -2,7 +2,8 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { isJsonObject } from '../../../json.ts';
 import { readStored, writeText } from '../../../ui/storage.ts';
-import type { ChatChange, ChatTabsChange } from '../kept-chats.ts';
+import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import type { ChatChange, ChatTabsChange, ChatTabsPayload } from '../kept-chats.ts';
 
 const PREFIX = 'kuv_ide_ai_chat_tabs_';
 const page = crypto.randomUUID();
@@ -26,8 +27,13 @@ export const forgetAside = (folderPath: string): void => localStorage.removeItem
 
 const withoutPictures = (markup: string) => markup.replace(/<img src="[^"]*"/g, '<img src=""');
 
-/** Gives the host what was set aside for a folder, by whichever page. */
+/** Gives the host what was set aside for a folder, by whichever page; earlier versions kept all chats here too. */
 export async function offerAgain(folderPath: string): Promise<void> {
+  const earlier = readForFolder(PREFIX, folderPath) as ChatTabsPayload | undefined;
+  if (isJsonObject(earlier) && 'sessions' in earlier) {
+    const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data: earlier });
+    if (answer.ok) writeForFolder(PREFIX, {}, folderPath);
+  }
   for (const key of Object.keys(localStorage)) {
     const stored = key.startsWith(PREFIX) && readStored(key);
     if (!isJsonObject(stored) || stored.folderPath !== folderPath) continue;

@@ -8,6 +8,7 @@ import {
   base64Size,
   dataUrlToParts,
   isAllowedInputMime,
+  isValidAiAttachedImagePayload,
   MAX_ATTACHED,
   MAX_BYTES,
 } from '../images.ts';
@@ -79,3 +80,7 @@ export function removeAiAttachedImage(image: AttachedImage): void {
 }
 
 export const clearAiAttachedImages = (): void => void (shown.peek().value = []);
+
+/** The images as a request carries them; they stay listed. */
+export const collectAiAttachedImagesForContext = (): readonly AttachedImage[] =>
+  attachedImages.peek().filter(isValidAiAttachedImagePayload);

@@ -1,8 +1,8 @@
 /** What the host would keep on disk, page storage keeps here: settings, unsaved texts and chats. */
 import { recordOf } from '../../../json.ts';
 import { readStored } from '../../../ui/storage.ts';
+import type { KeptHistory } from '../../chat/channels.ts';
 import {
-  type AiHistoryEntry,
   type ChatTabsChange,
   type ChatTabsPayload,
   changeChats,
@@ -15,7 +15,7 @@ import { type DraftChange, type DraftSnapshot, type DraftSync, withChanges } fro
 const SETTINGS = 'kuv.ide.web.settings.v1';
 const DRAFTS = 'kuv.ide.web.drafts.v1';
 export const CHATS = 'kuv.ide.web.chats.v1';
-export const HISTORY = 'kuv.ide.web.history.v2';
+const HISTORY = 'kuv.ide.web.history.v1';
 
 const keep = (key: string, value: unknown): void => {
   try {
@@ -28,8 +28,8 @@ const keep = (key: string, value: unknown): void => {
 export const readSettings = () => recordOf(readStored(SETTINGS));
 export const saveSettings = (settings: object): void => keep(SETTINGS, { ...readSettings(), ...settings });
 
-export const readHistory = () => (readStored(HISTORY) ?? []) as readonly AiHistoryEntry[];
-export const keepHistory = (entries: readonly AiHistoryEntry[]): void => keep(HISTORY, entries);
+export const readHistory = () => (readStored(HISTORY) ?? null) as KeptHistory | null;
+export const keepHistory = (history: KeptHistory): void => keep(HISTORY, history);
 
 // ---- unsaved texts
 
@@ -77,7 +77,7 @@ export function readKeptChats(id?: string): ChatTabsPayload | null {
   return payload && withOneText(payload, id);
 }
 
-export function changeKeptChats(change: ChatTabsChange): readonly string[] {
+export function changeKeptChats(change: ChatTabsChange | ChatTabsPayload): readonly string[] {
   const { payload, refused } = changeChats(readKept() ?? NO_CHATS, change);
   keep(CHATS, payload);
   return refused;

@@ -6,7 +6,7 @@ import { chatChannels } from '../../chat/channels.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { createLines } from './agent.ts';
-import { CHATS, HISTORY } from './kept.ts';
+import { CHATS } from './kept.ts';
 import { NOT_AVAILABLE, wordsWith } from './words.ts';
 
 type AnyWord = (payload: unknown, signal: AbortSignal) => object | Promise<object> | undefined;
@@ -43,7 +43,6 @@ export function createTwin(send: (text: string) => void): (text: string) => void
 
   addEventListener('storage', ({ key }) => {
     if (key === CHATS) tell(chatChannels.onChatTabsChanged, { folderPath: folder.peek() });
-    if (key === HISTORY) tell(chatChannels.onAiHistoryChanged, { folderPath: folder.peek() });
   });
 
   return (text) => {

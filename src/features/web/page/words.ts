@@ -150,9 +150,9 @@ export const wordsWith = ({ openLine, cut, resume }: ReturnType<typeof createLin
   getUndoableBatches: () => ({ batches: [] }),
   readWorkspaceChatTabs: ({ id }) => ({ payload: readKeptChats(id), isShared: false, since: 0 }),
   writeWorkspaceChatTabs: ({ data }) => ({ refused: changeKeptChats(data) }),
-  readAiHistory: () => ({ entries: readHistory() }),
-  keepAiHistory: ({ entries }) => {
-    keepHistory(entries);
+  readAiHistory: () => ({ kept: readHistory() }),
+  keepAiHistory: ({ kept }) => {
+    keepHistory(kept);
     return {};
   },
   monacoDraftsSync: (sync) => {
