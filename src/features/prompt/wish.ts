@@ -117,12 +117,14 @@ const hides = (said: string): boolean =>
 const END = new RegExp(
   [
     String.raw`[.!?;:]+(?=\s|$)|[\n()。！？；：，、]+|\s[–—-]\s`,
-    // Not in "don't touch a.py, b.py or c.py", nor in "ich will nicht, dass".
-    String.raw`,(?!\s(?:dass|dat|że|что|чтобы)\s|\s(?:${AND}\s)?\S+\.\w+(?:,|[.!?]*$|\s${AND}\s\S+\.\w))`,
+    // Not in "don't touch a.py, b.py or c.py", nor in "ich will nicht, dass"; "not a.html, b.html" names another.
+    String.raw`,(?!\s(?:dass|dat|że|что|чтобы)\s|(?<!^not \S+,)\s(?:${AND}\s)?\S+\.\w+(?:,|[.!?]*$|\s${AND}\s\S+\.\w))`,
     String.raw`(?<!thing|all|files?|works)\s(?=(?:${phrasesOf('but').join('|')})\s)`,
   ].join('|'),
   'imu',
 );
+
+const BUT = /^(?:but|and|aber|und|mais|pero|mas|ma|maar|ale|но)\s/i;
 
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
@@ -145,7 +147,9 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     .replace(FENCED, '\n')
     .replace(PASTED_LINE, '')
     .replace(QUOTED, (quote) => (QUOTED_FILE.test(quote) ? quote.slice(1, -1) : '…'));
-  const texts = own.split(END).flatMap((text) => (/[\p{L}\d]/u.test(text) ? text.trim() : []));
+  const texts = own
+    .split(END)
+    .flatMap((text) => (/[\p{L}\d]/u.test(text) ? text.trim().replace(BUT, '') : []));
   const said = texts.map((text) => plain(text.replace(FILE, ' @ ')));
   const orders = said.map((text) => text.replace(IDLE, '').replace(/^ ?/, ' '));
   const isShort = own.length < SHORT;
