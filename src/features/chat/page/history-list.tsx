@@ -2,7 +2,7 @@
 import './history.css';
 import { computed, signal } from '@preact/signals';
 import { ChevronDown, ChevronRight, Ellipsis, History, Pin, Search } from 'lucide-preact';
-import { useRef, useState } from 'preact/hooks';
+import { useState } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { createList } from '../../../ui/list.ts';
@@ -50,19 +50,23 @@ const list = createList<Row>({
   rowHeight: 44,
 });
 
+const PANEL = 'aiHistoryPopover';
+const panel = () => document.getElementById(PANEL);
+
+/** A dialog takes the place of the list for as long as it asks. */
+async function during(work: Promise<unknown>): Promise<void> {
+  await work;
+  panel()?.showPopover();
+}
+
+function choose(row: Row): void {
+  if (isHead(row)) return void (showsArchived.value = !showsArchived.peek());
+  panel()!.hidePopover();
+  openEntry(row);
+}
+
 export function HistoryButton() {
-  const panel = useRef<HTMLDialogElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const choose = (row: Row) => {
-    if (isHead(row)) return void (showsArchived.value = !showsArchived.peek());
-    panel.current!.hidePopover();
-    openEntry(row);
-  };
-  /** A dialog takes the place of the list for as long as it asks. */
-  const during = async (work: Promise<unknown>) => {
-    await work;
-    panel.current?.showPopover();
-  };
   return (
     <>
       <IconButton
@@ -70,11 +74,10 @@ export function HistoryButton() {
         id="aiHistoryToggleBtn"
         label="Chat history"
         aria-expanded={isOpen}
-        popovertarget="aiHistoryPopover"
+        popovertarget={PANEL}
       />
       <dialog
-        ref={panel}
-        id="aiHistoryPopover"
+        id={PANEL}
         class="menu history"
         aria-label="Chat history"
         popover="auto"
@@ -104,23 +107,18 @@ export function HistoryButton() {
             Export
           </button>
         </header>
-        <SearchField onChoose={choose} during={during} />
-        {isOpen && <Found onChoose={choose} during={during} />}
+        <SearchField />
+        {isOpen && <Found />}
       </dialog>
     </>
   );
 }
 
-interface FoundProps {
-  readonly onChoose: (row: Row) => void;
-  readonly during: (work: Promise<unknown>) => Promise<void>;
-}
-
-const showMenu = (entry: AiHistoryEntry, at: Element, during: FoundProps['during']) =>
-  openMenu(at, menuOf(entry, during), { label: 'More actions', place: 'below-end' });
+const showMenu = (entry: AiHistoryEntry, at: Element) =>
+  openMenu(at, menuOf(entry), { label: 'More actions', place: 'below-end' });
 
 /** There before the rest, which comes once it opens: who types at once would press "Clear". */
-function SearchField({ onChoose, during }: FoundProps) {
+function SearchField() {
   const ofRow = (row: Row) => document.querySelector(`#${list.id} [data-entry="${list.keyOf(row)}"]`);
   return (
     <label class="history-search">
@@ -139,14 +137,14 @@ function SearchField({ onChoose, during }: FoundProps) {
           list.go(0);
         }}
         {...fieldOf(list, {
-          onChoose,
+          onChoose: choose,
           onKeyDown(event) {
             const row = list.current.peek();
             const isMenuKey = event.key === 'ContextMenu' || (event.key === 'F10' && event.shiftKey);
             const button = row && !isHead(row) && isMenuKey && ofRow(row);
             if (!button) return;
             event.preventDefault();
-            showMenu(row, button, during);
+            showMenu(row, button);
           },
         })}
       />
@@ -154,7 +152,7 @@ function SearchField({ onChoose, during }: FoundProps) {
   );
 }
 
-function Found({ onChoose, during }: FoundProps) {
+function Found() {
   return (
     <>
       {list.rows.value.length ? (
@@ -163,13 +161,13 @@ function Found({ onChoose, during }: FoundProps) {
           label="Chat history"
           hasField
           style={{ height: `${list.rows.value.length * list.rowHeight}px` }}
-          onChoose={onChoose}
+          onChoose={choose}
         >
           {(row) =>
             isHead(row) ? (
               <ArchivedHead count={row.archived} />
             ) : (
-              <Entry entry={row} onMenu={(button) => showMenu(row, button, during)} />
+              <Entry entry={row} onMenu={(button) => showMenu(row, button)} />
             )
           }
         </ListView>
@@ -230,7 +228,7 @@ function timeOf(ts: number): string {
 
 // ---- what is done with an entry
 
-function menuOf(entry: AiHistoryEntry, during: FoundProps['during']) {
+function menuOf(entry: AiHistoryEntry) {
   const { ts, pinned, archived } = entry;
   const change = (more: Partial<AiHistoryEntry>) =>
     changeAiHistory((now) => now.map((other) => (other.ts === ts ? { ...other, ...more } : other)));

@@ -1,7 +1,7 @@
 /** What the agent says, drawn block by block: lines, tables, code, and the files that it changes. */
 import { FileMinus2, FilePen, FilePlus2 } from 'lucide-preact';
-import { type ComponentChildren, createContext, type VNode } from 'preact';
-import { useContext, useRef } from 'preact/hooks';
+import type { ComponentChildren, VNode } from 'preact';
+import { useRef } from 'preact/hooks';
 import { LineCounts } from '../../../ui/line-counts.tsx';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { useColouredLines } from '../../editor/page/colours.ts';
@@ -11,9 +11,6 @@ import type { Block, CodeBlock, FileChange, Inline, Line, ReplyTree, Table } fro
 import { CopyButton } from './copy-button.tsx';
 import { FileLink } from './file-link.tsx';
 import type { Turn } from './turn.ts';
-
-/** The turn that the text belongs to. */
-const Shown = createContext<Turn | null>(null);
 
 const children = (nodes: readonly Inline[]): ComponentChildren => nodes.map(inline);
 
@@ -49,32 +46,29 @@ const pathWise = (code: string): ComponentChildren =>
     ? code
     : code.split(/(?<=[\\/])/).flatMap((part, at) => (at ? [<wbr key={at} />, part] : part));
 
-/** All of it. */
-export function ReplyText({ turn, blocks }: Pick<ReplyTree, 'blocks'> & { turn: Turn }) {
-  return <Shown.Provider value={turn}>{useViews(blocks)}</Shown.Provider>;
-}
-
 /** A view of each block. One that reads as before keeps its view: only the end of a growing reply is drawn anew. */
-function useViews(blocks: readonly Block[]): readonly VNode[] {
+export function ReplyText({ turn, blocks }: Pick<ReplyTree, 'blocks'> & { turn: Turn }) {
   const drawn = useRef<readonly { readonly source: string; readonly view: VNode }[]>([]);
   drawn.current = blocks.map((block, at) => {
     const source = JSON.stringify(block);
     const before = drawn.current[at];
-    return before?.source === source ? before : { source, view: <BlockView key={at} block={block} /> };
+    return before?.source === source
+      ? before
+      : { source, view: <BlockView key={at} block={block} turn={turn} /> };
   });
-  return drawn.current.map(({ view }) => view);
+  return <>{drawn.current.map(({ view }) => view)}</>;
 }
 
-function BlockView({ block }: { block: Block }) {
+function BlockView({ block, turn }: { block: Block; turn: Turn }) {
   const { depth } = block;
   const place = { 'data-close': block.isClose || undefined, style: depth ? `--depth: ${depth}` : undefined };
   switch (block.kind) {
     case 'table':
       return <TableView table={block} place={place} />;
     case 'code-block':
-      return <CodeView block={block} place={place} />;
+      return <CodeView block={block} place={place} turn={turn} />;
     case 'change':
-      return <FileChangeView change={block} place={place} />;
+      return <FileChangeView change={block} place={place} turn={turn} />;
     case 'rule':
       return <hr {...place} />;
     default:
@@ -124,9 +118,8 @@ function TableView({ table: { rows, hasHead, aligns }, place }: Placed & { table
   );
 }
 
-function CodeView({ block: { language, code }, place }: Placed & { block: CodeBlock }) {
-  const isWhole = !useContext(Shown)?.isLive.value;
-  const lines = useColouredLines(isWhole ? code : '', languageNamed(language));
+function CodeView({ block: { language, code }, place, turn }: Placed & { block: CodeBlock; turn: Turn }) {
+  const lines = useColouredLines(turn.isLive.value ? '' : code, languageNamed(language));
   return (
     <figure {...place} class="code-block">
       <figcaption>
@@ -149,11 +142,10 @@ function CodeView({ block: { language, code }, place }: Placed & { block: CodeBl
 const CHANGE_ICONS = { CREATE: FilePlus2, MODIFY: FilePen, DELETE: FileMinus2 };
 
 /** A file that the reply changes. Its review is that of all the turn's changes. */
-function FileChangeView({ change, place }: Placed & { change: FileChange }) {
+function FileChangeView({ change, place, turn }: Placed & { change: FileChange; turn: Turn }) {
   const { action, path, added, removed } = change;
-  const turn = useContext(Shown);
   // The turn's own cards tell it, and what became of it.
-  if (turn && (turn.batches.value.length || turn.proposals.value.length)) return null;
+  if (turn.batches.value.length || turn.proposals.value.length) return null;
   const Icon = CHANGE_ICONS[action];
   return (
     <div {...place} class="file-change" data-action={action}>
@@ -167,7 +159,7 @@ function FileChangeView({ change, place }: Placed & { change: FileChange }) {
   );
 }
 
-function reviewOf(turn: Turn | null): unknown {
-  const review = turn?.isLive.peek() ? null : turn?.review.peek();
+function reviewOf(turn: Turn): unknown {
+  const review = turn.isLive.peek() ? null : turn.review.peek();
   return review ? review().catch(showFailure) : showStatus('Nothing is left to review here');
 }
