@@ -618,6 +618,25 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+shift+v');
   });
 
+  test('a file that is dropped where nothing takes it opens in no other window', async () => {
+    app.home.write('shop/game.html', '<h1>Game</h1>');
+    await open('game.html');
+    press('ctrl+shift+v');
+    const game = app.page.frameLocator('.preview iframe').getByText('Game');
+    await game.waitFor();
+    const engine = await app.page.context().newCDPSession(app.page);
+    const data = { items: [], files: [join(app.home.folder, 'shop/b.txt')], dragOperationsMask: 1 };
+    for (const place of [app.page.getByRole('treeitem', { name: 'a.txt' }), game]) {
+      const { x, y } = (await place.boundingBox())!;
+      // A quick hand drops it before it was over anything.
+      for (const type of ['dragEnter', 'drop'] as const)
+        await engine.send('Input.dispatchDragEvent', { type, x: x + 5, y: y + 5, data });
+    }
+    press('ctrl+shift+v');
+    await game.waitFor({ state: 'detached' });
+    expect(await pages()).toEqual(['workbench.localhost']);
+  });
+
   test('a window of an ordinary browser that a key has opened closes again', async () => {
     await app.page.evaluate(() => {
       const frame = document.createElement('iframe');

@@ -1,7 +1,8 @@
 /**
  * What pages in a frame open. A window with a size of its own is as bare as the workbench's, without an address, and could pass
  * for it. The engine's question how to print a page takes the keyboard from whoever types beside it, and saves a file under what
- * they type. A question of a page's stands in front of all of the workbench: a script that always has another one ends.
+ * they type. A question of a page's stands in front of all of the workbench: a script that always has another one ends. A file
+ * that is dropped where the page has no use for it would open in a window of an ordinary browser.
  */
 import type { Pipe } from './pipe.ts';
 
@@ -26,6 +27,10 @@ const OPEN_BESIDE = `(() => {
     const name = String(command);
     return (!/^print$/i.test(name) || isThere()) && apply(execCommand, this, [name, ...given]);
   };
+  for (const type of ['dragenter', 'dragover', 'drop'])
+    addEventListener(type, (event) => {
+      if (event.dataTransfer?.types.includes('Files') && event.composedPath()[0].type !== 'file') event.preventDefault();
+    });
   let left = 0;
   const { setTimeout } = window;
   for (const name of ['alert', 'confirm', 'prompt']) {

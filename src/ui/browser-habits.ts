@@ -32,11 +32,11 @@ export function stopBrowserHabits(): void {
     if (event.isComposing && !isIn(event, '.monaco-editor, .xterm')) event.stopPropagation();
   };
   window.addEventListener('keydown', compose, { capture: true });
-  // Text may be dragged within a field; a file dropped beside every target would open in the page's place.
+  // Text may be dragged within a field; a file dropped beside every target would open in a window of an ordinary browser. One that
+  // is dropped in passing has only entered.
   const isTextForField = (event: DragEvent) =>
     isIn(event, FIELD) && !event.dataTransfer?.types.includes('Files');
-  on('dragover', isTextForField);
-  on('drop', isTextForField);
+  for (const type of ['dragenter', 'dragover', 'drop'] as const) on(type, isTextForField);
   // Else the page would load again with what stands in the form; that of a question only closes it.
   on('submit', (event) => isIn(event, '[method="dialog"]'));
   on('click', (event) => !isIn(event, LEAVING));
