@@ -330,3 +330,24 @@ test('what waits to be published is the branch, and the words, that were there a
   expect(gitAt(join(home.folder, 'letters.git'))('branch', '--format=%(refname:short)')).toBe('main\n');
   expect(asked).toMatchObject([{ title: 'Begin', head: 'main' }]);
 });
+
+test('why a push was refused goes once somebody has pushed in a terminal', async () => {
+  const { home, page, desktopIDE } = app;
+  const git = gitAt(join(home.folder, 'stint'));
+  home.write('stint/a.txt', 'one\n');
+  git('init', '-q', '-b', 'main');
+  git('add', '.');
+  git('commit', '-qm', 'Begin');
+  git('init', '-q', '--bare', '../stint.git');
+  git('remote', 'add', 'origin', '../stint.git');
+  git('push', '-qu', 'origin', 'main');
+  git('commit', '-q', '--amend', '-m', 'Begin anew');
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'stint') });
+  await page.getByText('1 ahead · 1 behind origin/main').waitFor();
+  await page.getByRole('button', { name: 'Push', exact: true }).click();
+  const reason = page.getByText(/You have rewritten commits/);
+  await reason.first().waitFor();
+  git('push', '-q', '--force-with-lease');
+  await page.getByText('In sync with origin/main').waitFor();
+  await expect.poll(() => document.querySelector('.git-problem')).toBe(null);
+});

@@ -7,7 +7,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showReason, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
-import { act } from './actions.ts';
+import { act, problem } from './actions.ts';
 import { changeCount, repository } from './state.ts';
 import { State } from './state-line.tsx';
 
@@ -142,6 +142,11 @@ function syncTone(summary: string): Tone {
   if (/behind|ahead|unavailable/i.test(summary)) return 'warn';
   return /in sync/i.test(summary) ? 'ok' : 'muted';
 }
+
+// Who has pushed in a terminal since has dealt with what was refused here.
+computed(() => syncTone(repository.value?.sync ?? '')).subscribe((tone) => {
+  if (tone === 'ok') problem.value = undefined;
+});
 
 /** How the branch stands to the one that it follows, and the way there and back. */
 export function Sync() {
