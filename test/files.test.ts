@@ -240,6 +240,10 @@ test('one key leads to the agent, one to the files, and F6 from part to part', a
     await keyboard.press(chord);
     expect(await focused(), 'with the next key').toBe(text);
   }
+  // Who hides the panel from the text writes on in it, and not in a shell.
+  for (const key of ['Control+j', 'Control+1', 'Control+j']) await keyboard.press(key);
+  await app.page.locator('.bottom-panel').waitFor({ state: 'hidden' });
+  expect(await focused()).toBe(text);
   // What takes the text's place takes its keyboard, too, and gives it back.
   await keyboard.press('Control+Shift+M');
   await expect.poll(focused).toBe('Markdown preview');

@@ -310,7 +310,7 @@ describe('keys', () => {
       [
         ...ofShell,
         'Ctrl+W',
-        'Ctrl+J: toggle-terminal',
+        'Ctrl+`: toggle-terminal',
         'Ctrl+Alt+E',
         'Alt+Z',
         'Ctrl+Shift+V',

@@ -38,7 +38,7 @@ export function installTerminals(): void {
       id: 'toggle-terminal',
       label: 'Toggle Terminal Panel',
       // Beside a program's output the chord means the terminal: the command that follows would land in the text.
-      run: () => (bottomPanel.peek() === 'terminal' ? hidePanel() : showTerminal()),
+      run: () => (bottomPanel.peek() === 'terminal' ? hidePanel() : goThere(showTerminal)),
     },
     { id: 'new-terminal', label: 'New Terminal', run: () => openTerminal() },
     { id: 'split-terminal', label: 'Split Terminal', run: () => splitTerminal() },

@@ -180,23 +180,13 @@ const KEYMAP: readonly KeyRow[] = [
   // Before the terminal: where the sign of the chord waits for a letter, as "^" on a German keyboard, that would take the next key
   // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
   { command: 'toggle-terminal', binding: 'terminal', isFirst: true, where: isAtWorkInTerminal },
-  {
-    command: 'toggle-terminal',
-    binding: 'showTerminal',
-    isFirst: true,
-    where: (event) => isAtWorkInTerminal(event) && outside(PAGED)(event),
-  },
+  // From wherever one is: who hides the panel and is led into it instead types on in a shell, and Ctrl+Z stops what runs there.
+  { command: 'toggle-terminal', binding: 'showTerminal', ...ALSO_AT_PROMPT },
   {
     command: 'new-terminal',
     binding: 'newTerminal',
     isFirst: true,
     says: 'New terminal (Ctrl/Cmd+Shift+`)',
-  },
-  {
-    command: 'show-terminal',
-    binding: 'showTerminal',
-    ...ALSO_AT_PROMPT,
-    says: 'Terminal panel (Ctrl/Cmd+J)',
   },
   // From elsewhere it leads there: the command that follows would land in the text.
   { command: 'show-terminal', binding: 'terminal', isFirst: true },
