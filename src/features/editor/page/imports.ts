@@ -12,7 +12,7 @@ import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname, relativePath } from '../../workspace/paths.ts';
 import { activeDocument, documentAt, documents, splitDocument, textOf } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
-import { hasModel, modelOf } from './models.ts';
+import { documentOf, hasModel, modelOf } from './models.ts';
 import { sayMeanwhile } from './say.ts';
 import { askAboutScript, checkScripts, type Place, scriptWorkerOf } from './scripts.ts';
 
@@ -36,7 +36,12 @@ export function installImports(): void {
     const { textModelResolverService: texts } = primary.getContribution<WordLinks>(
       'editor.contrib.gotodefinitionatposition',
     )!;
-    const placeOf = ({ address, range }: Place) => ({ uri: monaco.Uri.parse(address), range });
+    /** By the name that the file has now. */
+    const placeOf = ({ address, range }: Place) => {
+      const uri = monaco.Uri.parse(address);
+      const document = documentOf(monaco.editor.getModel(uri));
+      return { uri: document && !document.isUntitled ? monaco.Uri.file(document.path) : uri, range };
+    };
     const find = texts.createModelReference.bind(texts);
     texts.createModelReference = async (address) =>
       monaco.editor.getModel(address)

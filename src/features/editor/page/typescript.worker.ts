@@ -86,8 +86,8 @@ TypeScriptWorker.prototype.resolveModuleNameLiterals = function (
 
 /** Files that hold a name whose uses are looked for: until they are found, these count as if they were open. */
 let looked: readonly string[] = [];
-TypeScriptWorker.prototype.lookThrough = async (addresses: readonly string[]): Promise<void> => {
-  looked = addresses;
+TypeScriptWorker.prototype.lookThrough = async function (places: readonly string[]): Promise<void> {
+  looked = places.flatMap((place) => this.addressAt(place) ?? []);
 };
 const { getScriptFileNames } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.getScriptFileNames = function (): string[] {

@@ -283,6 +283,12 @@ test('a file that was saved elsewhere or renamed imports and is imported from wh
   expect(new Set(changed.map(({ fileName }) => fileName))).toEqual(
     new Set([address('old.ts'), address('Untitled-1')]),
   );
+  // The search finds it by that name, too.
+  const found = { 'cart/cart.ts': texts['Untitled-1'] };
+  await reader.lookThrough(Object.keys(found).map(address));
+  await tellAll(reader, found);
+  const uses: { address: string }[] = await reader.references(address('old.ts'), 13);
+  expect(uses.map((use) => use.address).sort()).toEqual(['Untitled-1', 'Untitled-1', 'old.ts'].map(address));
 });
 
 test('a fix takes away the unused name that is marked, wherever beside it the cursor stands', async () => {
