@@ -95,7 +95,7 @@ function Tab({ chat }: { chat: Chat }) {
   return (
     <div
       role="tab"
-      class="chat-tab"
+      class="tab chat-tab"
       aria-selected={isActive}
       aria-label={atWork ? `${title}, at work` : title}
       aria-keyshortcuts="Enter F2 Delete"
@@ -117,7 +117,7 @@ function Tab({ chat }: { chat: Chat }) {
       {chats.value.length > 1 && (
         <button
           type="button"
-          class="chat-tab-close"
+          class="tab-close chat-tab-close"
           tabIndex={-1}
           aria-label="Close tab"
           onClick={(event) => {

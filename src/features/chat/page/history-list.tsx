@@ -121,7 +121,7 @@ const showMenu = (entry: AiHistoryEntry, at: Element) =>
 function SearchField() {
   const ofRow = (row: Row) => document.querySelector(`#${list.id} [data-entry="${list.keyOf(row)}"]`);
   return (
-    <label class="history-search">
+    <label class="icon-field history-search">
       <Search size={14} />
       <input
         id="aiHistorySearchInput"

@@ -82,7 +82,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
   return (
     <div
       role="tab"
-      class="editor-tab"
+      class="tab editor-tab"
       aria-selected={isActive}
       aria-label={[name, folder, hasLostFile && 'deleted', isDirty && 'unsaved'].filter(Boolean).join(', ')}
       tabIndex={isFocusable ? 0 : -1}
@@ -108,7 +108,7 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       <DocumentName document={document} />
       <button
         type="button"
-        class="editor-tab-close"
+        class="tab-close editor-tab-close"
         tabIndex={-1}
         aria-label="Close tab"
         data-tip="Close tab"

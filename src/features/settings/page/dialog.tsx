@@ -123,7 +123,7 @@ function Navigation() {
   const { docs, isUnmatched } = navigation.value;
   return (
     <nav class="settings-nav">
-      <label class="settings-search">
+      <label class="icon-field">
         <Search size={14} />
         <input
           {...fieldOf(panels)}

@@ -52,7 +52,7 @@ export function RecentProjects() {
   };
   return (
     <>
-      <label class="welcome-search">
+      <label class="icon-field welcome-search">
         <Search size={14} />
         <input
           {...fieldOf(projects, { onKeyDown: openPalette, onChoose: open })}
