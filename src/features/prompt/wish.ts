@@ -105,7 +105,7 @@ const OF_BEFORE = / (?:it(?! is)|them|sie|es|la|le|lo|las|les|los|het|его|е�
 /** "Members.csv holds salaries", of which the next part may say "don't read it". */
 const TELLS = /^ (?:(?:in|the|my|die|der|en|dans|в) ){0,2}@ /;
 
-const isUnread = (said: string): boolean => NOT.test(said) && READ.test(said);
+const isUnread = (said: string): boolean => (NOT.test(said) || / non? /.test(said)) && READ.test(said);
 /** Whether the agent is not to see the text that this speaks of. Doubtful ones stay here: the person sees that, and a click sends them. */
 const hides = (said: string): boolean =>
   isUnread(said) ||

@@ -13,7 +13,7 @@ export const WORDS = {
     לא, ולא, בלי`,
   /** The same, also where the verb comes first. */
   behind: `
-    nicht, nichts, nix, kein*, niet, niets, niks, geen, нельзя, ないで, ずに, 지 마, 지마, 지 말, 말고, 없이`,
+    nicht, nichts, nix, kein*, niet, niets, niks, geen, нельзя, ないで, ずに, 지 마, 지마, 지 말, 말고, 안 돼, 없이`,
   /** Says by itself that something is to stay as it is. */
   keep: `
     not the, not in @, not with @, not @, not yet, all but, except, apart from, besides, everything but, hands off,
@@ -38,12 +38,12 @@ export const WORDS = {
     손대, *غير*, *تغي*, *عدل*, *تعديل*, *لمس*, *حذف*, *نشئ*, *תיגע*, *תגע*, *תשנ*, *לשנות*, *תמחק*, *ליצור*`,
   /** Says that the agent is not to see a text. */
   secret: `
-    private, secret*, personal data, sensiti*, only for m*, confiden*, none of your, geheim, vertraulich, privat, vertrouwelijk, prive, privado,
+    private, secret*, personal data, classified, sensiti*, only for m*, confiden*, none of your, geheim, vertraulich, privat, vertrouwelijk, prive, privado,
     riservat*, poufn*, конфиденц*, gizli, 机密, 保密, 機密, 기밀, سري, סודי`,
   /** Is done to a text by whoever looks at it. */
   read: `
     read, reading, look, looking, peek*, open, opening, see, send, share, leave, lies, lesen, schau*, anseh*, anschau*, guck*, hochladen, lees, lezen,
-    kijk*, lis, lire, leas, leia, leggere, czyta*, patrz, чита*, смотр*, 看, 读, 読, 見, 읽, 보지`,
+    kijk*, lis, lire, leas, leer, mires, leia, leggere, legga, czyta*, patrz, чита*, смотр*, 看, 读, 読, 見, 읽, 보지, 보면`,
   /** Rules out all else. */
   only: `
     only, just @, just the, just in, leave the rest, nothing else, nothing but, anything except, any * except,
