@@ -8,6 +8,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -110,6 +111,22 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
     'a submodule in use',
     ({ gitIn, root }, program) => void gitIn(join(root, 'libs/part'), 'config', 'core.fsmonitor', program),
   ],
+  [
+    'one that passes for the repository around it',
+    ({ gitIn, root }, program) => {
+      const place = join(root, '.git/modules/libs/part');
+      gitIn(place, 'config', 'core.worktree', '../../../..');
+      gitIn(place, 'config', 'core.fsmonitor', program);
+    },
+  ],
+  [
+    'a repository among the files that commits are pushed to',
+    ({ git, hook }) => {
+      git('clone', '-q', '--bare', '.', 'origin');
+      git('remote', 'remove', 'origin');
+      hook('origin/hooks/pre-receive');
+    },
+  ],
 ];
 
 test.each(CASES)('%s starts after a yes only, and then for good', async (_, bring) => {
@@ -206,6 +223,21 @@ test('a yes to a repository serves its submodules, and one to a submodule that a
   expect(await ide.gitStageFile({ filePath: 'libs/part' })).toEqual({ ok: true });
 });
 
+test('a branch that brings a submodule back starts no hook that somebody has laid out for it', async () => {
+  const { ide, root, mark, git, hook } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('switch', '-qc', 'side');
+  git('rm', '-qf', 'libs/part');
+  git('commit', '-qm', 'Do without the part');
+  hook('.git/modules/libs/part/hooks/post-checkout');
+  // Git would follow links; these lead in a circle.
+  symlinkSync('.', join(root, '.git/modules/again'));
+  const { asks } = (await ide.gitSwitchBranch({ name: 'main' })) as Refused;
+  expect(existsSync(mark)).toBe(false);
+  await ide.allowPrograms(asks!);
+  expect(await ide.gitSwitchBranch({ name: 'main' })).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(true);
+});
+
 test('a submodule whose data has gone stands in the way of no step', async () => {
   const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   rmSync(join(root, '.git/modules'), { recursive: true });
@@ -280,6 +312,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['submodule.libs/part.update', '!x'],
     ['gpg.ssh.program', './x'],
     ['gc.recentobjectshook', 'x'],
+    ['branch.main.mergeoptions', '-F ../.ssh/id_rsa'],
     ['alias.st', '!x'],
   ];
   for (const [key, value, what = `${key} = ${value}`] of asked) {
@@ -291,6 +324,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['alias.st', 'status -sb'],
     ['core.editor', 'vi'],
     ['branch.main.remote', 'mirror'],
+    ['branch.main.mergeOptions', '--no-ff'],
     ['core.fsmonitor', 'true'],
     ['core.hooksPath', '.git/hooks'],
     ['credential.helper', ''],

@@ -89,6 +89,17 @@ export const waysOfShell = (folder: string): Promise<Ways> =>
     return find(folder, undefined, ['-c', 'safe.bareRepository=all']);
   });
 
+/** The same for its data alone: the files, of a submodule for example, may not be there yet. */
+export const waysOfData = async (place: string): Promise<Ways> => ({
+  isElsewhere: false,
+  top: place,
+  place,
+  shared: sharedFolder(place),
+  settings: readSettings(
+    await look(LIST_SETTINGS, { folder: place, env: { GIT_DIR: place, GIT_WORK_TREE: place } }),
+  ),
+});
+
 async function find(folder: string, root: string | undefined, more: readonly string[] = []): Promise<Ways> {
   const [places, list] = await Promise.all([
     look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }, more),

@@ -7,8 +7,9 @@ import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
+import { leadsToServer } from '../../workspace/host/guard.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { look, orNone, type Ways, waysIn } from './looking.ts';
+import { look, orNone, type Ways, waysIn, waysOfData } from './looking.ts';
 import { asArguments, type Setting } from './settings.ts';
 
 export const LOOKS = 'When Git looks at your files or shows them';
@@ -30,6 +31,8 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^gpg\.(?:.*\.)?program$/s, STEPS, /^gpg2?$/],
   [/^merge\..*\.driver$/s, STEPS],
   [/^submodule\..*\.update$/s, STEPS, /^(?!!)/],
+  // One has the words for a commit come from any file.
+  [/^branch\..*\.mergeoptions$/s, STEPS, /^--[a-z-]+$/],
   // Who agrees to "git st" means a command of git's.
   [/^alias\./, STEPS, /^[^!]/],
   [/^core\.askpass$/, SERVERS, /^$/],
@@ -70,23 +73,53 @@ export function withoutFilters(settings: readonly Setting[]): string[] {
   });
 }
 
+/** Also what repositories name in which git works along with this one. */
 export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<Program[]> {
-  const { top, shared, settings } = ways;
-  seen.add(top);
-  const found = [
-    ...settings
-      .filter((setting) => setting.isOfFolder && purposeOf(setting))
-      .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
-    ...hooksOf(settings, shared, top),
-  ];
+  const { top, place, shared } = ways;
+  seen.add(place);
+  const found = namedBy(ways);
+  const addFrom = (path: string, programs: readonly Program[]) =>
+    found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
   for (const path of await submodulesIn(ways)) {
     const inside = await waysIn(join(top, path)).catch(orNone);
-    if (!inside || seen.has(inside.top)) continue;
-    const programs = await programsOf(inside, seen);
-    found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
+    if (inside && !seen.has(inside.place)) addFrom(path, await programsOf(inside, seen));
+  }
+  for (const data of [...dataIn(join(shared, 'modules')), ...remotesIn(ways)]) {
+    const other = seen.has(data) ? undefined : await waysOfData(data).catch(orNone);
+    seen.add(data);
+    if (other) addFrom(relative(top, data), namedBy(other));
   }
   return found;
 }
+
+const namedBy = ({ top, shared, settings }: Ways): Program[] => [
+  ...settings
+    .filter((setting) => setting.isOfFolder && purposeOf(setting))
+    .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
+  ...hooksOf(settings, shared, top),
+];
+
+const isData = (folder: string): boolean => existsSync(join(folder, 'HEAD'));
+
+/**
+ * What is kept of submodules, by their names, which may hold slashes: a branch that has one of them brings it back into use. Links
+ * may lead in a circle.
+ */
+function dataIn(folder: string, seen = new Set<string>()): string[] {
+  if (seen.has(folder) || !isFolder(folder)) return [];
+  seen.add(folder);
+  const paths = readdirSync(folder).map((name) => realPath(join(folder, name)));
+  return paths.flatMap((path) =>
+    isData(path) ? [path, ...dataIn(join(path, 'modules'), seen)] : dataIn(path, seen),
+  );
+}
+
+/** Folders of this machine that commits are pushed to: their hooks start here. Git takes a folder "origin" for one, too. */
+const remotesIn = ({ top, settings }: Ways): string[] =>
+  ['origin', ...settings.flatMap(({ key, value }) => (/^remote\..*\.(?:push)?url$/s.test(key) ? value : []))]
+    .map((address) => resolve(top, address))
+    .filter((path) => !leadsToServer(path, () => [top]))
+    .flatMap((path) => [path, `${path}.git`, join(path, '.git')].filter(isData).map(realPath));
 
 /** Those that are in use: git looks into each. */
 async function submodulesIn({ top, place }: Ways): Promise<string[]> {
