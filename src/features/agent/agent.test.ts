@@ -268,7 +268,9 @@ describe('a turn', () => {
     expect(read('check.mjs')).toContain('all three passed');
     await expect(app.page.getByText('+1').count(), 'lines, as git counts them').resolves.toBe(1);
     await button('Undo').click();
-    await expect.poll(() => existsSync(join(project, 'check.mjs'))).toBe(false);
+    // Its two changes go one after the other.
+    await expect.poll(() => button('Undo').count()).toBe(0);
+    expect(existsSync(join(project, 'check.mjs'))).toBe(false);
     // It was pressed too soon.
     await button('Review').click();
     await button('Apply').click();
