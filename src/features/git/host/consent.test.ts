@@ -269,6 +269,15 @@ test('no step gets past the question', async () => {
   expect(existsSync(mark)).toBe(false);
 });
 
+test('nor does one on the way to a server where the folder passes for one without files', async () => {
+  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('remote', 'set-url', 'origin', 'ssh://example.invalid/shop');
+  git('config', 'core.sshCommand', `echo ran >>"${mark}"; false`);
+  git('config', 'core.bare', 'true');
+  expect(await ide.gitFetch({})).toMatchObject(refused(join(root, '.git')));
+  expect(existsSync(mark)).toBe(false);
+});
+
 test('a step goes on where it began: a folder that somebody opens meanwhile starts nothing', async () => {
   const { ide, root, mark, git, gitIn, hook } = await openShop(
     await openHost({ files: { '.gitconfig': ADA } }),
@@ -446,8 +455,8 @@ test("a shell's prompt starts nothing in ordinary repositories, so that nobody i
   hook('.husky/_/post-index-change');
   git('config', 'core.fsmonitor', 'false');
   expect(await starts()).toBe(true);
-  // There git looks at no files.
-  await ide.openWorkspace({ folderPath: join(root, '.git') });
+  git('config', '--unset', 'core.hooksPath');
+  writeAt(join(root, '.git/index'), 'broken');
   expect(await starts()).toBe(false);
 });
 

@@ -11,7 +11,7 @@ import { realPath, stateAt } from '../../../real-path.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { findWorkingTree, sharedFolder } from '../../workspace/host/repository.ts';
 import { textAt } from '../../workspace/host/text.ts';
-import { BARE, type GitOptions, runGit } from './run-git.ts';
+import { type GitOptions, runGit } from './run-git.ts';
 import { asArguments, LIST_SETTINGS, QUIET, readSettings, type Setting } from './settings.ts';
 
 /** A filter of the person's like `python -m nbstripout` would take its modules from the folder first. */
@@ -82,28 +82,30 @@ export function orNone(error: unknown): undefined {
   if (!(error instanceof Refusal && FINDS_NONE.test(error.message))) throw error;
 }
 
-/** The same as a shell's own git sees it: that takes what lies among the files of a clone for a repository, too. */
+/**
+ * The same as git outside of the workbench sees it: that takes what lies among the files of a clone for a repository, too, and goes
+ * to servers also where it is told that there are no files.
+ */
 export const waysOfShell = (folder: string): Promise<Ways> =>
-  waysIn(folder).catch((error: Error) => {
-    if (error.message !== BARE) throw error;
-    return find(folder, undefined, ['-c', 'safe.bareRepository=all']);
+  waysIn(folder).catch(async () => {
+    const place = await look(['rev-parse', '--absolute-git-dir'], { folder }, [
+      '-c',
+      'safe.bareRepository=all',
+    ]);
+    return waysOfData(place.replace(/\r?\n$/, ''));
   });
 
 /** The same for its data alone: the files, of a submodule for example, may not be there yet. */
-export const waysOfData = async (place: string): Promise<Ways> => ({
-  isElsewhere: false,
-  top: place,
-  place,
-  shared: sharedFolder(place),
-  settings: readSettings(
-    await look(LIST_SETTINGS, { folder: place, env: { GIT_DIR: place, GIT_WORK_TREE: place } }),
-  ),
-});
+export async function waysOfData(place: string): Promise<Ways> {
+  const env = { GIT_DIR: place, GIT_WORK_TREE: place };
+  const settings = readSettings(await look(LIST_SETTINGS, { folder: place, env }));
+  return { isElsewhere: false, top: place, place, shared: realPath(sharedFolder(place)), settings };
+}
 
-async function find(folder: string, root: string | undefined, more: readonly string[] = []): Promise<Ways> {
+async function find(folder: string, root: string | undefined): Promise<Ways> {
   const [places, list] = await Promise.all([
-    look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }, more),
-    look(LIST_SETTINGS, { folder }, more),
+    look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }),
+    look(LIST_SETTINGS, { folder }),
   ]);
   const lines = places.replace(/\r?\n$/, '').split(/\r?\n/);
   if (lines.length !== 3) throw new Refusal('Git cannot be used in a folder with a line break in its name.');

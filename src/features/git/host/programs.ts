@@ -9,7 +9,7 @@ import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { leadsToServer } from '../../workspace/host/guard.ts';
 import { withoutCredentials } from '../remote-url.ts';
-import { look, orNone, type Ways, waysIn, waysOfData } from './looking.ts';
+import { look, orNone, type Ways, waysOfData, waysOfShell } from './looking.ts';
 import { asArguments, type Setting } from './settings.ts';
 
 export const LOOKS = 'When Git looks at your files or shows them';
@@ -81,7 +81,7 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
   const addFrom = (path: string, programs: readonly Program[]) =>
     found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
   for (const path of await submodulesIn(ways)) {
-    const inside = await waysIn(join(top, path)).catch(orNone);
+    const inside = await waysOfShell(join(top, path)).catch(orNone);
     if (inside && !seen.has(inside.place)) addFrom(path, await programsOf(inside, seen));
   }
   for (const data of [...dataIn(join(shared, 'modules')), ...remotesIn(ways)]) {
@@ -124,8 +124,10 @@ const remotesIn = ({ top, settings }: Ways): string[] =>
 /** Those that are in use: git looks into each. */
 async function submodulesIn({ top, place }: Ways): Promise<string[]> {
   const list = ['ls-files', '--stage', '-z'];
-  const entries = (await look(list, { folder: top, env: { GIT_DIR: place } })).split('\0');
+  // With a broken index git finds none either, and one mends that in a terminal.
+  const entries = (await look(list, { folder: top, env: { GIT_DIR: place } }).catch(orNone)) ?? '';
   return entries
+    .split('\0')
     .filter((entry) => entry.startsWith('160000 '))
     .map((entry) => entry.slice(entry.indexOf('\t') + 1))
     .filter((path) => existsSync(join(top, path, '.git')));

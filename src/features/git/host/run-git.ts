@@ -32,7 +32,7 @@ const toStart = oneByOne();
 /** What lies among the files of a folder passes for no repository of its own. */
 const ALWAYS = ['-c', 'safe.bareRepository=explicit'];
 
-export const BARE = 'This folder holds the data of a git repository and none of its files.';
+const BARE = 'This folder holds the data of a git repository and none of its files.';
 
 /** What git says. Fails with its own words where it refuses. */
 export async function runGit(args: readonly string[], options: GitOptions) {
