@@ -16,6 +16,8 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
         'process.stdout.write("Wait "); const wait = setInterval(() => { if (require("fs").existsSync("go")) console.log("later", clearInterval(wait)); }, 50); setInterval(() => {}, 9000);',
       'shop/late.cjs':
         'setTimeout(() => process.stdout.write("Age? "), 1500); process.stdin.once("data", () => process.exit());',
+      'shop/game.cjs':
+        'process.stdout.write("\\x1b[?1049hPlay"); process.stdin.setRawMode(true).once("data", (key) => process.exit(console.log("\\x1b[?1049lYou pressed " + key)));',
       'shop/notes.txt': 'a note',
       'shop/greet.cjs': 'process.stdin.once("data", (name) => process.exit(console.log("Hello " + name)));',
     },
@@ -149,6 +151,17 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.getByRole('button', { name: 'It was the answer' }).click();
     await shows('[process exited: 0]');
     await expect.poll(() => editor.innerText()).toBe(before);
+
+    // What draws all of the screen reads each key there, and what comes after its end is for nobody.
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('game.cjs').first().dblclick();
+    await editor.getByText('Play').first().click();
+    await page.keyboard.press('F5');
+    await expect.poll(hasKeyboard(page.locator('.output .xterm'))).toBe(true);
+    await page.keyboard.type('w');
+    await shows('You pressed w');
+    await page.keyboard.type('asd');
+    expect(await editor.innerText()).not.toContain('asd');
 
     // A button has no use for what one types after it: that is for the program, and at its end for nobody.
     await page.getByRole('button', { name: 'Explorer' }).click();

@@ -9,6 +9,8 @@ import type { ScreenSize } from '../channels.ts';
 export interface Console {
   /** The last lines, without colours; empty until there is something. */
   readonly lastLines: ReadonlySignal<string>;
+  /** The program draws all of the screen, as games do, and reads each key there. */
+  readonly isFullScreen: ReadonlySignal<boolean>;
   /** The last line is unfinished, or ends like a question. */
   asks(): boolean;
   /** Begins anew with a line of our own. */
@@ -22,6 +24,7 @@ export interface Console {
   fitInto(element: HTMLElement): Promise<void>;
   /** Scrolls by so many pages. */
   scroll(pages: number): void;
+  focus(): void;
   /** Types for the program; "\r" is Enter. */
   type(text: string): void;
 }
@@ -41,11 +44,14 @@ const LAST_LINES = 12;
 
 /** Clears the screen and what can be scrolled back to. */
 const CLEAR = '\x1bc';
+/** With "h" a program takes all of the screen, with "l" it gives that back. */
+const FULL_SCREEN = '\x1b[?1049';
 const HIDE_CURSOR = '\x1b[?25l';
 const COLOURS = { plain: '\x1b[90m', text: '', good: '\x1b[32m', bad: '\x1b[31m' };
 
 export function createConsole({ onInput, onSize, program }: ConsoleOptions): Console {
   const lastLines = signal('');
+  const isFullScreen = signal(false);
   let kept = '';
   let end = '';
   let screen: Screen | undefined;
@@ -55,6 +61,8 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
     // Not with each piece: it is long.
     if (kept.length > 2 * MOST_KEPT) kept = kept.slice(-MOST_KEPT);
     end = (end + output).slice(-END);
+    const turn = end.lastIndexOf(FULL_SCREEN);
+    if (turn >= 0) isFullScreen.value = end[turn + FULL_SCREEN.length] === 'h';
     lastLines.value = textIn(end).trimEnd().split('\n').slice(-LAST_LINES).join('\n');
     return screen?.write(output);
   }
@@ -64,9 +72,11 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
 
   return {
     lastLines,
+    isFullScreen,
     asks: () => !isWrittenOver(end) && (/\S[^\n]*$/.test(textIn(end)) || /[:?]$/.test(lastLines.peek())),
     begin(line) {
       kept = end = '';
+      isFullScreen.value = false;
       void write(CLEAR);
       own(line, COLOURS.plain);
       // For the links in what comes.
@@ -93,6 +103,7 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
       screen.fitInto(element);
     },
     scroll: (pages) => screen?.scroll(pages),
+    focus: () => screen?.focus(),
     type: onInput,
   };
 }

@@ -65,6 +65,7 @@ export const shownSession = computed(
 export function addSession<S extends Session>(session: S): S {
   all.value = [...all.peek(), session];
   session.program?.isActive.subscribe((isActive) => void (isActive || leaveLine(session)));
+  session.output.isFullScreen.subscribe((isFullScreen) => void (isFullScreen && takeKeys(session)));
   return session;
 }
 
@@ -178,6 +179,20 @@ export function answerFromNow(session: Session): void {
 }
 
 let lastWatch: AbortController | undefined;
+/** Nobody has typed or clicked anywhere since it was started. */
+let awaited: Session | undefined;
+
+/**
+ * A game is played from its first moment on, and not in the text from which it was started. There the keyboard stays: who has lost it
+ * hits some more keys.
+ */
+function takeKeys(session: Session): void {
+  if (session !== awaited && !(isAtLine() && session === shownSession.peek())) return;
+  // Its line would take the keyboard as soon as the screen stands still.
+  lastWatch?.abort();
+  goThere(() => showOutput(session));
+  session.output.focus();
+}
 
 /**
  * To be called when a program starts or goes on: the keyboard is at its line while it waits for an answer, until the person types
@@ -192,12 +207,13 @@ export function answerWhenAsked(session: Session, { areSaved = false } = {}): vo
   const watch = new AbortController();
   lastWatch = watch;
   const typed = typedSince(areSaved);
-  let writesOn = typed.text() !== '';
+  awaited = typed.text() ? undefined : session;
   const options = { capture: true, signal: watch.signal };
+  watch.signal.addEventListener('abort', () => (awaited = undefined));
   addEventListener('pointerdown', () => watch.abort(), options);
-  addEventListener('keydown', () => (isAtLine() ? watch.abort() : (writesOn = true)), options);
+  addEventListener('keydown', () => (isAtLine() ? watch.abort() : (awaited = undefined)), options);
   followQuestions(session, watch, (asks) => {
-    if (writesOn) {
+    if (awaited !== session) {
       if (asks && typed.text()) misplaced.value = { to: session, typed };
       if (asks || !typed.text()) watch.abort();
     } else if (asks && !isAtLine()) answerProgram(session);
