@@ -209,8 +209,9 @@ function readTurn(article: HTMLElement, reply: string): Turn {
 
 function readKept(json: string): KeptTurn | undefined {
   const kept = parseJson(json);
-  const isWhole =
-    isJsonObject(kept) &&
-    [kept.batches, kept.proposals, kept.log, kept.notes].every((list) => Array.isArray(list));
-  return isWhole ? (kept as unknown as KeptTurn) : undefined;
+  if (!isJsonObject(kept)) return undefined;
+  // Earlier versions kept of the log the commands alone.
+  const turn = { log: kept.commands, ...kept };
+  const isWhole = [kept.batches, kept.proposals, turn.log, kept.notes].every((list) => Array.isArray(list));
+  return isWhole ? (turn as unknown as KeptTurn) : undefined;
 }
