@@ -5,9 +5,8 @@
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder, realPath } from '../../../real-path.ts';
+import { isFolder, liesIn, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
-import { leadsToServer } from '../../workspace/host/guard.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { look, orNone, type Ways, waysOfData, waysOfShell } from './looking.ts';
 import { asArguments, type Setting } from './settings.ts';
@@ -114,11 +113,11 @@ function dataIn(folder: string, seen = new Set<string>()): string[] {
   );
 }
 
-/** Folders of this machine that commits are pushed to: their hooks start here. Git takes a folder "origin" for one, too. */
+/** Repositories among the files that commits are pushed to: their hooks start here. Git takes a folder "origin" for one, too. */
 const remotesIn = ({ top, settings }: Ways): string[] =>
   ['origin', ...settings.flatMap(({ key, value }) => (/^remote\..*\.(?:push)?url$/s.test(key) ? value : []))]
     .map((address) => resolve(top, address))
-    .filter((path) => !leadsToServer(path, () => [top]))
+    .filter((path) => liesIn(top, path))
     .flatMap((path) => [path, `${path}.git`, join(path, '.git')].filter(isData).map(realPath));
 
 /** Those that are in use: git looks into each. */
