@@ -10,6 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
+import { NO_TEXT } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
@@ -215,9 +216,11 @@ const isKnown =
   (file: string): boolean =>
     project.exists(file) || project.hasFile(file);
 
-/** What the prompt says of files that are there, without what it rules out. */
+/** What the prompt says of files that are there, without what it rules out. Who names a picture wants it used. */
 const partsAboutFiles = (asked: Asked): readonly Part[] =>
-  asked.wish.parts.filter(({ files, rulesOut }) => !rulesOut && files.some(isKnown(asked)));
+  asked.wish.parts.filter(
+    ({ files, rulesOut }) => !rulesOut && files.some((file) => !NO_TEXT.test(file) && isKnown(asked)(file)),
+  );
 
 /** Whether the prompt holds the agent back from changing these places. */
 export const mayRuleOut = (places: readonly string[], asked: Asked): boolean =>

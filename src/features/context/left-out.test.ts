@@ -146,12 +146,14 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   await says('The agent does not read members.csv.');
   await prompt.fill('Nobody understands members.csv, explain it\nRead members.csv.');
   await says('The agent reads members.csv.');
-  app.home.write('club/new.csv', 'Hilde\n');
+  for (const name of ['new.csv', 'level_3.csv']) app.home.write(`club/${name}`, 'Hilde\n');
   await app.desktopIDE.lookForChanges({ everywhere: true });
   await prompt.fill('Save the next one in @data/ please');
   await says('The agent reads data/clients.csv.');
   await prompt.fill('Import new.csv');
   await says('The agent reads new.csv.');
+  await prompt.fill('Put three more names into level 3');
+  await says('The agent does not read level_3.csv.');
   for (const name of ['ann', 'ben']) app.home.write(`club/${name}/plan.csv`, 'Hilde\n');
   await app.desktopIDE.lookForChanges({ everywhere: true });
   await prompt.fill('Sort plan.csv');

@@ -130,6 +130,10 @@ export function languageNamed(name: string): string {
   return byEnding === 'plaintext' ? name.toLowerCase() : byEnding;
 }
 
+/** Pictures, sounds, programs and the like, by name. */
+export const NO_TEXT =
+  /\.(?:png|jpe?g|gif|webp|avif|bmp|ico|pdf|zip|gz|tar|mp[34]|wav|ogg|mov|avi|webm|woff2?|[ot]tf|eot|exe|dll|so)$/i;
+
 /** Letters, notes, lists and settings are written in these. */
 const TEXTS: ReadonlySet<string> = new Set(
   'plaintext markdown json xml yaml ini sql restructuredtext asciidoc latex'.split(' '),

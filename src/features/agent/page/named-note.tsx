@@ -10,7 +10,7 @@ import { withoutPasted } from '../../composer/page/pasted.ts';
 import { noteNamed } from '../../context/page/draft.ts';
 import { filesOfFolders } from '../../context/page/mentions.ts';
 import { inFront } from '../../context/page/sendable.ts';
-import { namedIn } from '../../context/page/targets.ts';
+import { filesMeantBy, namedIn } from '../../context/page/targets.ts';
 import { createAudit } from '../../context/redact.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -45,14 +45,17 @@ async function filesNamed(prompt: string): Promise<Named[]> {
     said.has(path) || inView.has(path) || (await desktopIDE.readForAgent({ path, isUnasked: true })).ok;
   const ruledOut = [...audit.ruledOut];
   const news = await Promise.all(ruledOut.map(isNews));
+  const known = [...audit.shown, ...ruledOut];
+  const isKnown = (path: string) => inView.has(path) || known.some((one) => basename(one) === basename(path));
+  const isMeant = (path: string) => !isCode(path) && !isKnown(path);
+  const meant = filesMeantBy(withoutPasted(prompt)).filter(isMeant);
+  const stays = await Promise.all(meant.map(isKept));
+  const unread = [...alikeIn(prompt, known), ...meant.filter((_, at) => stays[at])];
   const namesOf = (all: readonly string[]) => all.map((path) => relativePath(folder.peek(), path));
   return [
     { isRead: true, names: namesOf(paths.filter((_, at) => answers[at])) },
     { isRead: false, names: namesOf(ruledOut.filter((_, at) => news[at])) },
-    ...namesOf(alikeIn(prompt, [...audit.shown, ...audit.ruledOut])).map((name) => ({
-      isRead: false,
-      names: [name],
-    })),
+    ...namesOf([...new Set(unread)]).map((name) => ({ isRead: false, names: [name] })),
   ];
 }
 

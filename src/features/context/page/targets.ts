@@ -65,12 +65,13 @@ export function codeFromTop(): string[] {
 const MOST_MEANT = 3;
 
 /**
- * Files that are called like a word of the prompt: "the cart" may mean `cart.js`, "the welcome mail" `welcome.txt`. What of texts
- * and data stays here until it is named, the run tells.
+ * Files that are called like a word of the prompt: "the cart" may mean `cart.js`, "the welcome mail" `welcome.txt`, "level 3"
+ * `level_3.json`. What of texts and data stays here until it is named, the run tells.
  */
 export function filesMeantBy(prompt: string): string[] {
-  const words = new Set(prompt.toLowerCase().match(/[\p{L}\d_-]{4,}/gu));
-  const isMeant = ({ name }: { name: string }) => words.has(name.split('.', 1)[0]!.toLowerCase());
+  const inOne = (said: string) => said.toLowerCase().replace(/(?<=\p{L})[ _-](?=\d)/gu, '');
+  const words = new Set(inOne(prompt).match(/[\p{L}\d_-]{4,}/gu));
+  const isMeant = ({ name }: { name: string }) => words.has(inOne(name.split('.', 1)[0]!));
   const paths = workspaceFiles
     .peek()
     .filter(isMeant)

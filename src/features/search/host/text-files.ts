@@ -1,9 +1,9 @@
 /** Which files of the open folder are looked through for text: by search and replace, and for the agent. */
-import { extname } from 'node:path';
 import { leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
 import { activePlace } from '../../workspace/host/active.ts';
 import { type FilePaths, UNLISTED } from '../../workspace/host/folder-files.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
+import { NO_TEXT } from '../../workspace/language.ts';
 import { BUILT } from '../../workspace/tree.ts';
 
 /** Of the folders that programs fill, code has packages of these names as well. Git knows which is which: it leaves out what is built. */
@@ -15,16 +15,9 @@ export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([
   '.kuv_ide',
 ]);
 
-const NO_TEXT = new Set(
-  '.png .jpg .jpeg .gif .webp .ico .pdf .zip .gz .tar .mp4 .mov .avi .webm .woff .woff2 .ttf .eot .exe .dll .so'.split(
-    ' ',
-  ),
-);
-
 /** By its name alone. */
 const mayHoldText = (name: string, isDirectory: boolean): boolean =>
-  !name.startsWith('.') &&
-  (isDirectory ? !BUILT.has(name) || IN_DOUBT.has(name) : !NO_TEXT.has(extname(name).toLowerCase()));
+  !name.startsWith('.') && (isDirectory ? !BUILT.has(name) || IN_DOUBT.has(name) : !NO_TEXT.test(name));
 
 /**
  * The files below a folder that may hold text. Hidden names, environment files among them, are left out; so are links:
