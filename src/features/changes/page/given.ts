@@ -143,6 +143,8 @@ export class GivenTexts {
       const isBlind =
         isFirst &&
         isWhole(action) &&
+        // What a plan was made from is not known here.
+        this.#texts.size > 0 &&
         !this.#seen.has(keyOf(path)) &&
         losesLines(text, action.content, printed);
       if (!bases.has(path)) bases.set(path, text);

@@ -278,6 +278,13 @@ test('nor does one on the way to a server where the folder passes for one withou
   expect(existsSync(mark)).toBe(false);
 });
 
+test("no step writes through a link in git's own data", async () => {
+  const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA, '.bashrc': 'mine' } }));
+  symlinkSync('../../.bashrc', join(root, '.git/FETCH_HEAD'));
+  expect(await ide.gitFetch({})).toMatchObject(refused(root));
+  expect(readFileSync(join(root, '../.bashrc'), 'utf8')).toBe('mine');
+});
+
 test('a step goes on where it began: a folder that somebody opens meanwhile starts nothing', async () => {
   const { ide, root, mark, git, gitIn, hook } = await openShop(
     await openHost({ files: { '.gitconfig': ADA } }),

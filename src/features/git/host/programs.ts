@@ -2,7 +2,7 @@
  * What a repository brings along that git would start, or that leads git to other servers than one expects: its hooks, and some
  * settings of its own, also of its submodules. Looking starts nothing of it.
  */
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder, liesIn, realPath } from '../../../real-path.ts';
@@ -91,12 +91,26 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
   return found;
 }
 
-const namedBy = ({ top, shared, settings }: Ways): Program[] => [
+const namedBy = ({ top, place, shared, settings }: Ways): Program[] => [
+  ...linksFrom(place).map((path) => ({
+    purpose: STEPS,
+    what: `${relative(top, path)} → ${readlinkSync(path)}`,
+  })),
   ...settings
     .filter((setting) => setting.isOfFolder && purposeOf(setting))
     .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
   ...hooksOf(settings, shared, top),
 ];
+
+/** Git writes through links, into whatever file of the person's they lead to. */
+const linksFrom = (place: string, folder = place): string[] =>
+  readdirSync(folder, { withFileTypes: true }).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    if (entry.isSymbolicLink()) return liesIn(place, realPath(path)) ? [] : [path];
+    return entry.isDirectory() && !/^(?:objects|hooks|modules|worktrees)$/.test(entry.name)
+      ? linksFrom(place, path)
+      : [];
+  });
 
 const isData = (folder: string): boolean => existsSync(join(folder, 'HEAD'));
 

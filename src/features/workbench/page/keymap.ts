@@ -181,7 +181,12 @@ const KEYMAP: readonly KeyRow[] = [
   // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
   { command: 'toggle-terminal', binding: 'terminal', isFirst: true, where: isAtWorkInTerminal },
   // From wherever one is: who hides the panel and is led into it instead types on in a shell, and Ctrl+Z stops what runs there.
-  { command: 'toggle-terminal', binding: 'showTerminal', ...ALSO_AT_PROMPT },
+  {
+    command: 'toggle-terminal',
+    binding: 'showTerminal',
+    ...ALSO_AT_PROMPT,
+    says: 'Terminal panel (Ctrl/Cmd+J)',
+  },
   {
     command: 'new-terminal',
     binding: 'newTerminal',
