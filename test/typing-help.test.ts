@@ -248,6 +248,17 @@ test('the arrows move through sentences whatever their words begin with, and Ctr
   }
 });
 
+test('the arrows lead to the next row where somebody draws in the strings of a JSON file', async () => {
+  await start({ 'a.js': 'bats(body);\n', 'level.json': '["first",\n"   ",\n"   ' });
+  for (const name of ['a.js', 'level.json']) await open(name);
+  await click();
+  await app.page.keyboard.type('b');
+  await app.page.waitForTimeout(500);
+  await app.page.keyboard.press('ArrowUp');
+  await app.page.keyboard.type('!');
+  await expect.poll(async () => (await lines()).slice(1)).toEqual([expect.stringContaining('!'), '"   b']);
+});
+
 test('the arrows lead on from a whole word of code, also where it stands elsewhere in other letters', async () => {
   const words = { 'a.sql': 'SELECT raum, Raum\n', 'b.php': '<?php\n$Raum = $raum;\n' };
   await start({ ...words, 'c.rs': 'let n = name;\n' });

@@ -69,14 +69,14 @@ export async function checkScripts(): Promise<void> {
 
 const JSON_STRING = /"(?:[^"\\]|\\.)*"/g;
 
-/** Behind the first word of a string, as in a file of translations. */
+/** Behind a blank in a string, as in a file of translations or where a game's level is drawn. */
 export function isSentenceInJson(
   model: Monaco.editor.ITextModel,
   { lineNumber, column }: Monaco.IPosition,
 ): boolean {
   if (model.getLanguageId() !== 'json') return false;
   const before = model.getLineContent(lineNumber).slice(0, column - 1);
-  return /".*\S\s/.test(before.replace(JSON_STRING, ''));
+  return /".*\s/.test(before.replace(JSON_STRING, ''));
 }
 
 /** In sentences no word is offered: the Enter that ends a line would take it. */
