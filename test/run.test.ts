@@ -139,7 +139,10 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await shows('late.cjs');
     await page.keyboard.press('F5');
     await expect.poll(hasKeyboard(field)).toBe(true);
-    await page.keyboard.type('12\n');
+    // As in a terminal the arrows lead to what one has said before, and back to what one had begun.
+    await page.keyboard.type('1');
+    for (const key of ['ArrowUp', 'ArrowDown']) await page.keyboard.press(key);
+    await page.keyboard.type('2\n');
     await shows('[process exited: 0]');
 
     // An answer that comes before the question is not lost in the text.

@@ -2,8 +2,9 @@
 import './run.css';
 import { Sparkles, Square } from 'lucide-preact';
 import type { TargetedKeyboardEvent } from 'preact';
-import { useLayoutEffect, useRef } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
+import { keepSent, type SentLines } from '../../../ui/sent-lines.ts';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
@@ -92,6 +93,7 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
   const field = useRef<HTMLInputElement>(null);
   const early = earlyAnswer.value;
   const isActive = program?.isActive.value ?? false;
+  const sent = useMemo(keepSent, [isActive]);
   // What was begun for a program that has ended is for no other one.
   useLayoutEffect(() => {
     if (!isActive && field.current) field.current.value = '';
@@ -121,7 +123,7 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
           readonly={!isActive}
           autocomplete="off"
           spellcheck={false}
-          onKeyDown={(event) => answer(event, session)}
+          onKeyDown={(event) => answer(event, session, sent)}
         />
       )}
     </div>
@@ -144,15 +146,19 @@ const Misplaced = ({ typed }: { readonly typed: TypedSince }) => {
 
 /**
  * A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. PageUp and
- * PageDown move what it has said. Escape leads back to where the keyboard came from, and what was typed waits.
+ * PageDown move what it has said, the arrows bring back what it was answered before. Escape leads back to where the keyboard came
+ * from, and what was typed waits.
  */
-function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session): void {
+function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session, sent: SentLines): void {
   const { type } = session.output;
   const field = event.currentTarget;
   const key = event.ctrlKey ? `Ctrl+${event.key.toLowerCase()}` : event.key;
   const hasSelection = field.selectionStart !== field.selectionEnd;
   if (key === 'Escape') return void goBackFrom('.output-input');
   if (key === 'PageUp' || key === 'PageDown') return session.output.scroll(key === 'PageUp' ? -1 : 1);
+  const recalled = sent.recall(event, field.value);
+  if (recalled !== undefined) return void (field.value = recalled);
+  if (key === 'Enter' && field.value) sent.add(field.value);
   if (key === 'Enter') type(`${field.value}\r`);
   else if (key === 'Ctrl+d') type(`${field.value}\x04`);
   else if (key === 'Ctrl+c' && !hasSelection) type('\x03');

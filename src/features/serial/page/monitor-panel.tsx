@@ -22,10 +22,10 @@ import {
   iotMonitorHexView,
   lineEnding,
   ports,
-  recall,
   reconnectHint,
   refreshIotPortList,
   sendDraft,
+  sentLines,
   textLog,
   toggles,
 } from './monitor.ts';
@@ -241,10 +241,7 @@ function Sending() {
         onInput={(event) => (draft.value = event.currentTarget.value)}
         onKeyDown={(event) => {
           if (event.key === 'Escape') goBackFrom('.serial-draft');
-          const step = { ArrowUp: 1, ArrowDown: -1 }[event.key] as 1 | -1 | undefined;
-          if (!step) return;
-          event.preventDefault();
-          recall(step);
+          draft.value = sentLines.recall(event, draft.peek()) ?? draft.peek();
         }}
       />
       <button type="submit" id="iotSendBtn">

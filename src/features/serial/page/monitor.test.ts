@@ -39,12 +39,13 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   await expect.poll(() => textOf(monitor.textLog)).toContain('+CSQ: 24,0\r\nOK');
   expect(textOf(monitor.textLog)).toContain('\n[tx] AT+CSQ?\n');
 
-  monitor.draft.value = 'AT+R';
-  const recalled = ([1, 1, -1] as const).map((step) => {
-    monitor.recall(step);
-    return monitor.draft.value;
-  });
-  expect(recalled).toEqual(['AT+CSQ?', 'AT+CSQ?', 'AT+R']);
+  const press = (key: string) => monitor.sentLines.recall({ key, preventDefault() {} } as never, 'AT+R');
+  expect(['ArrowUp', 'ArrowUp', 'ArrowDown', 'a'].map(press)).toEqual([
+    'AT+CSQ?',
+    'AT+CSQ?',
+    'AT+R',
+    undefined,
+  ]);
 
   monitor.iotMonitorHexSend.value = true;
   monitor.draft.value = '4';

@@ -1,6 +1,7 @@
 /** The page's side of the serial connection: what is chosen, what was said, and what one does about it. */
 import { type Signal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { keepSent } from '../../../ui/sent-lines.ts';
 import { logDev, showFailure, showStatus } from '../../status/page/status.ts';
 import {
   type ConnectRequest,
@@ -184,16 +185,7 @@ export function highlightIotLogsFromAiResponse(answer: string): void {
   iotLogHighlightTimer = setTimeout(() => (iotLogHighlightHints.value = []), HIGHLIGHT_MS);
 }
 
-/** What was sent, and how far back the arrow keys have led. */
-let sent: readonly string[] = [];
-let back = 0;
-let unsent = '';
-/** As in a shell: an earlier line, or the next one, and in the end what one had begun. */
-export function recall(step: 1 | -1): void {
-  if (back === 0) unsent = draft.peek();
-  back = Math.min(Math.max(back + step, 0), sent.length);
-  draft.value = back ? sent.at(-back)! : unsent;
-}
+export const sentLines = keepSent();
 
 export async function sendDraft(): Promise<void> {
   if (!iotMonitorConnected.peek()) return showStatus('Connect IoT Monitor before sending.');
@@ -207,8 +199,7 @@ export async function sendDraft(): Promise<void> {
   const answer = await desktopIDE.iotWrite(isHex ? { hex: hex + hexOf(ending) } : { text: input + ending });
   if (!answer.ok) return showFailure(answer.message, 'Unable to send serial data.');
   addOwnLine(`${isHex ? '[tx hex]' : '[tx]'} ${input}`);
-  sent = [...sent.filter((line) => line !== input), input];
-  back = 0;
+  sentLines.add(input);
   // What was typed meanwhile stays.
   if (draft.peek() === typed) draft.value = '';
 }
