@@ -96,6 +96,11 @@ describe('marks in an edit', () => {
     ['several lines fit', 'password: [REDACTED]', 'password: hunter22\npassword: hunter23'],
     ['a third line is like two others', pick(HIDDEN, [0, 1, 2, 1, 2, 3, 4, 5]), STAGES.join('\n')],
     ['equal lines change places', pick(HIDDEN, [3, 4, 5, 0, 1, 2]), STAGES.join('\n')],
+    [
+      'equal names come together, and one would get the text of another name',
+      'password: [REDACTED]\npassword: [REDACTED]\nhost: db\napi_key: [REDACTED]',
+      'password: hunter22\napi_key: abcd1234\nhost: db\npassword: hunter23',
+    ],
     ['nothing tells which of them it is', 'x\n  password: [REDACTED]\ny', STAGES.join('\n')],
     ['the file is new', 'PASSWORD = "[REDACTED]"', ''],
     ['a new file has it in an address', 'url: postgres://ann:[REDACTED]@db/shop', ''],

@@ -53,7 +53,21 @@ export function restoreRedacted(text: string, file: string, others = ''): string
   // Else the next prompt would take it along.
   const result = restored.join('\n');
   if (countMarks(scrubText(result)) < countMarks(text)) throw new Error(SHOWS_SECRET);
+  const mistaken = mistakenIn(hidden, hiddenIn(result));
+  if (mistaken) throw new Error(failure(mistaken));
   return result;
+}
+
+/** A mark whose name has lost one of its texts and still has as many: another stands in its place. */
+function mistakenIn(before: readonly Hidden[], after: readonly Hidden[]): string | undefined {
+  const texts = new Set(before.map(({ value }) => value));
+  const restored = after.filter(({ value }) => texts.has(value));
+  const there = new Set(restored.map(({ name, value }) => `${looseName(name)}\n${value}`));
+  const [old, now] = [before, restored].map((all) => timesOf(all.map(({ name }) => looseName(name))));
+  return before.find(({ name, value }) => {
+    const key = looseName(name);
+    return !there.has(`${key}\n${value}`) && (now!.get(key) ?? 0) >= old!.get(key)!;
+  })?.mark;
 }
 
 const countMarks = (text: string): number => text.match(MARK)?.length ?? 0;
