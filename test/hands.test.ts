@@ -685,7 +685,7 @@ test('who left a folder while typing goes on there; the first time the keyboard 
   await type('unsaved ');
   await expect.poll(() => editor().innerText()).toContain('unsaved');
   // Whoever has ended a program there last comes back for the text.
-  await press('Control+j');
+  await press('Control+`');
   await app.page.locator('.xterm textarea:focus').waitFor();
   for (const name of [/^File$/, /^Close Folder/]) await app.page.getByRole('menuitem', { name }).click();
   await app.page.getByLabel('Search recent projects').and(app.page.locator(':focus')).waitFor();
