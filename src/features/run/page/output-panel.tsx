@@ -5,6 +5,7 @@ import type { TargetedKeyboardEvent } from 'preact';
 import { useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { Empty, IconButton } from '../../../ui/controls.tsx';
 import { keepSent, type SentLines } from '../../../ui/sent-lines.ts';
+import { asksForSecret } from '../../secrets/texts.ts';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
@@ -158,7 +159,8 @@ function answer(event: TargetedKeyboardEvent<HTMLInputElement>, session: Session
   if (key === 'PageUp' || key === 'PageDown') return session.output.scroll(key === 'PageUp' ? -1 : 1);
   const recalled = sent.recall(event, field.value);
   if (recalled !== undefined) return void (field.value = recalled);
-  if (key === 'Enter' && field.value) sent.add(field.value);
+  const isSecret = () => asksForSecret(session.output.lastLines.peek().split('\n').at(-1)!);
+  if (key === 'Enter' && field.value && !isSecret()) sent.add(field.value);
   if (key === 'Enter') type(`${field.value}\r`);
   else if (key === 'Ctrl+d') type(`${field.value}\x04`);
   else if (key === 'Ctrl+c' && !hasSelection) type('\x03');
