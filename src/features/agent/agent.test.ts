@@ -651,6 +651,22 @@ describe('a turn', () => {
       ]);
   });
 
+  test('prompts without an answer are looked at in one chat, one after the other', async () => {
+    const { pushAiHistory } = await import('../chat/page/history.ts');
+    const { chats } = await import('../chat/page/chats.ts');
+    const asked = ['first stopped', 'second stopped'];
+    for (const text of asked) pushAiHistory(text, '');
+    const list = document.getElementById('aiHistoryPopover')!;
+    list.dispatchEvent(Object.assign(new Event('toggle'), { newState: 'open' }));
+    const before = chats.peek().length;
+    for (const text of asked) {
+      await app.page.getByRole('option', { name: text }).click();
+      await expect.poll(() => prompt().inputValue()).toBe(text);
+    }
+    expect(chats.peek().length).toBe(before);
+    await prompt().fill('');
+  });
+
   test('lets prompts wait while the person is asked, and gives them back after Stop', async () => {
     platform.script(TURN, stream(...asksToRun('node check.js')));
     await ask('run check.js');

@@ -252,12 +252,13 @@ async function rename({ title: value }: AiHistoryEntry, save: (title: string) =>
 function openEntry({ prompt, response, title, byButton }: AiHistoryEntry): void {
   if (reopenChat(prompt, response)) return focusPrompt();
   const again = byButton ? '' : prompt;
-  // Without an answer it was never sent.
+  // Without an answer it goes no further than the prompt.
   const said = response.trim() ? exchange(prompt, response) : [];
   const { bubbles, draft, images, name } = activeChat.peek();
-  const [asked = '', ...more] = promptsIn(bubbles.peek());
-  const isEntry = !more.length && turnsIn(bubbles.peek()).every(({ isHearsay }) => isHearsay);
-  if (isEntry && !images.peek().length && ['', asked].includes(draft.peek().trim())) {
+  const isEntry =
+    promptsIn(bubbles.peek()).length < 2 && turnsIn(bubbles.peek()).every(({ isHearsay }) => isHearsay);
+  const prompts = aiHistory.peek().map((entry) => entry.prompt);
+  if (isEntry && !images.peek().length && ['', ...prompts].includes(draft.peek().trim())) {
     bubbles.value = said;
     draft.value = again;
     name.value = title;
