@@ -31,7 +31,7 @@ interface Told {
 }
 
 /** So long, in ms, a page takes to be drawn once it is there. */
-const DRAWN_MS = 200;
+const DRAWN_MS = 60;
 
 let lastView = 0;
 
