@@ -130,6 +130,26 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.getByRole('button', { name: 'Close preview' }).click();
 });
 
+test('a page there stays of use until a slow server sends the next one', async () => {
+  const { page } = app;
+  await visit(`http://127.0.0.1:${port}`);
+  await page.getByText('“Shop”').waitFor();
+  asked.length = 0;
+  await page
+    .frameLocator('iframe')
+    .getByRole('heading')
+    .evaluate(() => {
+      addEventListener('click', () => void fetch('/pressed'));
+      setTimeout(() => (location.href = '/eager'), 500);
+    });
+  await expect.poll(() => asked).toContain('/eager');
+  await page.getByText('Loading…').waitFor();
+  await page.locator('iframe').click({ timeout: 5_000 });
+  await expect.poll(() => asked).toContain('/pressed');
+  answerEager();
+  await page.getByRole('button', { name: 'Close preview' }).click();
+});
+
 test('a page of the folder saves no file by itself', async () => {
   const { page, home } = app;
   const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();

@@ -50,15 +50,23 @@ export async function openWebView(place: HTMLElement, tell: (event: WebViewEvent
   place.append(frame);
 
   let address = 'about:blank';
+  let isAwaited = false;
+  let drawing: ReturnType<typeof setTimeout> | undefined;
   const hear = (event: WebViewEvent) => {
     if (event.view !== view) return;
     if (event.kind === 'moved') {
       address = event.address;
       isLeaving = false;
     }
-    // Until the next page is drawn the engine drops each press there, and what one types then would go on where one was.
-    if (event.kind === 'started') frame.style.pointerEvents = 'none';
-    else setTimeout(() => (frame.style.pointerEvents = ''), DRAWN_MS);
+    // While one page takes the other's place the engine drops each press there, and what one types then would go on where one was.
+    // Until a slow server answers, the page before it is still of use.
+    const isStarted = event.kind === 'started';
+    if (isStarted || (isAwaited && event.kind === 'moved')) {
+      frame.style.pointerEvents = 'none';
+      clearTimeout(drawing);
+      drawing = setTimeout(() => (frame.style.pointerEvents = ''), DRAWN_MS);
+    }
+    isAwaited = isStarted;
     tell(event);
   };
   place.addEventListener('mousedown', (event) => {
