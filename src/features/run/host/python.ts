@@ -1,13 +1,16 @@
 /** How Python is told which file to run. */
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { dirname, join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { liesIn, readText } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { hasMain } from '../runtimes.ts';
 
 /** Python itself only reads a file of tests: it would end well, and none of them has run. */
 const IS_TEST = /(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/;
+const HOLDS_TESTS = /^\s*(?:async )?def test/m;
+/** A `speed_test.py` that calls them by itself is a program. */
+const CALLS_THEM = /\bdef (test\w*)\([\s\S]*(?<!def |[.\w])\1\(/;
 /** What it imports: the first name of each, or a dot for what lies beside it in its package. */
 const IMPORTED = /^[ \t]*(?:from|import)[ \t]+(\.|\w+)/gm;
 
@@ -18,14 +21,17 @@ const IMPORTED = /^[ \t]*(?:from|import)[ \t]+(\.|\w+)/gm;
 export async function pythonTarget(path: string, folder: string, python: string): Promise<string[]> {
   const text = readText(path);
   const names = [...text.matchAll(IMPORTED)].map(([, name]) => name!);
-  if (IS_TEST.test(path) && /^\s*def test/m.test(text) && !hasMain(text)) {
-    const isPlain = names.includes('unittest') && !(await modulesOf(python)).has('pytest');
+  const beside = dirname(path);
+  if (IS_TEST.test(path) && HOLDS_TESTS.test(text) && !hasMain(text) && !CALLS_THEM.test(text)) {
     // What it keeps to itself of a test's output it would keep of the debugger's, too.
-    return isPlain ? ['-m', 'unittest', path] : ['-m', 'pytest', '-s', path];
+    if (!names.includes('unittest') || (await modulesOf(python)).has('pytest'))
+      return ['-m', 'pytest', '-s', path];
+    // Python has a package "test" of its own, which it would take for a mere folder of that name.
+    const isInPackage = existsSync(join(beside, '__init__.py'));
+    return ['-m', 'unittest', ...(isInPackage ? [path] : ['discover', '-s', beside, '-p', basename(path)])];
   }
   const isIn = (place: string) => (name: string) =>
     existsSync(join(place, `${name}.py`)) || existsSync(join(place, name, '__init__.py'));
-  const beside = dirname(path);
   const [, module] = /^([^.]+)\.py$/.exec(relative(folder, path)) ?? [];
   if (!module || beside === folder || !liesIn(folder, path)) return [path];
   const isModule =

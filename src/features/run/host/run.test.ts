@@ -429,6 +429,24 @@ test('python: a file that imports from the open folder is a part of that, and an
   expect(output()).toBe("shop.price 5\n5 ['x']\n1 /tools/alone.py\n2\n");
 });
 
+test('python: tests run also where nothing but Python is there, and a program that is named like them as itself', async () => {
+  const { run, output, ends, folder } = await open({
+    'price.py': 'price = 5',
+    'test/test_price.py': `import unittest\nfrom price import price
+class Price(unittest.TestCase):\n  def test_price(self): print("price", price)`,
+    'speed_test.py': 'def test(times): return times * 2\nprint("twice", test(2))',
+    '.venv/pyvenv.cfg': '',
+    // Without what is installed.
+    '.venv/bin/python': '#!/bin/sh\nexec python3 -S "$@"',
+  });
+  chmodSync(join(folder, '.venv/bin/python'), 0o755);
+  for (const name of ['test/test_price.py', 'speed_test.py']) {
+    await run(name, 'python');
+    await expect.poll(() => ends.splice(0)).toEqual([{ code: 0 }]);
+  }
+  expect(output()).toMatch(/price 5\n[\s\S]*twice 4\n/);
+});
+
 test('a program is asked for its version where others can leave it no settings', async () => {
   const { desktopIDE, folder } = await open({ 'a.lua': '', 'bin/lua': '#!/bin/sh\nls -ld . > "$0.place"\n' });
   const program = join(folder, 'bin/lua');
