@@ -47,7 +47,9 @@ async function filesNamed(prompt: string): Promise<Named[]> {
   const news = await Promise.all(ruledOut.map(isNews));
   const known = [...audit.shown, ...ruledOut];
   const isKnown = (path: string) => inView.has(path) || known.some((one) => basename(one) === basename(path));
-  const isMeant = (path: string) => !isCode(path) && !isKnown(path);
+  // "Header" and "test" are words like any other.
+  const isName = (path: string) => /\d|^readme/i.test(basename(path));
+  const isMeant = (path: string) => !isCode(path) && !isKnown(path) && isName(path);
   const meant = filesMeantBy(withoutPasted(prompt)).filter(isMeant);
   const stays = await Promise.all(meant.map(isKept));
   const unread = [...alikeIn(prompt, known), ...meant.filter((_, at) => stays[at])];
