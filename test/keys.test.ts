@@ -40,8 +40,8 @@ describe.skipIf(!program)('in the real window', () => {
       'shop/page.js': "import './page.css';\n",
       'shop/page.css': 'p {}\n',
       'shop/tax.js': 'export const rate = 0.2;\n',
-      'shop/span.py': 'def span(): pass\n',
-      'shop/use_span.py': 'from span import span\n',
+      'shop/span.py': 'def été(): pass\n',
+      'shop/use_span.py': 'from span import été\n',
       'shop/invoice.js': "import { rate } from './tax.js';\nrate;\n",
     };
     app = await startApp({ window: true, files });
@@ -433,12 +433,12 @@ describe.skipIf(!program)('in the real window', () => {
 
     // Where a search takes the place of the renaming, too.
     await open('span.py');
-    await inEditor().getByText('span').first().dblclick();
+    await inEditor().getByText('été').first().dblclick();
     press('F2');
     act('type', '--delay', '15', 'length\n');
     press('Escape');
     await told.waitFor();
-    expect(await told.textContent()).toBe('span still stands in use_span.py. Search for it');
+    expect(await told.textContent()).toBe('été still stands in use_span.py. Search for it');
     press('ctrl+s');
   });
 

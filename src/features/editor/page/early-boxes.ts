@@ -111,7 +111,9 @@ function findNameAlone(
   const { lineNumber: line } = place;
   editor.setSelection({ startLineNumber: line, endLineNumber: line, startColumn, endColumn });
   const selected = editor.getSelection();
-  const isShared = new RegExp(`${DECLARES}${name}\\b`, 'm').test(editor.getModel()!.getValue());
+  const declared = new RegExp(`${DECLARES}${name}(?![\\p{L}\\p{N}_])`, 'mu');
+  const isShared = () => declared.test(editor.getModel()?.getValue() ?? '');
+  const wasShared = isShared();
   const search = searchOf(editor).getState();
   search.change({ replaceString: name }, false);
   if (search.isRevealed) return;
@@ -123,8 +125,7 @@ function findNameAlone(
     search.change({ matchCase, wholeWord }, false);
     // Also by what one types next, once that is given up.
     if (editor.getSelection()?.equalsSelection(selected!)) editor.setPosition(place);
-    const text = editor.getModel()?.getValue() ?? '';
-    if (isShared && !new RegExp(`\\b${name}\\b`).test(text)) nameChanged.tell(name, editor);
+    if (wasShared && !isShared()) nameChanged.tell(name, editor);
   });
 }
 
