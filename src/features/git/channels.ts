@@ -66,6 +66,8 @@ export interface GitMergeStatus {
   readonly areSidesTurned: boolean;
   /** Files that nobody has settled yet; a stash can leave some without a merge. */
   readonly conflicts: readonly string[];
+  /** Those of them that git has left without marks: whether what stands there stays, nobody has said yet. */
+  readonly unmarked: readonly string[];
   /** Files that somebody has settled since it began. */
   readonly settled: readonly string[];
   readonly canContinue: boolean;

@@ -25,6 +25,7 @@ export function registerMerge(bridge: Bridge): void {
       underway,
       areSidesTurned,
       conflicts: [...conflicts],
+      unmarked: await withoutMarks(now),
       settled: await settledFiles(now),
       canContinue: underway !== undefined && !conflicts.length,
       summary: summaryOf(now),
@@ -91,6 +92,15 @@ export async function merge(other: string, ...options: readonly string[]): Promi
   // Before the first commit git would fail with "merge.ff = false", which many have set for all others.
   const way = base ? [] : ['--ff'];
   return gitOnline(['merge', ...way, ...options, other]).catch(refuseWithConflicts);
+}
+
+/** Where only one side has the file, or attributes keep git from merging its lines, it leaves one side's text as it is. */
+async function withoutMarks({ root, files, conflicts }: Repository): Promise<string[]> {
+  if (!conflicts.length) return [];
+  const asked = await read(['check-attr', '-z', 'merge', '--', ...conflicts], { folder: root });
+  const whole = [...asked.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g)].map(([, path]) => path);
+  const marked = files.filter(({ status }) => /^(?:UU|AA)$/.test(status)).map(({ filePath }) => filePath);
+  return conflicts.filter((path) => whole.includes(path) || !marked.includes(path));
 }
 
 /** As many as a command surely takes. */

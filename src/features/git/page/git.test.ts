@@ -198,6 +198,14 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
   }
   git('rm', '-q', 'b.txt');
   git('commit', '-qm', 'without b');
+  // Where git writes no marks, nobody has chosen a side by that.
+  writeFileSync(join(root, '.git/info/attributes'), '*.lock -merge\n');
+  for (const side of ['side', 'main']) {
+    git('switch', '-q', side);
+    writeFileSync(join(root, 'c.lock'), side);
+    git('add', 'c.lock');
+    git('commit', '-qm', 'c');
+  }
   expect(() => git('merge', '-q', 'side')).toThrow();
   await page.getByRole('button', { name: 'Git' }).click();
   await page.getByText('deleted here').waitFor();
@@ -209,8 +217,9 @@ test('the marks of a conflict are seen also in a file whose tab was open before'
   writeFileSync(join(root, 'a.txt'), 'both\n');
   // Whether a file stays that one side has deleted, nobody has said yet.
   await page.getByRole('button', { name: 'Continue' }).click();
-  await page.getByText('Still 1 unresolved conflict file(s): b.txt').first().waitFor();
+  await page.getByText('Still 2 unresolved conflict file(s): b.txt and c.lock').first().waitFor();
   rmSync(join(root, 'b.txt'));
+  git('add', 'c.lock');
   await page.getByLabel('Commit message').fill('Take both');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await expect.poll(() => git('log', '-1', '--format=%s %p')).toMatch(/^Take both \w+ \w+\n$/);

@@ -137,10 +137,10 @@ const settle = (filePath: string, strategy: ResolveStrategy) =>
 async function markEdited(): Promise<boolean> {
   // One may have been settled only just now.
   await untilDone();
-  const { conflicts = [] } = await desktopIDE.gitMergeStatus();
+  const { conflicts = [], unmarked = [] } = await desktopIDE.gitMergeStatus();
   const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
   const isOpen = (file: (typeof files)[number], at: number) =>
-    'text' in file ? holdsMarks(file.text) || isDeletedOnce(conflicts[at]!) : !file.isMissing;
+    'text' in file ? holdsMarks(file.text) || unmarked.includes(conflicts[at]!) : !file.isMissing;
   for (const [at, file] of files.entries()) {
     if (!isOpen(file, at) && !(await settle(conflicts[at]!, 'mark-resolved'))?.ok) return false;
   }

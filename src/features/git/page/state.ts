@@ -57,6 +57,7 @@ const NO_MERGE = {
   mergeInProgress: false,
   areSidesTurned: false,
   conflicts: [],
+  unmarked: [],
   settled: [],
   canContinue: false,
   summary: 'No merge in progress',
