@@ -670,15 +670,15 @@ test('a new file goes on in the steps of what is pasted into it', async () => {
   await expect.poll(() => last.textContent()).toMatch(/^\s{4}y\s=\s1$/);
 });
 
-test('in Python what follows a "return" stands outside of its block', async () => {
+test('in Python what follows a "return" stands outside of its block, and a text that it begins does not', async () => {
   await start({ 'new.py': '' });
   await open('new.py');
   await click();
-  await app.page.keyboard.type('def f(x):\nif x:\nreturn 1\nreturn 2\nprint(f(1))');
+  await app.page.keyboard.type('def f(x):\nif x:\nreturn 1\nreturn """\ntwo"""');
   await app.page.keyboard.press('Control+s');
   await expect
     .poll(() => readFileSync(join(app.home.folder, 'shop/new.py'), 'utf8'))
-    .toBe('def f(x):\n    if x:\n        return 1\n    return 2\nprint(f(1))');
+    .toBe('def f(x):\n    if x:\n        return 1\n    return """\n    two"""');
 });
 
 test('what is pasted where Enter has indented is indented once', async () => {

@@ -119,9 +119,10 @@ markdown.surroundingPairs = ['()', '[]', '{}', '<>', '""', "''", '``', '**', '__
   ([open, close]) => ({ open, close }),
 );
 
-// These end their block: what one writes next stands outside. Behind an open bracket they go on.
+// These end their block: what one writes next stands outside. Behind an open bracket or text they go on.
 python.onEnterRules.push({
-  beforeText: /^\s*(?:(?:return|raise)\b(?!.*[([{,\\]\s*$).*|(?:pass|break|continue)\s*(?:#.*)?)$/,
+  beforeText:
+    /^\s*(?:(?:return|raise)\b(?!.*(?:[([{,\\]|"{3}|'{3})\s*$).*|(?:pass|break|continue)\s*(?:#.*)?)$/,
   afterText: /^\s*$/,
   action: { indentAction: monaco.languages.IndentAction.Outdent },
 });
