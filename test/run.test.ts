@@ -160,7 +160,16 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.getByText('game.cjs').first().dblclick();
     await editor.getByText('Play').first().click();
     await page.keyboard.press('F5');
-    await expect.poll(hasKeyboard(page.locator('.output .xterm'))).toBe(true);
+    const game = page.locator('.output .xterm');
+    await expect.poll(hasKeyboard(game)).toBe(true);
+    await editor.getByText('Play').first().click();
+    await page.keyboard.press('F5');
+    await expect.poll(hasKeyboard(game)).toBe(true);
+    // It ends by the same key as any other, and begins anew.
+    await page.keyboard.press('Shift+F5');
+    await shows('[run stopped by user]');
+    await page.keyboard.press('F5');
+    await shows('Play');
     await page.keyboard.type('w');
     await shows('You pressed w');
     await page.keyboard.type('asd');

@@ -83,6 +83,8 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
       void refreshTree();
     },
     end(line, kind = 'plain') {
+      // One that was ended has not given it back.
+      if (isFullScreen.peek()) void write(`${FULL_SCREEN}l`);
       own(line, COLOURS[kind]);
       void write(HIDE_CURSOR);
     },

@@ -139,9 +139,13 @@ export const earlyAnswer = signal<{ readonly to: Session; readonly release: () =
   undefined,
 );
 
-/** Shows it and takes the keyboard to the line in which one answers its program, with what was typed for it elsewhere. */
+/**
+ * Shows it and takes the keyboard to the line in which one answers its program, with what was typed for it elsewhere. One that draws
+ * all of the screen reads each key there.
+ */
 export function answerProgram(session: Session, typed = ''): void {
   goThere(() => showOutput(session));
+  if (!typed && session.output.isFullScreen.peek()) return session.output.focus();
   earlyAnswer.peek()?.release();
   misplaced.value = undefined;
   if (!session.program) return;
@@ -190,8 +194,7 @@ function takeKeys(session: Session): void {
   if (session !== awaited && !(isAtLine() && session === shownSession.peek())) return;
   // Its line would take the keyboard as soon as the screen stands still.
   lastWatch?.abort();
-  goThere(() => showOutput(session));
-  session.output.focus();
+  answerProgram(session);
 }
 
 /**

@@ -94,6 +94,8 @@ const hasJustLeftTerminal: Where = (event) =>
 
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
+/** What runs there was started here: a game that knows no end has one. */
+const ALSO_AT_GAME = { isFirst: true, where: outside(`:is(${PAGED}):not(.output *)`) } as const;
 
 /** Of two rows that fit a key the upper one takes it. */
 const KEYMAP: readonly KeyRow[] = [
@@ -238,8 +240,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-over', chord: 'F10', ...ALSO_AT_PROMPT },
   { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
-  { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
-  { command: 'stop-run', chord: 'Shift+F5', ...ALSO_AT_PROMPT },
+  { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_GAME },
+  { command: 'stop-run', chord: 'Shift+F5', ...ALSO_AT_GAME },
   // Who reads a page means the page: no program starts by it, and no file closes.
   { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
   { command: 'reload-live-preview', chord: 'Ctrl+R', where: inside('.preview') },
