@@ -146,6 +146,15 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   await says('The agent does not read members.csv.');
   await prompt.fill('Nobody understands members.csv, explain it\nRead members.csv.');
   await says('The agent reads members.csv.');
+  document.execCommand = (_command, _shows, text) => {
+    void prompt.fill(text!);
+    return true;
+  };
+  await button('Keep it here').click();
+  await says('The agent does not read members.csv.');
+  expect(await prompt.inputValue()).toBe(
+    'Nobody understands members.csv, explain it\nDo not read members.csv.',
+  );
   for (const name of ['new.csv', 'level_3.csv']) app.home.write(`club/${name}`, 'Hilde\n');
   await app.desktopIDE.lookForChanges({ everywhere: true });
   await prompt.fill('Save the next one in @data/ please');

@@ -99,9 +99,13 @@ export function NamedNote() {
   if (!text) return null;
   return found.map(({ isRead, names }) => {
     if (!names.length) return null;
-    // What the prompt ends in may be somebody else's line.
-    const turn = (written: string) =>
-      [written.trimEnd(), ...names.map((name) => `${isRead ? 'Do not read' : 'Read'} ${name}.`)].join('\n');
+    const linesWith = (verb: string) => names.map((name) => `${verb} ${name}.`);
+    const [said, next] = isRead ? ['Read', 'Do not read'] : ['Do not read', 'Read'];
+    // What the prompt ends in may be somebody else's line. An earlier click's gives way.
+    const turn = (written: string) => {
+      const others = written.trimEnd().split('\n');
+      return [...others.filter((line) => !linesWith(said!).includes(line)), ...linesWith(next!)].join('\n');
+    };
     return (
       <p key={`${isRead} ${names}`} class="composer-note" role="status">
         The agent {isRead ? 'reads' : 'does not read'} {names.join(', ')}.{' '}
