@@ -17,7 +17,7 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       'shop/late.cjs':
         'setTimeout(() => process.stdout.write("Age? "), 1500); process.stdin.once("data", () => process.exit());',
       'shop/game.cjs':
-        'process.stdout.write("\\x1b[?1049hPlay"); process.stdin.setRawMode(true).once("data", (key) => process.exit(console.log("\\x1b[?1049lYou pressed " + key)));',
+        'process.stdout.write("\\x1b[?1049h\\x1b[?1hPlay"); process.stdin.setRawMode(true).once("data", (key) => process.exit(console.log("\\x1b[?1049l\\x1b[?1lYou pressed " + key)));',
       'shop/notes.txt': 'a note',
       'shop/greet.cjs': 'process.stdin.once("data", (name) => process.exit(console.log("Hello " + name)));',
     },

@@ -46,6 +46,7 @@ const LAST_LINES = 12;
 const CLEAR = '\x1bc';
 /** With "h" a program takes all of the screen, with "l" it gives that back. */
 const FULL_SCREEN = '\x1b[?1049';
+const PLAIN_KEYS = '\x1b[?1l';
 const HIDE_CURSOR = '\x1b[?25l';
 const COLOURS = { plain: '\x1b[90m', text: '', good: '\x1b[32m', bad: '\x1b[31m' };
 
@@ -83,8 +84,8 @@ export function createConsole({ onInput, onSize, program }: ConsoleOptions): Con
       void refreshTree();
     },
     end(line, kind = 'plain') {
-      // One that was ended has not given it back.
-      if (isFullScreen.peek()) void write(`${FULL_SCREEN}l`);
+      // One that was ended has given back neither the screen nor the keys, and no chord would reach the workbench from there.
+      if (isFullScreen.peek()) void write(`${FULL_SCREEN}l${PLAIN_KEYS}`);
       own(line, COLOURS[kind]);
       void write(HIDE_CURSOR);
     },
