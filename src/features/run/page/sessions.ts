@@ -10,7 +10,7 @@ import { isPointerInUse, whenNobodyTypes } from '../../../ui/typing.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { goBackFrom, goThere } from '../../workbench/page/focus.ts';
-import { showPanel } from '../../workbench/page/panel.ts';
+import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { addTaker } from '../../workspace/page/taken-up.ts';
 import type { Console } from './console.ts';
@@ -134,6 +134,7 @@ export function chooseOutput(session: Session): void {
   if (!session.tab) chosen.value = session;
 }
 
+const INPUT = 'Input for the program';
 /** Takes what is typed for a program's line from when somebody goes there until that is drawn. */
 export const earlyAnswer = signal<{ readonly to: Session; readonly release: () => HeldKeys } | undefined>(
   undefined,
@@ -149,7 +150,7 @@ export function answerProgram(session: Session, typed = ''): void {
   earlyAnswer.peek()?.release();
   misplaced.value = undefined;
   if (!session.program) return;
-  const release = holdKeys('Input for the program');
+  const release = holdKeys(INPUT);
   const withTyped = () => {
     const { text, isInUse } = release();
     return { text: typed + text, isInUse };
@@ -167,7 +168,9 @@ export function takeMisplaced(): void {
   answerProgram(to, text);
 }
 
-const isAtLine = () => document.activeElement?.matches('.output-input, .early-keys') ?? false;
+/** What holds the keys for a terminal or a text on its way is none. */
+const isAtLine = () =>
+  document.activeElement?.matches(`.output-input, .early-keys[aria-label="${INPUT}"]`) ?? false;
 
 /** Started by a press: at its end the keyboard stays there, where nothing is typed, and does not go into a text. */
 let pressed: Session | undefined;
@@ -191,6 +194,8 @@ let awaited: Session | undefined;
  * hits some more keys.
  */
 function takeKeys(session: Session): void {
+  // A chord may have led to a terminal since, or hidden them all.
+  if (bottomPanel.peek() !== (session.tab ?? 'output')) return;
   if (session !== awaited && !(isAtLine() && session === shownSession.peek())) return;
   // Its line would take the keyboard as soon as the screen stands still.
   lastWatch?.abort();
