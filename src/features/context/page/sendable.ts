@@ -15,6 +15,7 @@ import {
 import { scrubText } from '../../secrets/texts.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keptHere } from '../../workspace/page/kept-here.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { createAudit, type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
 
@@ -47,7 +48,7 @@ type Asked = Pick<RedactionAudit, 'shown' | 'ruledOut'>;
 export async function textToSend(
   path: string,
   limit: number,
-  audit = createAudit(inFront()),
+  audit: RedactionAudit,
   isAskedFor = false,
 ): Promise<string | undefined> {
   const from = audit.moved.get(path);
@@ -75,7 +76,8 @@ const MARGIN = 1_000;
 
 /** The beginning of a file, for a prompt that the workbench writes. Empty for one that cannot be read, holds nothing or stays here. */
 export async function sectionOf(path: string, most: number): Promise<string> {
-  const text = await textToSend(path, most + MARGIN);
+  const audit = { ...createAudit(inFront()), ruledOut: new Set(keptHere()) };
+  const text = await textToSend(path, most + MARGIN, audit);
   return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
 }
 

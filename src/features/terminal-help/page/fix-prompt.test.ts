@@ -12,6 +12,7 @@ test('the prompt holds the files that the output names, and no secret', async ()
   });
   const page = await host.openWindow(async () => ({
     ...(await import('../../workspace/page/folder.ts')),
+    ...(await import('../../workspace/page/kept-here.ts')),
     ...(await import('./fix-prompt.ts')),
   }));
   const shop = join(host.home.folder, 'shop');
@@ -29,4 +30,8 @@ test('the prompt holds the files that the output names, and no secret', async ()
   expect(prompt).toContain(`### ${shop}/src/main.py\napi_key = "[REDACTED]"\nprint(1)\nxxx`);
   expect(prompt).not.toMatch(/hunter22|swordfish9|abcd1234|x{3000}|Hilde/);
   expect(prompt.match(/^### /gm)).toHaveLength(1);
+
+  // "Never read main.py"
+  page.keepHere([join(shop, 'src/main.py')]);
+  expect(await page.buildTerminalErrorAgentPrompt({ terminal: { id: 't-2' }, output })).not.toContain('### ');
 });
