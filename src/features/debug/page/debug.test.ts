@@ -213,16 +213,22 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
     'shop/__init__.py': '',
     'shop/main.py': 'from shop.price import total\nprint(total(2))',
     'shop/price.py': 'def total(count):\n    return count * 5',
+    'game.py': 'print("no debugger here")',
     'a.js': '',
     'a.csv': '2;10',
     'a.html': '',
   });
-  const { debug, documents, breakpoints, folder } = page;
+  const { debug, documents, breakpoints, folder, run } = page;
   page.installDebug();
   const openFile = async (name: string) => (await documents.openFileByPath(join(folder, name)))!;
   breakpoints.toggleBreakpoint(await openFile('shop/price.py'), 2);
   await openFile('a.js');
   expect(page.canRun('debug-current-file')).toBe(false);
+  // That breakpoint is none of its own, and in the debugger it would have no terminal.
+  await openFile('game.py');
+  await page.runCommand('debug-current-file');
+  await expect.poll(() => run.output.text()).toMatch(/^no debugger here\n/m);
+  expect(debug.isActive.value).toBe(false);
   await openFile('shop/main.py');
   await page.runCommand('debug-current-file');
   await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
@@ -396,9 +402,8 @@ test('who has gone on to another program means that, once the one before has fai
   await goOnIn('a.py');
   await standsIn('part.py');
   await goOnIn('b.py');
-  await standsIn('b.py');
+  await expect.poll(() => run.output.text()).toContain('b runs');
 
-  await debug.stopDebugging();
   await documents.openFileByPath(join(folder, 'a.py'));
   await debug.startDebugging();
   await standsIn('a.py');

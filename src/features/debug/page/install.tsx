@@ -25,8 +25,8 @@ import {
 } from './breakpoints.ts';
 
 /**
- * In the file that one works in, or in another that its program may use, where a debugger can stop at it. With a table in front one
- * means the program that began last.
+ * In the file that one works in, or in another of its language, where a debugger can stop at it: whether its program comes there shows
+ * once it is to start. With a table in front one means the program that began last.
  */
 function hasBreakpoint(): boolean {
   const document = currentDocument.value;
@@ -36,15 +36,6 @@ function hasBreakpoint(): boolean {
   const runtime = own ?? (wayToShow(document.path) ? undefined : programBegun()?.runtime);
   if (!findDebugger(runtime ?? '')) return false;
   return places.has(document.path) || [...places].some((path) => detectRuntimeFromPath(path) === runtime);
-}
-
-/** Who goes on to another file means this one, and who writes on the text as it is now. */
-async function runToBreakpoint(): Promise<unknown> {
-  const document = currentDocument.peek();
-  const saving = saveForProgram(folder.peek());
-  const [run, debug] = await Promise.all([import('../../run/page/run.ts'), import('./session.ts')]);
-  const path = await debug.takeProgramOf(document);
-  return path && (await run.makeRoom(path)) && debug.startDebugging(saving);
 }
 
 export function installDebug(): void {
@@ -69,7 +60,11 @@ export function installDebug(): void {
       id: 'debug-current-file',
       label: 'Run to Breakpoint',
       enabled: () => program.isPicked() || hasBreakpoint(),
-      run: runToBreakpoint,
+      async run() {
+        const document = currentDocument.peek();
+        const saving = saveForProgram(folder.peek());
+        return (await import('./session.ts')).runToBreakpoint(document, saving);
+      },
     },
     {
       id: 'toggle-breakpoint',

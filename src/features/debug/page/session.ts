@@ -85,14 +85,31 @@ export const canPause = computed(
 );
 
 program.isPicked = profile.isPicked;
-/** What starts from the editor: the program that somebody has picked, else that of the file. Undefined where there is none. */
-export async function takeProgramOf(document: OpenDocument | undefined): Promise<string | undefined> {
-  const runtime = document && runtimeOf(document.path, document.read());
+/**
+ * Starts the program that somebody has picked, else that of the file: who goes on to another one means that. One that comes to no
+ * breakpoint just runs, with a terminal of its own, but for the one that has just `failed` in the debugger.
+ */
+export async function runToBreakpoint(
+  document: OpenDocument | undefined,
+  saving: Promise<boolean>,
+  failed = '',
+): Promise<unknown> {
+  const run = await import('../../run/page/run.ts');
   if (!profile.isPicked()) {
+    const runtime = document && runtimeOf(document.path, document.read());
     const own = runtime ? await programOf({ runtime, targetPath: document.path }) : programBegun();
-    if (!profile.takeCurrent(document, own && findDebugger(own.runtime) ? own : undefined)) return undefined;
+    const isDebugged = own && findDebugger(own.runtime) && (await saving);
+    if (!isDebugged || !(own.targetPath === failed || (await comesToBreakpoint(own.targetPath))))
+      return run.runCurrentFileNow(document, saving);
+    if (!profile.takeCurrent(document, own)) return undefined;
   }
-  return profile.now.peek().targetPath;
+  return (await run.makeRoom(profile.now.peek().targetPath)) && startDebugging(saving);
+}
+
+async function comesToBreakpoint(program: string): Promise<boolean> {
+  const paths = [...new Set(allBreakpoints().map(({ filePath }) => filePath))];
+  const answer = await desktopIDE.runMayReach({ program, paths });
+  return paths.length > 0 && answer.ok && answer.isReached;
 }
 
 /** The program has asked for a password, for example: what the console shows goes along with prompts. */
@@ -362,7 +379,7 @@ effect(() => {
  * While the program runs there is nothing to continue: who has changed it since means it as it is now. Where it has failed it would
  * only end: who looks at another one by now means that.
  */
-async function goOn(): Promise<void> {
+async function goOn(): Promise<unknown> {
   const hasFailed = stop.peek()?.hasFailed;
   if (stop.peek() && !hasFailed) return act('cont');
   const saving = saveForProgram(folder.peek());
@@ -370,11 +387,7 @@ async function goOn(): Promise<void> {
     await stopDebugging();
     const front = currentDocument.peek();
     const runtime = hasFailed && front && runtimeOf(front.path, front.read());
-    if (runtime && !findDebugger(runtime)) {
-      return (await import('../../run/page/run.ts')).runCurrentFileNow(front, saving);
-    }
-    if (runtime) await takeProgramOf(front);
-    return startDebugging(saving);
+    return runtime ? runToBreakpoint(front, saving, session.peek().targetPath) : startDebugging(saving);
   }
   const name = basename(session.peek().targetPath);
   showStatus(`${name} is still being debugged — Shift+F5 ends it`, 5_000);

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeHome } from '../../../../test/home.ts';
-import { isPartOf } from './parts.ts';
+import { isPartOf, mayReach } from './parts.ts';
 
 function write(files: Record<string, string>): string {
   const { folder, remove } = makeHome(files);
@@ -59,4 +59,20 @@ test('what a part takes in is one, too; a package of the same name and a word in
   });
   const isPart = (name: string) => isPartOf(join(folder, 'server.js'), join(folder, name), folder);
   expect(['a.js', 'b.js', 'cart.js', 'express.js'].filter(isPart)).toEqual(['a.js', 'b.js']);
+});
+
+test.each([
+  ['game.py', 'import random\nprint("cart")', false],
+  ['main.py', 'import lib.cart', true],
+  ['manage.py', "os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings')", true],
+  ['load.py', 'for name in names:\n    importlib.import_module(name)', true],
+  ['test_shop.py', 'def test_total(cart):\n    pass', true],
+  ['game.js', "const { stdin } = require('node:process');\nimport('./a.js');", false],
+  ['server.js', 'for (const name of readdirSync(routes)) require(join(routes, name));', true],
+  ['index.php', "<?php require __DIR__ . '/vendor/autoload.php';", true],
+  ['plain.php', '<?php echo "require nothing";', false],
+  ['all.rb', "Dir['lib/*.rb'].each { |file| require file }", true],
+])('%s may come to other files: %s', (program, text, isReached) => {
+  const folder = write({ [program]: text, 'lib/cart.py': '', 'a.js': '' });
+  expect(mayReach(join(folder, program), [join(folder, 'lib/cart.py')], folder)).toBe(isReached);
 });

@@ -16,14 +16,26 @@ export function isPartOf(program: string, path: string, folder: string): boolean
   const isCompiled = /^(?:c|cpp|java)$/.test(runtime ?? '') && runtimeOf(path, '') === runtime;
   // They are compiled with what lies beside them.
   if (isCompiled && dirname(program) === dirname(path)) return true;
+  return partsOf(program, folder).includes(path);
+}
+
+/** Whether a program may come to one of the files: those that it names only as it runs may be any. */
+export const mayReach = (program: string, paths: readonly string[], folder: string): boolean =>
+  paths.some((path) => isPartOf(program, path, folder)) ||
+  partsOf(program, folder).some((part) => LOADS_LATER.test(readText(part)));
+
+/** "require(join(routes, name))", "import_module(name)", "require $file", and what frameworks and tests find by themselves. */
+const LOADS_LATER =
+  /\b(?:(?:require|import)\s*\((?!\s*["'`])|(?:require|include)(?:_once)?[\s(]+\$|import_module\b|__import__\b|runpy\b|autoload|DJANGO_SETTINGS|def test)|\bDir[.[]/;
+
+function partsOf(program: string, folder: string): readonly string[] {
   const parts = new Set([program]);
   for (const part of parts) {
-    if (part === path) return true;
-    if (parts.size > MOST_FILES) return false;
+    if (parts.size > MOST_FILES) break;
     for (const named of namedIn(part, [dirname(program), folder]))
       if (liesIn(folder, named)) parts.add(named);
   }
-  return false;
+  return [...parts];
 }
 
 /** Its packages name each other by the module, and those that a program does not use are few. */
