@@ -1,9 +1,9 @@
 /** Local branches: which there are, a new one, and going to another. */
-import { isAbsolute } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
 import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
 import { waysIn } from './looking.ts';
+import { hooksAmongFiles, WITHOUT_HOOKS } from './settings.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
@@ -45,7 +45,7 @@ export function registerBranches(bridge: Bridge): void {
       });
     }
     const hasNewHooks = await changesHooks(wanted);
-    const quietly = hasNewHooks ? ['-c', 'core.hooksPath=/dev/null'] : [];
+    const quietly = hasNewHooks ? WITHOUT_HOOKS : [];
     await withSubmodules(() =>
       gitOnline([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
         if (!/a branch is expected/.test(error.message)) throw error;
@@ -63,8 +63,8 @@ export function registerBranches(bridge: Bridge): void {
  */
 async function changesHooks(branch: string): Promise<boolean> {
   const { settings } = await waysIn(openFolder());
-  const place = settings.findLast(({ key }) => key === 'core.hookspath')?.value ?? '';
-  if (!place || isAbsolute(place) || /^[~%]/.test(place)) return false;
+  const place = hooksAmongFiles(settings);
+  if (!place) return false;
   const places = ['heads', 'tags', 'remotes/*'].map((kind) => `refs/${kind}/${branch}`);
   const [ref = ''] = (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n');
   // Husky has its own in a folder within that of the project's.

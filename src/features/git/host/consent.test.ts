@@ -389,6 +389,24 @@ test('a clone raises no question, unless the person has hooks put into each: tho
   expect(await ide.gitCommit({ message: 'Two' })).toMatchObject(refused(second));
 });
 
+test('a clone starts no hook among its files, also where somebody has named a folder for those of all repositories', async () => {
+  const host = await openHost({ files: { '.gitconfig': ADA } });
+  const { folder } = host.home;
+  const { ide, root, mark, gitIn, hook } = await openShop(host);
+  const part = join(folder, 'part');
+  for (const place of ['.', '../part']) hook(`${place}/.githooks/post-checkout`);
+  gitIn(part, 'add', '.');
+  gitIn(part, 'commit', '-qm', 'Hooks');
+  gitIn(join(root, 'libs/part'), 'pull', '-q');
+  gitIn(root, 'add', '.');
+  gitIn(root, 'commit', '-qm', 'Hooks');
+  gitIn(folder, 'config', '--global', 'core.hooksPath', '.githooks');
+  const request = { repoUrl: root, targetParent: folder, destinationName: 'copy' };
+  expect(await ide.cloneRepo(request)).toMatchObject({ ok: true });
+  expect(existsSync(join(folder, 'copy/libs/part/.githooks/post-checkout'))).toBe(true);
+  expect(existsSync(mark)).toBe(false);
+});
+
 test('a repository that begins here raises no question', async () => {
   const host = await openHost({ files: { '.gitconfig': ADA, 'new/a.txt': '' } });
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));

@@ -10,6 +10,7 @@ import { isAllowed, requireConsent } from './consent.ts';
 import { look, waysIn } from './looking.ts';
 import { withoutFilters } from './programs.ts';
 import { type GitOptions, runGit } from './run-git.ts';
+import { hooksAmongFiles, LIST_SETTINGS, readSettings, WITHOUT_HOOKS } from './settings.ts';
 import { signedIn } from './tokens.ts';
 
 /** Without a folder it is the open one. */
@@ -35,9 +36,16 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   return (await runGit(args, { ...options, folder })).text;
 }
 
-/** Makes a repository: there is none yet that could bring something along. */
-export const begin = async (args: readonly string[], options: Options = {}): Promise<string> =>
-  (await runGit(args, { ...options, folder: options.folder ?? openFolder(), env: await signedIn() })).text;
+/** Makes a repository: there is none yet that could bring something along but hooks among the files that come. */
+export async function begin(args: readonly string[], options: Options = {}): Promise<string> {
+  const { folder = openFolder() } = options;
+  const mayStart = await look(LIST_SETTINGS, { folder }).then(
+    (list) => !hooksAmongFiles(readSettings(list)),
+    () => false,
+  );
+  const quietly = mayStart ? [] : WITHOUT_HOOKS;
+  return (await runGit([...quietly, ...args], { ...options, folder, env: await signedIn() })).text;
+}
 
 /** For a step that may want something from a server, if only the large files of another branch: it can sign in there. */
 export const gitOnline = async (args: readonly string[], options: Options = {}): Promise<string> =>

@@ -1,4 +1,6 @@
 /** What git's configuration says in a repository, and who has said it. */
+import { isAbsolute } from 'node:path';
+
 export interface Setting {
   readonly isOfFolder: boolean;
   readonly key: string;
@@ -37,3 +39,11 @@ export function readSettings(list: string): Setting[] {
 
 export const asArguments = (settings: OwnSettings): string[] =>
   settings.flatMap(([key, value]) => ['-c', `${key}=${value}`]);
+
+/** Where hooks lie among a repository's files, as whoever wrote these has left them; empty where they lie elsewhere. */
+export function hooksAmongFiles(settings: readonly Setting[]): string {
+  const place = settings.findLast(({ key }) => key === 'core.hookspath')?.value ?? '';
+  return isAbsolute(place) || /^[~%]/.test(place) ? '' : place;
+}
+
+export const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
