@@ -115,7 +115,7 @@ test('the agent sees open files with their unsaved text, each once, and never a 
 });
 
 test('only code goes along by itself, all else where it is in front or named', async () => {
-  const files = { 'patients.csv': 'Hilde;dementia', 'schema.sql': 'SELECT 1', 'config.yaml': 'a: 1' };
+  const files = { 'patients.csv': 'Hilde;dementia', 'notes.txt': 'ill', 'config.yaml': 'a: 1' };
   await openFolder({ ...files, 'patients.js': 'list();', 'Cargo.toml': '[package]' });
   expect(await pathsFor('Sort the patients by name')).toEqual(['patients.js']);
   expect(run.audit.keptBack.get('patients.csv')).toBe('unasked');
@@ -130,23 +130,26 @@ test('only code goes along by itself, all else where it is in front or named', a
   documents.setSplitMode(false);
   expect(await pathsFor('Sort patients.csv by name')).toEqual(['patients.csv', 'patients.js']);
   expect(run.audit.keptBack.has('patients.csv')).toBe(false);
-  const { files: wanted } = await build('Go on', { wanted: ['schema.sql', 'Cargo.toml', 'gone.txt'] });
+  const { files: wanted } = await build('Go on', { wanted: ['notes.txt', 'Cargo.toml', 'gone.txt'] });
   expect(wanted.map(({ path }) => path)).toEqual(['patients.js', 'Cargo.toml']);
-  expect(run.audit.keptBack.get('schema.sql')).toBe('unasked');
+  expect(run.audit.keptBack.get('notes.txt')).toBe('unasked');
 });
 
-test('what defines the tables of a database goes along, and none of their rows', async () => {
+test('what defines and reads the tables of a database goes along, and none of their rows', async () => {
   const table = 'CREATE TABLE item (\n  id int REFERENCES shop ON UPDATE SET NULL\n);\n';
   const files = {
     'db/1.sql': table,
     'db/2.sql': '-- goes into the list\nalter table item add name text;\n',
     'db/3.sql': `${table}COPY item (id, name) FROM stdin;\n1\tHilde\n`,
     'db/4.sql': `${table}insert into item values (1, 'Hilde');\n`,
-    'db/5.sql': "SELECT * FROM item WHERE name = 'Hilde';\n",
+    'db/5.sql': "insert into item select 1, 'Hilde' union all select 2, 'Ada';\n",
+    'db/6.sql': "update item set name = 'Hilde' where id = 1;\n",
+    'models/day.sql': "select day, count(*) from {{ ref('orders') }} group by day\n",
+    'models/fill.sql': 'insert into days (day, orders)\nselect day, count(*) from orders group by day;\n',
   };
   await openFolder({ 'main.go': 'package main', ...files });
   const { files: sent } = await build('Go on', { wanted: Object.keys(files) });
-  expect(sent.map(({ path }) => path)).toEqual(['db/1.sql', 'db/2.sql']);
+  expect(sent.map(({ path }) => path)).toEqual(['db/1.sql', 'db/2.sql', 'models/day.sql', 'models/fill.sql']);
 });
 
 test('a list that a program has written as a script stays here like one in JSON', async () => {

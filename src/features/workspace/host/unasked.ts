@@ -30,11 +30,11 @@ export const sendsAllTexts = (): boolean =>
 /** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
 const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
 
-/** What defines tables is a part of the program, and whoever writes the next migration has to see it; a dump holds people's data. */
+/** Queries, models and what defines tables are code, and whoever writes the next one has to see them; a dump holds people's data. */
 const SQL = /\.(?:sql|psql|mysql)$/i;
-const DEFINES = /\b(?:create|alter|drop)\s+(?:\w+\s+)*(?:table|index|view|type|function|trigger|schema)\b/i;
-const FILLS =
-  /\b(?:insert|replace|merge)\s+(?:\w+\s+)*?into\b|\bvalues\s*\(|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|\bupdate\s+\S+\s+set\b/i;
+/** Rows that stand in the text, and not those that come from another table. */
+const ROWS =
+  /\bvalues\s*\(|\b(?:insert|replace)\s+(?:\w+\s+)*?into\b(?![^;]*\bfrom\b)|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|\bupdate\s+\S+\s+set\b/i;
 
 /** Servers also give their reports such names. */
 const PAGE = /\.(?:html?|aspx?|jsp)$/i;
@@ -109,12 +109,12 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     };
     return namesIn(text).slice(0, MOST_NAMES).some(hangsTogether);
   };
-  const isSchema = (path: string) => {
+  const holdsNoRows = (path: string) => {
     const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
-    return text !== undefined && text.length < BEGINNING && DEFINES.test(text) && !FILLS.test(text);
+    return text !== undefined && text.length < BEGINNING && !ROWS.test(text);
   };
   return (path) => {
-    if (SQL.test(path)) return isSchema(path);
+    if (SQL.test(path)) return holdsNoRows(path);
     if (README.test(basename(path))) return liesBesideManifest(path);
     if (!isCode(path)) return false;
     const [, page] = SAVED_WITH.exec(path) ?? [];
