@@ -407,6 +407,18 @@ test('a clone starts no hook among its files, also where somebody has named a fo
   expect(existsSync(mark)).toBe(false);
 });
 
+test('a rebase that somebody has left half done goes on with the programs on its list after a yes only', async () => {
+  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('-c', 'sequence.editor=echo break >', 'rebase', '-i', 'HEAD~1');
+  writeFileSync(join(root, '.git/rebase-merge/git-rebase-todo'), ` x echo ran >>"${mark}"\n`);
+  const { asks } = (await ide.gitMergeContinue()) as Refused;
+  expect(asks).toMatchObject({ programs: [{ what: ` x echo ran >>"${mark}"` }] });
+  expect(existsSync(mark)).toBe(false);
+  await ide.allowPrograms(asks!);
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(true);
+});
+
 test('a repository that begins here raises no question', async () => {
   const host = await openHost({ files: { '.gitconfig': ADA, 'new/a.txt': '' } });
   const { desktopIDE: ide } = await host.openWindow(async () => ({}));

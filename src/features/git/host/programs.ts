@@ -5,7 +5,7 @@
 import { existsSync, readdirSync, readFileSync, readlinkSync, statSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder, liesIn, realPath } from '../../../real-path.ts';
+import { isFolder, liesIn, readText, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { withoutCredentials } from '../remote-url.ts';
 import { look, orNone, type Ways, waysOfData, waysOfShell } from './looking.ts';
@@ -100,7 +100,12 @@ const namedBy = ({ top, place, shared, settings }: Ways): Program[] => [
     .filter((setting) => setting.isOfFolder && purposeOf(setting))
     .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
   ...hooksOf(settings, shared, top),
+  ...startedByRebase(place).map((what) => ({ purpose: STEPS, what })),
 ];
+
+/** One that somebody has left half done goes on with its list, and that may name programs. */
+const startedByRebase = (place: string): readonly string[] =>
+  readText(join(place, 'rebase-merge/git-rebase-todo')).match(/^[ \t]*(?:exec|x)[ \t][^\n]*/gm) ?? [];
 
 /** Git writes through links, into whatever file of the person's they lead to. */
 const linksFrom = (place: string, folder = place): string[] =>
