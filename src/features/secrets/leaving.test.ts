@@ -208,4 +208,13 @@ test('whoever lets the agent push sees which texts go online, and each once', as
   expect(await shownBefore('git status')).toEqual([]);
   expect(await shownBefore('git push -u origin HEAD')).toEqual(['notes (old).txt', 'pay.csv']);
   expect(await shownBefore('git push')).toEqual([]);
+
+  git('switch', '-qc', 'letters');
+  app.home.write('practice/to-bank.txt', 'Hilde');
+  git('add', '.');
+  git('commit', '-qm', 'Letter');
+  git('switch', '-q', '-');
+  expect(await shownBefore('git push origin HEAD')).toEqual([]);
+  expect(await shownBefore('git push --dry-run origin letters')).toEqual(['to-bank.txt']);
+  expect(await shownBefore('git push --all')).toEqual(['to-bank.txt']);
 });

@@ -44,9 +44,11 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
   });
 
   bridge.handle(gitChannels.gitPublishes, async ({ command }) => {
-    const trees = /\bgit\b.*\spush\b/.test(command) ? treesIn(command) : [];
-    const added = ['log', '-z', '--format=', '--name-only', '--diff-filter=A', 'HEAD', '--not', '--remotes'];
-    const names = await Promise.all(trees.map((folder) => readAny(added, { folder })));
+    const [, pushed] = /\bgit\b.*?\spush\b(.*)/.exec(command) ?? [];
+    const trees = pushed === undefined ? [] : treesIn(command);
+    const added = ['log', '-z', '--format=', '--name-only', '--diff-filter=A', '--ignore-missing'];
+    const from = [...branchesIn(pushed), '--not', '--remotes', '--'];
+    const names = await Promise.all(trees.map((folder) => readAny([...added, ...from], { folder })));
     const isProgram = programsIn();
     const isNew = (root: string) => (name: string) => name !== '' && !isProgram(join(root, name));
     const files = names.flatMap((all, at) => all.split('\0').filter(isNew(trees[at]!)));
@@ -138,6 +140,14 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       summary,
     };
   });
+}
+
+/** What a push sends, as the words behind it say. */
+function branchesIn(pushed = ''): string[] {
+  const words = pushed.match(/[^\s"']+/g) ?? [];
+  if (words.some((word) => /^--(?:all|branches|mirror)$/.test(word))) return ['--branches'];
+  const [, ...named] = words.filter((word) => !word.startsWith('-'));
+  return named.length ? named.flatMap((name) => name.replace(/^\+|:.*/g, '') || []) : ['HEAD'];
 }
 
 /** The address that git uses for a remote; empty when there is no such remote. */
