@@ -124,6 +124,7 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.waitForTimeout(1_500);
   answerEager();
   await expect.poll(() => asked).toContain('/said?null');
+  await page.getByText('the page said “Your password?” while you typed').waitFor();
   await page.keyboard.press('Control+S');
   expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
   // That look counts as a press: the page may have the keyboard now.

@@ -59,9 +59,9 @@ export function openShell(options: ShellOptions): Shell {
         onFailure: options.onFailure,
         onEnd: options.onEnd,
         mayLeave: (name) => mayLeave([pageOf(name)]),
-        async isTyping(name, mayPause) {
+        async isTyping(name, said) {
           const page = pageOf(name);
-          return page !== undefined && (await bridge.ask(page, TYPING, mayPause)) === true;
+          return page !== undefined && (await bridge.ask(page, TYPING, said)) === true;
         },
       },
       firstName,

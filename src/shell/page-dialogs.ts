@@ -17,8 +17,8 @@ export interface OpenWindow {
 export interface Answering {
   /** Asks the page of a window whether it may go. */
   mayLeave(name: string): Promise<boolean>;
-  /** Whether somebody is in the middle of typing there, or goes on after a pause. */
-  isTyping(name: string, mayPause: boolean): Promise<boolean>;
+  /** Whether somebody types there, or has only paused. Then they are told what a page has said. */
+  isTyping(name: string, said: string): Promise<boolean>;
   /** Of a page's session, while it is open. */
   windowOf(session?: string): OpenWindow | undefined;
   /** False where the keyboard stands in none. */
@@ -36,20 +36,20 @@ export function answerDialogs(pipe: Pipe, { windowOf, mayLeave, isTyping, reload
     const window = windowOf(session);
     if (window && frame.id === window.target) window.mayGo = false;
   });
-  pipe.on('Page.javascriptDialogOpening', ({ type, frameId }, session) => {
+  pipe.on('Page.javascriptDialogOpening', ({ type, frameId, message }, session) => {
     const window = windowOf(session);
     if (!window) return;
-    if (type !== 'beforeunload') return void keepTyping(window, type === 'prompt');
+    if (type !== 'beforeunload') return void keepTyping(window, message);
     const isReloading = loading.has(window.target);
     const isWindow = frameId === window.target || isReloading || window.mayGo || !loading.size;
     // A page that stays is on its way nowhere.
     loading.clear();
-    void (isWindow ? answerLeave(window, isReloading) : keepTyping(window, false));
+    void (isWindow ? answerLeave(window, isReloading) : keepTyping(window, ''));
   });
 
   /** A page in a frame asks something: what is typed for the workbench would be its answer. */
-  async function keepTyping({ name, session }: OpenWindow, takesText: boolean): Promise<void> {
-    if (!(await isTyping(name, takesText))) return;
+  async function keepTyping({ name, session }: OpenWindow, said: string): Promise<void> {
+    if (!(await isTyping(name, said))) return;
     await pipe.send('Page.handleJavaScriptDialog', { accept: false }, session).catch(() => {});
   }
 

@@ -7,8 +7,8 @@ export const LEAVE = question<void, boolean>('shell:leave');
 export const LEAVING = question('shell:leaving');
 /** What goes on in this window that another folder would touch, a sentence each? Told whether it opens from here. */
 export const GOING_ON = question<boolean, readonly string[]>('shell:going-on');
-/** Is somebody in the middle of typing? Told whether they may have paused. */
-export const TYPING = question<boolean, boolean>('shell:typing');
+/** Does somebody type, or have they only paused? Told what a page in a frame wants to say or ask, which then has no answer. */
+export const TYPING = question<string, boolean>('shell:typing');
 /** What the address of a page ends with that takes the place of a crashed one. */
 export const AFTER_CRASH = '#after-crash';
 /** Closes the tab of an ordinary browser. */

@@ -48,7 +48,7 @@ export const isPointerInUse = (): boolean => isPointerUsed;
 
 const left = () => lastKeyAt + PAUSE_MS - performance.now();
 
-export const isSomebodyTyping = (): boolean => left() > 0;
+const isSomebodyTyping = (): boolean => left() > 0;
 
 /** They have typed last, and the keyboard is still there: however long they pause, the next key goes on. */
 export const isSomebodyAtText = (): boolean =>

@@ -2,11 +2,12 @@
 import { desktopIDE, hostIsSilent, onQuestion } from '../../bridge/page/bridge.ts';
 import { confirm } from '../../features/dialogs/page/dialogs.tsx';
 import { DISPLAY_NAME } from '../../features/messages/messages.ts';
-import { report, showReason } from '../../features/status/page/status.ts';
+import { report, showReason, showStatus } from '../../features/status/page/status.ts';
 import { addCommands } from '../../features/workbench/page/commands.ts';
 import { addOverlay } from '../../features/workbench/page/places.ts';
-import { isSomebodyAtText, isSomebodyTyping } from '../../ui/typing.ts';
+import { isSomebodyAtText } from '../../ui/typing.ts';
 import { isWhole, wholePage } from '../../ui/whole-page.ts';
+import { withNumbers } from '../../unseen.ts';
 import {
   AFTER_CRASH,
   CLIPBOARD,
@@ -105,7 +106,12 @@ export function installWindow(): void {
   onQuestion(LEAVE, mayLeave);
   onQuestion(LEAVING, endAll);
   onQuestion(GOING_ON, goingOn);
-  onQuestion(TYPING, (mayPause) => (mayPause ? isSomebodyAtText() : isSomebodyTyping()));
+  onQuestion(TYPING, (said) => {
+    const isTyping = isSomebodyAtText();
+    if (isTyping && said)
+      showStatus(`Live Preview: the page said “${withNumbers(said)}” while you typed`, 8_000);
+    return isTyping;
+  });
   onQuestion(CLOSE_TAB, () => {
     holders.clear();
     close();
