@@ -11,6 +11,7 @@ import { onFreeEscape } from '../../../ui/escape.ts';
 import { placeElement } from '../../../ui/place.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
 import { onNameChanged } from '../../editor/page/early-boxes.ts';
+import { onRewritten } from '../../editor/page/events.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { askAboutScript } from '../../editor/page/scripts.ts';
 import { showSection } from '../../workbench/page/layout.ts';
@@ -148,6 +149,8 @@ function show(old: string, named: Named, editor: CodeEditor): void {
     () => editor.removeContentWidget(widget),
     () => render(null, element),
     onFreeEscape(() => element.checkVisibility() && close()),
+    // A replacement may have taken the name out of the other files.
+    onRewritten(close),
     ...[editor.onDidChangeModelContent(close), editor.onDidChangeModel(close)].map(
       (listener) => () => listener.dispose(),
     ),

@@ -122,7 +122,10 @@ export async function applyReplace(): Promise<void> {
       .catch(() => ({ ok: false }) as const);
     takeProgress = () => {};
     if (!answer.ok) return showStatus('Replace failed');
-    const { batch, changedFiles, changedMatches, left, problem } = answer;
+    const { batch, changedFiles, changedMatches, problem } = answer;
+    // As in the preview, the open text counts: where that has no such words, none were left.
+    const without = unsavedDocuments().filter((document) => !document.read().includes(query));
+    const left = answer.left.filter(({ path }) => !without.some((document) => document.path === path));
     const done = `Replaced ${changedMatches} matches in ${changedFiles} files`;
     if (changedFiles) {
       lastPoint.value = { ...about, batch, changedFiles, changedMatches };

@@ -87,6 +87,14 @@ test('what was typed and not saved is found as it stands, replaced like all else
   ]);
 });
 
+test('an open text that has the new words already is not told as left', async () => {
+  const document = (await page.openFileByPath(at('a.txt')))!;
+  document.replace('food\nbar\n');
+  await replace('foo\n', 'food\n');
+  expect([page.statusText.peek(), page.results.peek()!.left]).toEqual(['Replaced 1 matches in 1 files', []]);
+  expect([document.isDirty, read('a.txt'), read('b.txt')]).toEqual([true, 'foo\nbar\n', 'food\n']);
+});
+
 test('open files show what a replacement made of them, and what Undo brings back', async () => {
   const document = (await page.openFileByPath(at('a.txt')))!;
   await replace('foo', 'new');
