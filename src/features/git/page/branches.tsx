@@ -29,8 +29,7 @@ async function switchGitBranch(name: string): Promise<void> {
     act(
       {
         doing: `Switching to ${name}…`,
-        done: ({ hasNewHooks }) =>
-          `Switched to ${name}${hasNewHooks ? '. It has other hooks: they start from the next step on' : ''}`,
+        done: `Switched to ${name}`,
         failed: 'Switch branch failed',
       },
       () => desktopIDE.gitSwitchBranch({ name, leave }),
