@@ -407,12 +407,16 @@ test('a clone starts no hook among its files, also where somebody has named a fo
   expect(existsSync(mark)).toBe(false);
 });
 
-test('a rebase that somebody has left half done goes on with the programs on its list after a yes only', async () => {
+test('what somebody has left half done goes on with programs of its own after a yes only', async () => {
   const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('-c', 'sequence.editor=echo break >', 'rebase', '-i', 'HEAD~1');
-  writeFileSync(join(root, '.git/rebase-merge/git-rebase-todo'), ` x echo ran >>"${mark}"\n`);
+  writeAt(join(root, '.git/rebase-merge/git-rebase-todo'), ` x echo ran >>"${mark}"\n`);
+  // For these git would start "git-merge-/x" among the files.
+  writeAt(join(root, '.git/rebase-merge/strategy'), '/x\n');
+  writeAt(join(root, '.git/sequencer/opts'), '[options]\n\tstrategy = /x\n');
   const { asks } = (await ide.gitMergeContinue()) as Refused;
-  expect(asks).toMatchObject({ programs: [{ what: ` x echo ran >>"${mark}"` }] });
+  const programs = [` x echo ran >>"${mark}"`, '/x', '\tstrategy = /x'].map((what) => ({ what }));
+  expect(asks).toMatchObject({ programs });
   expect(existsSync(mark)).toBe(false);
   await ide.allowPrograms(asks!);
   expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });

@@ -100,12 +100,23 @@ const namedBy = ({ top, place, shared, settings }: Ways): Program[] => [
     .filter((setting) => setting.isOfFolder && purposeOf(setting))
     .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
   ...hooksOf(settings, shared, top),
-  ...startedByRebase(place).map((what) => ({ purpose: STEPS, what })),
+  ...GOING_ON.flatMap(([file, programs]) => readText(join(place, file)).match(programs) ?? []).map(
+    (what) => ({
+      purpose: STEPS,
+      what,
+    }),
+  ),
 ];
 
-/** One that somebody has left half done goes on with its list, and that may name programs. */
-const startedByRebase = (place: string): readonly string[] =>
-  readText(join(place, 'rebase-merge/git-rebase-todo')).match(/^[ \t]*(?:exec|x)[ \t][^\n]*/gm) ?? [];
+/**
+ * What somebody has left half done goes on with what stands here: commands, and ways to merge, which with a slash are files of the
+ * folder.
+ */
+const GOING_ON: readonly (readonly [file: string, programs: RegExp])[] = [
+  ['rebase-merge/git-rebase-todo', /^[ \t]*(?:exec|x)[ \t][^\n]*/gm],
+  ['rebase-merge/strategy', /.*\/.*/g],
+  ['sequencer/opts', /.*\/.*/g],
+];
 
 /** Git writes through links, into whatever file of the person's they lead to. */
 const linksFrom = (place: string, folder = place): string[] =>
