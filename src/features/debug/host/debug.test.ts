@@ -745,6 +745,21 @@ print('heard')`,
   expect(output()).toContain('heard');
 });
 
+test('python: tests run once, and end with what came of them', async () => {
+  const { start, next, at, output } = await open({
+    'test_shop.py': `import unittest
+class TestShop(unittest.TestCase):
+    def test_sum(self):
+        print('adding')
+        self.assertEqual(5 + 7, 13)`,
+  });
+  await start('python', 'test_shop.py', { breakpoints: [at('test_shop.py', 5)] });
+  await next();
+  expect(await next('cont')).toMatchObject({ stack: expect.arrayContaining(['test_sum test_shop.py:5']) });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
+  expect(output().match(/adding$/gm)).toHaveLength(1);
+});
+
 test('python: tells what each caller knows, and asks what is handed on only once', async () => {
   const { start, next, at } = await open({
     'a.py': `class Load:

@@ -208,6 +208,18 @@ test('a breakpoint in a module of another ending is waited for, too', async () =
   await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'exports.total', line: 3 });
 });
 
+test('tests without a breakpoint run to their end in the debugger', async () => {
+  const { debug, documents, folder } = await open({
+    'test_shop.py':
+      'import unittest\nclass TestShop(unittest.TestCase):\n    def test_sum(self): print("adding")',
+  });
+  await documents.openFileByPath(join(folder, 'test_shop.py'));
+  await debug.startDebugging();
+  await expect.poll(() => debug.shown.output.text()).toContain('[debug exited: 0]');
+  expect(debug.shown.output.text().match(/adding/g)).toHaveLength(1);
+  expect(documents.documents.value).toHaveLength(1);
+});
+
 test('F5 stops at a breakpoint in another file of the program, which is a part of the open folder', async () => {
   const page = await open({
     'shop/__init__.py': '',

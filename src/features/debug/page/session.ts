@@ -33,6 +33,7 @@ import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
 import { followerOf, followLines } from '../follow-lines.ts';
+import { isOfLibrary } from '../stack.ts';
 import { allBreakpoints, PROFILES, program } from './breakpoints.ts';
 
 // ---- the form
@@ -290,10 +291,14 @@ function hear(event: DebugEvent): Promise<void> | undefined {
   }
 }
 
-/** Whoever has set a breakpoint in such a program waits for that one, and not on the first line. */
-function isOnWayToBreakpoint({ frames: [top] }: Stop): boolean {
+/**
+ * Whoever has set a breakpoint in such a program waits for that one, and not on the first line. Nobody waits on one of what runs
+ * their tests.
+ */
+function isOnItsWayAtStart({ frames: [top] }: Stop): boolean {
   const { path, line: first } = top!;
   const { runtime, targetPath } = session.peek();
+  if (!isSamePath(path, targetPath) && isOfLibrary(top!, folder.peek())) return true;
   const all = allBreakpoints().filter(
     ({ filePath }) => isSamePath(filePath, targetPath) || detectRuntimeFromPath(filePath) === runtime,
   );
@@ -308,7 +313,7 @@ function pauseAt(to: Stop): undefined {
   for (const { path } of to.frames) last.stood.add(path);
   const isFirst = last.isAtStart;
   last.isAtStart = false;
-  if (isFirst && isOnWayToBreakpoint(to)) return void desktopIDE.debugCommand({ action: 'cont' });
+  if (isFirst && isOnItsWayAtStart(to)) return void desktopIDE.debugCommand({ action: 'cont' });
   setStop(to);
   badge.value = { tone: 'warn', label: 'Paused' };
   // A server may stop while somebody types a file's name there, or a commit message.

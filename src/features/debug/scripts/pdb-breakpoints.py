@@ -3,8 +3,10 @@ own = os.path.join(os.getcwd(), '')
 
 class Debugger(pdb.Pdb):
     # Stepping stays in the person's own code, and on its lines: at the end of a function a second step out would run away.
+    # What begins may be of others, as a runner of tests is: it stands at its first line again once it has ended.
     def is_skipped_module(self, name):
-        return name is not None and self.is_of_others(getattr(sys.modules.get(name), '__file__', None) or '')
+        file = getattr(sys.modules.get(name), '__file__', None) or ''
+        return name is not None and not self._wait_for_mainpyfile and self.is_of_others(file)
     def is_of_others(self, path): return not path.startswith(own) or 'site-packages' in path
     def user_call(self, frame, arguments): pass
     def user_return(self, frame, value):
