@@ -35,7 +35,7 @@ test('what is saved is the file in view, also where a look at its changes stands
   app.close();
 });
 
-test('in a split, what is reverted or saved under another name is the file of the half in which one works', async () => {
+test('in a split, what is reverted, begun or saved under another name is the file of the half in which one works', async () => {
   const app = await openWorkbench({ files: { 'shop/left.txt': '', 'shop/right.txt': '' } });
   const folderPath = join(app.home.folder, 'shop');
   await app.desktopIDE.openWorkspace({ folderPath });
@@ -54,6 +54,8 @@ test('in a split, what is reverted or saved under another name is the file of th
   page.openTabInPane(right, 'secondary');
   await runCommand('revert-file');
   expect([left, right].map((document) => document.read())).toEqual(['typed into left.txt', '']);
+  await runCommand('new-text-file');
+  expect([page.activeDocument.peek(), page.splitDocument.peek()?.name]).toEqual([left, 'Untitled-1']);
   app.close();
 });
 

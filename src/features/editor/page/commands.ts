@@ -116,7 +116,7 @@ async function toggleWordWrap(): Promise<void> {
 function newTextFile(): void {
   createUntitledFileTab();
   showTexts();
-  focusEditor('primary');
+  focusEditor();
 }
 
 /** Behind the last comes the first. */

@@ -231,7 +231,7 @@ let untitledCounter = 1;
 
 export function createUntitledFileTab(): OpenDocument {
   const document = addUntitled('');
-  openTabInPane(document);
+  openTabInPane(document, focusedPane());
   showStatus(`Created ${document.name}`);
   return document;
 }
