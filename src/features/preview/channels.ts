@@ -47,8 +47,10 @@ export const previewChannels = {
   >('ide:resolve-live-preview-url', 'or empty'),
   probePreviewUrl: request<{ url?: string }, PreviewProbeResult>('ide:probe-preview-url', 'or empty'),
   openPreviewUrl: request<{ url: string }, { url: string }>('ide:open-preview-url', 'or empty'),
-  /** Where the project's own server answers, else where one is usually expected. */
-  findDevServer: request<void, { url: string; isOwn: boolean }>('ide:find-dev-server'),
+  /** Where the project's own server answers, else where one is usually expected; and what starts it, as far as its files tell. */
+  findDevServer: request<void, { url: string; isOwn: boolean; command: string }>('ide:find-dev-server'),
+  /** Answers once nothing listens there any more; at once where the system does not tell. */
+  awaitServerEnd: request<{ url: string }, { hasEnded: boolean }>('ide:await-server-end', 'as is'),
   /** A program of the folder has printed the address of another server. */
   onServerNamed: push('ide:server-named'),
   openDevServerUrl: request<void, { url: string }>('ide:open-dev-server-url'),

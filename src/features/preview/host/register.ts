@@ -1,9 +1,10 @@
 /** Answers what the page asks about previews, and serves the open folder's own pages to it. */
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { type PageServer, siteName } from '../../../bridge/host/server.ts';
-import { isFile, liesIn } from '../../../real-path.ts';
+import { parseJson, recordOf } from '../../../json.ts';
+import { isFile, liesIn, readText } from '../../../real-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -94,8 +95,12 @@ export function registerPreview(host: PreviewHost): void {
     const named = namedServers(folder).filter((url) => !policy.shouldBlockLivePreviewUrl(url));
     const own = await findOwnServer(named, folder, last.get(folder));
     if (own) last.set(folder, own);
-    return { url: own ?? devServerUrl, isOwn: own !== undefined };
+    return { url: own ?? devServerUrl, isOwn: own !== undefined, command: commandOf(folder) };
   };
+  handle(previewChannels.awaitServerEnd, async ({ url }, _, signal) => {
+    const { hasEnded } = await import('./find-server.ts');
+    return { hasEnded: await hasEnded(url, requireFolder(), signal) };
+  });
   handle(previewChannels.findDevServer, findDevServer);
   onServerNamed(() => bridge.pushToAll(previewChannels.onServerNamed, undefined));
   handle(previewChannels.openDevServerUrl, async () => {
@@ -107,6 +112,13 @@ export function registerPreview(host: PreviewHost): void {
   });
 
   serveFolders(host);
+}
+
+/** The script that brings up the project's own server; empty where it has none. */
+function commandOf(folder: string): string {
+  const { scripts } = recordOf(parseJson(readText(join(folder, 'package.json'))));
+  const name = ['dev', 'start', 'serve'].find((name) => name in recordOf(scripts));
+  return name ? `npm run ${name}` : '';
 }
 
 const isShownByBrowsers = (path: string): boolean =>

@@ -13,6 +13,7 @@ import {
   focusPreview,
   footText,
   goToTyped,
+  hasEnded,
   hear,
   hide,
   isLoading,
@@ -61,7 +62,9 @@ export function PreviewPanel() {
         {problem.value && <Nothing why={problem.value} />}
       </div>
       <footer class="preview-foot" tabIndex={-1}>
-        <span role="status">{footText.value}</span>
+        <span role="status">
+          {hasEnded.value ? 'The server has ended — the page stands as it was' : footText.value}
+        </span>
         {!problem.value && <span class="preview-width">{pageWidth} px wide</span>}
       </footer>
     </div>
@@ -96,7 +99,14 @@ function Page({ onWidth }: { onWidth: (px: number) => void }) {
       stop();
     };
   }, [onWidth]);
-  return <div ref={place} class="preview-frame" hidden={problem.value !== undefined} />;
+  return (
+    <div
+      ref={place}
+      class="preview-frame"
+      hidden={problem.value !== undefined}
+      data-ended={hasEnded.value || undefined}
+    />
+  );
 }
 
 function Nothing({ why }: { why: Problem }) {
@@ -131,22 +141,30 @@ function Nothing({ why }: { why: Problem }) {
   );
 }
 
-const Start = ({ command }: { command: string }) => (
-  <div class="preview-command">
-    <code>{command}</code>
-    <IconButton
-      icon={Copy}
-      size={14}
-      label="Copy"
-      onClick={async () => showStatus((await copyText(command)) ? 'Copied' : 'Clipboard copy failed')}
-    />
-  </div>
-);
+const Start = ({ command }: { command: string }) =>
+  command ? (
+    <div class="preview-command">
+      <code>{command}</code>
+      <IconButton
+        icon={Copy}
+        size={14}
+        label="Copy"
+        onClick={async () => showStatus((await copyText(command)) ? 'Copied' : 'Clipboard copy failed')}
+      />
+    </div>
+  ) : null;
 
 function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' }> }): ComponentChildren {
   const go = <b>Go</b>;
   const host = 'url' in why ? /\/\/([^/]+)/.exec(why.url)?.[1] : undefined;
-  const command = host && currentDocument.value?.language === 'php' ? `php -S ${host}` : 'npm run dev';
+  const command =
+    host && currentDocument.value?.language === 'php' ? `php -S ${host}` : devServer.value.command;
+  const example = command && (
+    <>
+      {' '}
+      (<code>{command}</code>)
+    </>
+  );
   const start = <Start command={command} />;
   switch (why.kind) {
     case 'empty':
@@ -163,7 +181,7 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
             Live Preview is for <b>your project</b>, not the IDE service host.
           </p>
           <p>
-            Start your project's dev server (e.g. <code>npm run dev</code>), enter its URL above (such as{' '}
+            Start your project's dev server{example}, enter its URL above (such as{' '}
             <code>http://localhost:5173</code>), then press {go}.
           </p>
           <p>
@@ -185,8 +203,7 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
       return (
         <>
           <p>
-            Nothing is listening at <b>{why.url}</b>. Start your project's dev server (e.g.{' '}
-            <code>npm run dev</code>, <code>yarn dev</code>, <code>pnpm dev</code>), then press {go} or ↻.
+            Nothing is listening at <b>{why.url}</b>. Start your project's dev server, then press {go} or ↻.
           </p>
           {start}
         </>
@@ -199,7 +216,7 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
           </p>
           <p>
             Open <code>login.html</code> / <code>index.html</code> and toggle preview again, or start a dev
-            server (<code>{command}</code>) and press {go}.
+            server{example} and press {go}.
           </p>
           {start}
         </>

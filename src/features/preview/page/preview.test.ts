@@ -147,6 +147,29 @@ test('the server of this folder shows as soon as it answers, also in place of an
   }
 });
 
+test('a page whose server has ended says so, and loads again once that is back', async () => {
+  const server = SERVER.replace('listen(0,', 'listen(process.argv[3] || 0,');
+  const { preview, folder, desktopIDE } = await open({
+    'w/server.js': server,
+    'w/package.json': '{"scripts": {"test": "x", "start": "node server.js"}}',
+  });
+  const start = async (name: string, port = '') => {
+    await desktopIDE.taskStart({ command: `node server.js ${name} ${port}` });
+    await expect.poll(() => existsSync(join(folder, name))).toBe(true);
+    return readFileSync(join(folder, name), 'utf8').split(' ')[1]!;
+  };
+  const port = await start('first');
+  await preview.openServer(`http://localhost:${port}/`);
+  expect(preview.hasEnded.value).toBe(false);
+  await desktopIDE.taskStop();
+  await expect.poll(() => preview.hasEnded.value, { timeout: 10_000 }).toBe(true);
+  expect(preview.problem.value, 'what one has entered there stays').toBeUndefined();
+  expect(await desktopIDE.findDevServer()).toMatchObject({ command: 'npm run start' });
+  await start('second', port);
+  await expect.poll(() => preview.order.value.isUnasked, { timeout: 10_000 }).toBe(true);
+  expect(preview.hasEnded.value).toBe(false);
+}, 30_000);
+
 test.skipIf(process.platform === 'win32')(
   "a text that names another project's server leads nobody there",
   async () => {

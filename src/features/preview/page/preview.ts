@@ -2,7 +2,7 @@
  * The live preview: a page of the open folder, or what the project's development server shows. Here is what it shows
  * and why not; the panel draws it. Of two navigations the newer decides.
  */
-import { effect, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../../../shell/channels.ts';
 import { whenNobodyTypes } from '../../../ui/typing.ts';
@@ -448,6 +448,37 @@ export async function followMoved(move: { readonly from: string; readonly to: st
   if (!filePath) return;
   const answer = await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath });
   if (answer.ok && isOpen.peek()) await navigate(answer.url, { isSilent: true });
+}
+
+/** The server of the page on show, on this machine. */
+const shownServer = computed(() => {
+  const isShown = isOpen.value && !problem.value && OF_THIS_MACHINE.test(currentUrl.value);
+  return isShown ? new URL(currentUrl.value).origin : '';
+});
+/** It has ended: what stands there still is no longer alive, and what somebody has entered stays. */
+export const hasEnded = signal(false);
+effect(() => {
+  const url = shownServer.value;
+  if (!url) return undefined;
+  const watch = new AbortController();
+  // Nobody waits for that any more, or the host has gone.
+  followServer(url, watch.signal).catch(() => {});
+  return () => {
+    watch.abort();
+    hasEnded.value = false;
+  };
+});
+
+async function followServer(url: string, signal: AbortSignal): Promise<void> {
+  while (await desktopIDE.awaitServerEnd({ url }, signal).then((answer) => answer.ok && answer.hasEnded)) {
+    if (signal.aborted) return;
+    hasEnded.value = true;
+    while (!signal.aborted && !(await isThere(url)))
+      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+    if (signal.aborted) return;
+    hasEnded.value = false;
+    order.value = { address: order.peek().address, isAnew: true, isUnasked: true };
+  }
 }
 
 const KEEPS_AFTER = 400;
