@@ -6,8 +6,9 @@ const SCANNED = 8000;
 
 const PHRASES: Readonly<Record<ShellError, RegExp>> = {
   permission: /(?<!\w)(?:permission denied|operation not permitted)(?!\w)/i,
+  // web servers say "Not Found: /favicon.ico"
   not_found:
-    /(?<!\w)(?:command not found(?!\w)|not found:|not recognized as an internal or external command(?!\w))/i,
+    /(?<!\w)(?:command not found(?!\w)|not found:(?! \/)|not recognized as an internal or external command(?!\w))/i,
 };
 
 /** What the last lines of an output complain about. */

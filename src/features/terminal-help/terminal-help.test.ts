@@ -10,6 +10,7 @@ describe('an error in the output', () => {
     ["'foo' is not recognized as an internal or external command,", 'not_found'],
     ['bash: ./a.sh: Permission denied\nfoo: command not found', 'permission'],
     ['sh: 1: foo: not found', undefined],
+    ['Not Found: /favicon.ico', undefined],
     [`foo: command not found\n${'x'.repeat(8000)}`, undefined],
   ])('%j', (output, kind) => expect(shellErrorIn(output)).toBe(kind));
 
