@@ -236,6 +236,28 @@ test('Ctrl+L leads to the prompt from a terminal, with what is marked there; pre
   await press('Control+`');
 });
 
+test('what a command has said that failed goes along when one comes from there to the prompt', async () => {
+  const sentAfter = async (command: string) => {
+    await press('Control+`');
+    await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });
+    await type(`${command}; echo over-$((6 * 7))\n`);
+    await app.page
+      .locator('.bottom-panel .xterm-rows > div', { hasText: /^over-42/ })
+      .last()
+      .waitFor();
+    await press('Control+l');
+    await ask(`Say why, after ${command}`);
+    await says(`Done: Say why, after ${command}.`);
+    const { context } = platform.requests(TURN).at(-1)!.body as { context: { failed_command?: object } };
+    await prompt().fill('');
+    return context.failed_command;
+  };
+  expect(await sentAfter('ls gone')).toMatchObject({ output_tail: expect.stringContaining('No such file') });
+  expect(await sentAfter('clear; cat other.txt')).toBeUndefined();
+  await app.page.locator('.bottom-panel .xterm-screen').click();
+  await press('Control+`');
+});
+
 test('a picture that was meant for the prompt leaves no word in the text', async () => {
   await openFile('old.txt');
   await app.page.evaluate(async () => {

@@ -1,7 +1,8 @@
+import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand } from './command.ts';
-import { ofFailedCommand, shellErrorIn } from './shell-errors.ts';
+import { ofFailedCommand, seemsFailed, shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([
@@ -16,6 +17,14 @@ describe('an error in the output', () => {
 
   it('is read without colours and cursor moves; titles stay', () =>
     expect(stripAnsiSequences('\x1b[1;31mfoo\x1b[0m\x1b[?25l\x1b]0;title\x07\x1bM')).toBe('foo0;title\x07'));
+});
+
+it('a command seems to have failed by what it says, not by what it is called or by data', () => {
+  const text = readFileSync(new URL('failures.txt', import.meta.url), 'utf8');
+  const [, failures = '', , others = ''] = text.trim().split('\n\n');
+  const failed = (line: string) => seemsFailed(`$ ./fail.sh --error: 1\n${line}\n$ `);
+  expect(failures.split('\n').filter((line) => !failed(line))).toEqual([]);
+  expect(others.split('\n').filter(failed)).toEqual([]);
 });
 
 it.each([

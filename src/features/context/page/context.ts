@@ -67,6 +67,7 @@ export async function buildContext(
   }
   await draft.ask('debug session');
   await draft.ask('failed run');
+  await draft.ask('failed command');
   await addNote(draft, isTask);
   if (isTask) await addProblems(draft);
   if (isTask && !context.files.length && isPersonal) {

@@ -18,6 +18,7 @@ export type ContextPlace =
   | 'retrieval'
   | 'debug session'
   | 'failed run'
+  | 'failed command'
   | 'lint fixes';
 
 export interface ContextAddition {

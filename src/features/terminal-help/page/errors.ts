@@ -1,9 +1,14 @@
 /** Watches what the terminals say for a command that was not found or not permitted, until the next one is entered. */
 import { computed, signal } from '@preact/signals';
-import { sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
+import { tailOf } from '../../agent/output-prompt.ts';
+import { showInFront } from '../../context/page/sendable.ts';
+import { addContextSource } from '../../context/page/sources.ts';
+import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
 import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
-import { type ShellError, shellErrorIn } from '../shell-errors.ts';
+import { cameFrom } from '../../workbench/page/focus.ts';
+import { bottomPanel } from '../../workbench/page/panel.ts';
+import { type ShellError, seemsFailed, shellErrorIn } from '../shell-errors.ts';
 
 export interface FoundError {
   readonly terminal: Terminal;
@@ -22,9 +27,34 @@ export const shownError = computed(() =>
   found.value?.terminal === activeTerminal.value ? found.value : undefined,
 );
 
+/** The shell's next prompt stands at its end. */
+const lastCommand = (): string => {
+  const { said = '' } = outputs.get(activeTerminal.peek()!) ?? {};
+  return linesOnScreen(shownOf(said)).join('\n');
+};
+
+/** Who goes from there to the prompt has it in front, until they enter another one. */
+const nameOfCommand = () => {
+  const { id, enteredAt } = activeTerminal.peek() ?? {};
+  return `what terminal ${id} says since ${enteredAt?.()}`;
+};
+
+function showFailedCommand(): void {
+  showInFront(() => (bottomPanel.peek() === 'terminal' && cameFrom('.xterm') ? nameOfCommand() : ''));
+  addContextSource('failed command', async ({ prompt, run: { audit, noteStep } }) => {
+    const said = lastCommand();
+    const output_tail = tailOf(said);
+    if (!audit.shown.has(nameOfCommand()) || !seemsFailed(said) || prompt.includes(output_tail))
+      return undefined;
+    noteStep('Sent with your prompt: what the last command in the terminal said');
+    return { fields: { failed_command: { output_tail } } };
+  });
+}
+
 const shownOf = (said: string): string => stripAnsiSequences(sinceCleared(said));
 
 export function watchOutput(): void {
+  showFailedCommand();
   onTerminalOutput((terminal, chunk) => {
     const enteredAt = terminal.enteredAt();
     const before = outputs.get(terminal) ?? { said: '\n', enteredAt };

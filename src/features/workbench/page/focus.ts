@@ -97,6 +97,9 @@ const look = () => void (isToRead = document.activeElement?.matches(WITHOUT_TEXT
 /** Where the keyboard goes on once it leaves the part in which it is. */
 const placeBefore = () => trail.slice(0, -1).findLast(({ part }) => !part || part.checkVisibility());
 
+/** Whether one has come from a place that still shows, to where one types now. */
+export const cameFrom = (place: string): boolean => placeBefore()?.element.closest(place) != null;
+
 /** Who has selected some text to copy it writes on, or pastes it, where they were. A space may be meant to scroll. */
 function type(event: KeyboardEvent): void {
   isPressing = false;
