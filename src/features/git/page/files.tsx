@@ -1,5 +1,5 @@
 /** The changed files: each can be compared, staged and unstaged, with the pointer and by keyboard. */
-import { Check, GitPullRequest, Minus } from 'lucide-preact';
+import { Check, Minus } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { PathName } from '../../../ui/file-name.tsx';
 import { createList } from '../../../ui/list.ts';
@@ -8,10 +8,13 @@ import type { GitChangedFile } from '../channels.ts';
 import { isConflict, statusWord } from '../status.ts';
 import { stage, unstage } from './actions.ts';
 import { showDiff, shownDiff } from './diff.ts';
-import { openConflict } from './merge.tsx';
 import { changedFiles } from './state.ts';
 
-const files = createList({ rows: () => changedFiles.value, keyOf: ({ filePath }) => filePath });
+const files = createList({
+  // What is in conflict is settled in its own list.
+  rows: () => changedFiles.value.filter(({ status }) => !isConflict(status)),
+  keyOf: ({ filePath }) => filePath,
+});
 
 export function ChangedFiles() {
   if (!changedFiles.value.length) return <p class="git-note">No changed files</p>;
@@ -20,7 +23,7 @@ export function ChangedFiles() {
       list={files}
       label="Changed files"
       class="git-files"
-      onChoose={(file) => (isConflict(file.status) ? openConflict(file.filePath) : showDiff(file))}
+      onChoose={showDiff}
       attributesOf={(file) => ({
         'aria-label': `${file.filePath}, ${statusWord(file)}, ${markOf(file).word}`,
         'aria-selected': shownDiff.value?.file.filePath === file.filePath,
@@ -34,9 +37,9 @@ export function ChangedFiles() {
 }
 
 function ChangedFile({ file }: { readonly file: GitChangedFile }) {
-  const { Icon, tone } = markOf(file);
+  const { Icon } = markOf(file);
   return (
-    <div class="git-file" data-tone={tone}>
+    <div class="git-file">
       {Icon ? <Icon size={14} /> : <span />}
       <span class="git-word">{statusWord(file)}</span>
       <PathName path={file.filePath} />
@@ -44,13 +47,12 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
         <button type="button" onClick={() => showDiff(file)}>
           Diff
         </button>
-        {/* What is in conflict is settled in its own list. */}
-        {!isConflict(file.status) && file.status[1] !== ' ' && (
+        {file.status[1] !== ' ' && (
           <button type="button" onClick={() => stage(file)}>
             Stage
           </button>
         )}
-        {!isConflict(file.status) && !/^[ ?]/.test(file.status) && (
+        {!/^[ ?]/.test(file.status) && (
           <button type="button" onClick={() => unstage(file)}>
             Unstage
           </button>
@@ -61,8 +63,7 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
 }
 
 /** How far a file is staged: a mark for those who see it, a word for those who hear it. */
-function markOf({ status: [index, now], status }: GitChangedFile) {
-  if (isConflict(status)) return { Icon: GitPullRequest, word: 'in conflict', tone: 'danger' };
+function markOf({ status: [index, now] }: GitChangedFile) {
   if (index === ' ' || index === '?') return { word: 'not staged' };
   return now === ' ' ? { Icon: Check, word: 'staged' } : { Icon: Minus, word: 'staged in part' };
 }

@@ -191,7 +191,7 @@ async function openWhole(root: string, path: string): Promise<boolean> {
 }
 
 /** Shows the first place in conflict. What has been typed there is saved, which brings git's marks into it. */
-export async function openConflict(path: string): Promise<void> {
+async function openConflict(path: string): Promise<void> {
   const root = repository.peek()!.root!;
   const place = joinWorkspacePath(root, path);
   if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
