@@ -2,6 +2,7 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Locator } from 'playwright-core';
 import { describe, expect, test } from 'vitest';
 import { findProgram } from '../src/search-path.ts';
 import { type App, startApp } from './app.ts';
@@ -227,6 +228,26 @@ describe.skipIf(!program)('in the real window', () => {
     act('mouseup', '1');
     await expect.poll(() => tab.getAttribute('aria-selected')).toBe('true');
     await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
+  });
+
+  test('a tab that is dragged into a half of the editor shows there, and in no other', async () => {
+    await open('a.txt');
+    await open('b.txt');
+    press('ctrl+backslash');
+    const names = app.page.locator('.pane-name');
+    await expect.poll(() => names.allTextContents()).toEqual(['TXTb.txt', 'TXTb.txt']);
+    const [left, top] = await app.page.evaluate(() => [screenX, screenY + outerHeight - innerHeight]);
+    const goTo = async (to: Locator) => {
+      const { x, y, height } = (await to.boundingBox())!;
+      act('mousemove', `${left! + x + 20}`, `${top! + y + height / 2}`, 'sleep', '0.05');
+    };
+    await goTo(app.page.getByRole('tab', { name: 'a.txt' }));
+    act('mousedown', '1', 'mousemove_relative', '5', '5', 'sleep', '0.05');
+    await goTo(app.page.locator('.pane-room').last());
+    act('mousemove_relative', '5', '5', 'sleep', '0.05', 'mouseup', '1');
+    await expect.poll(() => names.allTextContents()).toEqual(['TXTb.txt', 'TXTa.txt']);
+    press('ctrl+backslash');
+    await names.first().waitFor({ state: 'detached' });
   });
 
   test('F6 leads from part to part, also out of a terminal, and to where one was there', async () => {

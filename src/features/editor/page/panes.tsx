@@ -15,7 +15,7 @@ import { activeDocument, isSplit, type Pane, shownIn, workIn } from './documents
 import { containers, editors } from './editors.ts';
 import { focusEditor } from './go-to.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
-import { DocumentName, Tabs } from './tabs.tsx';
+import { DocumentName, showsTab, Tabs } from './tabs.tsx';
 
 export function Panes({ children }: { children?: ComponentChildren }) {
   const isEmpty = !activeDocument.value;
@@ -105,6 +105,7 @@ function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
       hidden={isHidden}
       style={isRight && dragged.value ? { flex: `0 1 ${(100 * dragged.value) / room.value}%` } : {}}
       onMouseDown={typeAhead}
+      {...showsTab(pane)}
     >
       {isRight && <ResizeHandle kind="column" grows={-1} label="Width of the right editor" extent={width} />}
       {/* Of two alike nobody could tell which is which: the tabs name only the one that one works in. */}

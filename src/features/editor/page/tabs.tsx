@@ -19,6 +19,7 @@ import {
   isSplit,
   moveTab,
   type OpenDocument,
+  type Pane,
 } from './documents.ts';
 import { showTab } from './go-to.ts';
 
@@ -62,23 +63,34 @@ export function Tabs() {
   );
 }
 
-/** A tab that is dropped there takes the place of another. */
-const takesTab = (other: () => OpenDocument | undefined) => ({
+/** A tab that is dropped there shows, in the half that is given, else as after a click. */
+export const showsTab = (pane?: Pane, take?: (document: OpenDocument) => void) => ({
   onDragOver: (event: DragEvent) => event.preventDefault(),
   onDrop(event: DragEvent) {
     event.preventDefault();
     const path = event.dataTransfer?.getData(DRAG_TYPE);
     const dragged = documents.peek().find((document) => document.path === path);
-    const place = other();
-    if (dragged && place) moveTab(dragged, place);
+    if (!dragged) return;
+    take?.(dragged);
+    showTab(dragged, pane ?? paneFor(event));
   },
 });
+
+/** In the strip it takes the place of another. A click whose hand moves a little is a drag for the engine, and ends there, too. */
+const takesTab = (other: () => OpenDocument | undefined) =>
+  showsTab(undefined, (dragged) => {
+    const place = other();
+    if (place) moveTab(dragged, place);
+  });
+
+const paneFor = ({ shiftKey }: MouseEvent | KeyboardEvent): Pane =>
+  shiftKey && isSplit.peek() ? 'secondary' : 'primary';
 
 function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: boolean }) {
   const { name, isDirty, hasLostFile } = document;
   const folder = folderOfTwin(document);
   const isActive = documentOnShow.value === document;
-  const show = (inSplit: boolean) => showTab(document, inSplit && isSplit.peek() ? 'secondary' : 'primary');
+  const show = (event: MouseEvent | KeyboardEvent) => showTab(document, paneFor(event));
   return (
     <div
       role="tab"
@@ -90,19 +102,15 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
       data-lost={hasLostFile ? '' : undefined}
       data-tip={tipOf(document)}
       draggable
-      onClick={(event) => show(event.shiftKey)}
+      onClick={show}
       onAuxClick={(event) => event.button === 1 && void closeDocument(document)}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' || event.key === ' ') show(event.shiftKey);
+        if (event.key === 'Enter' || event.key === ' ') show(event);
         else if (event.key === 'Delete') void closeDocument(document);
         else return;
         event.preventDefault();
       }}
-      onDragStart={(event) => {
-        event.dataTransfer?.setData(DRAG_TYPE, document.path);
-        // A click whose hand moves a little is a drag for the engine.
-        show(event.shiftKey);
-      }}
+      onDragStart={(event) => event.dataTransfer?.setData(DRAG_TYPE, document.path)}
       {...takesTab(() => document)}
     >
       <DocumentName document={document} />
