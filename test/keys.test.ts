@@ -41,8 +41,8 @@ describe.skipIf(!program)('in the real window', () => {
       'shop/page.js': "import './page.css';\n",
       'shop/page.css': 'p {}\n',
       'shop/tax.js': 'export const rate = 0.2;\n',
-      'shop/span.py': 'def été(): pass\n',
-      'shop/use_span.py': 'from span import été\n',
+      'shop/span.py': 'def été(): return Span()\nclass Span:\n    größe = 3\n',
+      'shop/use_span.py': 'from span import été, Span\nprint(été().größe)\n',
       'shop/invoice.js': "import { rate } from './tax.js';\nrate;\n",
     };
     app = await startApp({ window: true, files });
@@ -452,15 +452,19 @@ describe.skipIf(!program)('in the real window', () => {
     // This name is new: no other file has it. What came before would have shown by now.
     expect(await told.count()).toBe(0);
 
-    // Where a search takes the place of the renaming, too.
-    await open('span.py');
-    await inEditor().getByText('été').first().dblclick();
-    press('F2');
-    act('type', '--delay', '15', 'length\n');
-    press('Escape');
-    await told.waitFor();
-    expect(await told.textContent()).toBe('été still stands in use_span.py. Search for it');
-    press('ctrl+s');
+    // Where a search takes the place of the renaming, too: what is imported, declared or belongs to a class.
+    for (const [file, way, says] of [
+      ['use_span.py', ['ctrl+Home', 'End'], 'Span still stands in span.py'],
+      ['span.py', ['ctrl+Home', 'ctrl+Right', 'ctrl+Right'], 'été still stands in use_span.py'],
+      ['span.py', ['ctrl+End', 'Up', 'End', 'Home'], 'größe still stands in use_span.py'],
+    ] as const) {
+      await open(file);
+      press(...way, 'F2');
+      act('type', '--delay', '15', 'length\n');
+      press('Escape');
+      await app.page.getByRole('button', { name: says }).waitFor();
+      press('ctrl+s');
+    }
   });
 
   test('one undo takes a new name back in all files', async () => {

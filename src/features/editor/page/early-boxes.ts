@@ -95,8 +95,12 @@ function openNearest(editor: CodeEditor): void {
   });
 }
 
-/** What other files may use by its name. */
-const DECLARES = '^(?:\\s*(?:(?:async|pub|export) )?(?:class|def|fn|fun|func|function|type|module) )?';
+/** What stands before a name that other files may have, too: where it is declared, imported, or belongs to a class of Python. */
+const SHARED = [
+  '(?:\\s*(?:(?:async|pub|export) )?(?:class|def|fn|fun|func|function|type|module) )?',
+  '(?:from|import|use)\\b.*[ :.{]',
+  'class .*(?:\\r?\\n(?:[ \\t].*)?)*?\\r?\\n(?: {4}|\\t)',
+].join('|');
 
 /**
  * The name stands where another one is typed, as in any box for that: Enter alone changes nothing. Until the search is closed it
@@ -111,8 +115,8 @@ function findNameAlone(
   const { lineNumber: line } = place;
   editor.setSelection({ startLineNumber: line, endLineNumber: line, startColumn, endColumn });
   const selected = editor.getSelection();
-  const declared = new RegExp(`${DECLARES}${name}(?![\\p{L}\\p{N}_])`, 'mu');
-  const isShared = () => declared.test(editor.getModel()?.getValue() ?? '');
+  const shared = new RegExp(`^(?:${SHARED})${name}(?![\\p{L}\\p{N}_])`, 'mu');
+  const isShared = () => shared.test(editor.getModel()?.getValue() ?? '');
   const wasShared = isShared();
   const search = searchOf(editor).getState();
   search.change({ replaceString: name }, false);
