@@ -138,6 +138,15 @@ test('a server is asked as the address was typed, and completed only where that 
   expect(await probe('/away')).toMatchObject({ reachable: false, blocked: true });
 });
 
+test('a server that takes its time is there, and is asked once', async () => {
+  const { desktopIDE } = await open({ 'w/a.txt': '' });
+  const asked: string[] = [];
+  const port = await listen(({ method }) => void asked.push(method!));
+  const url = `http://localhost:${port}/slow/`;
+  expect(await desktopIDE.probePreviewUrl({ url })).toMatchObject({ ok: true, url, reachable: true });
+  expect(asked).toEqual(['HEAD']);
+});
+
 test('a link that counts once is left to the page that it opens', async () => {
   const { desktopIDE } = await open({ 'w/a.txt': '' });
   const asked: string[] = [];

@@ -15,6 +15,8 @@ interface Reply {
   readonly type?: string | undefined;
   /** Why nobody answered: the system's code, or words. */
   readonly problem?: string;
+  /** It listens, and takes its time: a slow page, or a program that stands at a breakpoint. */
+  readonly isSlow?: true;
 }
 
 /** `isBlocked` is asked about every address to which the server sends on. */
@@ -28,7 +30,8 @@ export async function probe(
   const completed = index && (await askFor(index));
   if (completed && isShown(completed)) [url, reply] = [index, completed];
 
-  const { status, problem = '' } = reply;
+  const { status, problem = '', isSlow } = reply;
+  if (isSlow) return { url: url.href, reachable: true };
   if (await leadsTo(isBlocked, url, reply)) return { url: url.href, reachable: false, blocked: true };
   if (status && status < 500) return { url: url.href, reachable: true, statusCode: status };
   return {
@@ -93,7 +96,7 @@ async function askFor(address: URL): Promise<Reply> {
 async function askAt(url: URL, hostname: string): Promise<Reply> {
   const head = await send('HEAD', url, hostname);
   const isCertain = head.status > 0 && head.status < 500 && head.status !== 404;
-  if (isCertain || head.problem === 'ECONNREFUSED') return head;
+  if (isCertain || head.isSlow || head.problem === 'ECONNREFUSED') return head;
   const reply = await send('GET', url, hostname);
   return reply.status || !head.status ? reply : head;
 }
@@ -104,7 +107,10 @@ function send(method: 'HEAD' | 'GET', url: URL, hostname: string): Promise<Reply
     // Which certificates are good, the engine says when it loads the page.
     const options = { servername: url.hostname, rejectUnauthorized: false };
     const asked = requestOut(url, { method, hostname, headers, ...options });
-    asked.setTimeout(PATIENCE, () => asked.destroy(new Error('Connection timed out.')));
+    asked.setTimeout(PATIENCE, () => {
+      if (!asked.socket?.connecting) resolve({ status: 0, isSlow: true });
+      asked.destroy(new Error('Connection timed out.'));
+    });
     asked.on('error', (error: NodeJS.ErrnoException) =>
       resolve({ status: 0, problem: error.code || error.message || 'Connection refused' }),
     );
