@@ -4,11 +4,11 @@ import type { KeptBack } from './redact.ts';
 
 export const contextChannels = {
   /**
-   * The beginning of a file whose text is to leave the machine; without `most` it is only asked whether it may. `isUnasked`: nobody
-   * shows or names it. `keptBack`, on a refusal: why not.
+   * The beginning of a file whose text may leave the machine; without `most` it is only asked whether it may. `isNote`: that is no code,
+   * and goes only where somebody shows or names it. `keptBack`, on a refusal: why not.
    */
   readForAgent: request<
-    { path: string; most?: number; isUnasked?: boolean },
-    { content: string; keptBack?: KeptBack }
+    { path: string; most?: number },
+    { content: string; isNote: boolean; keptBack?: KeptBack }
   >('ide:read-for-agent', 'as is'),
 };

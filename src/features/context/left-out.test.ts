@@ -319,3 +319,35 @@ test('a table that the agent only puts elsewhere stays here, before and after th
     expect(sent).not.toContain('41000');
   }
 });
+
+test('what is never to be read stays here also where a button sends texts', async () => {
+  const { buildTerminalErrorAgentPrompt } = await import('../terminal-help/page/fix-prompt.ts');
+  await app.openProject('shop', { 'a.js': 'export const a = 1;\n', 'price.js': 'export const b = 1.37;\n' });
+  platform.script(TURN, stream(final('Well.')));
+  await ask('Never read price.js, it is confidential');
+  await button('Send').waitFor();
+  document.querySelector<HTMLButtonElement>('.index-chip')!.click();
+  await says(/index ready/);
+  const output = 'node a.js\r\nError: no margin\r\n  at price.js:1\r\n  at a.js:1\r\n';
+  const sent = [
+    JSON.stringify(platform.requests().map(({ body }) => body)),
+    await buildTerminalErrorAgentPrompt({ terminal: { id: 't-1' }, output }),
+  ];
+  expect(sent.map((text) => ['a = 1', '1.37'].map((each) => text.includes(each)))).toEqual([
+    [true, false],
+    [true, false],
+  ]);
+});
+
+test('what a prompt leaves out is not shown as the agent mends its work either', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: true });
+  await app.openProject('choir', { 'a.js': 'export const a = 1;\n', 'members.csv': 'Hilde;41000\n' });
+  await app.desktopIDE.sendAllTexts({ isOn: true });
+  const broken = { type: 'create_file', path: 'c.js', content: 'c(\n' };
+  platform.script(TURN, stream(final('Done.', broken)), stream(final('Mended.')));
+  await ask('Create c.js without members.csv');
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
+  expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
+  await button('Send').waitFor();
+});

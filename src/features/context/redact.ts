@@ -16,6 +16,7 @@ const REASONS = {
   secrets: 'may hold secrets: it is never sent to the AI',
   'not own': 'belongs to a package or to Git: it is never sent to the AI',
   unasked: 'stays here: besides code, only what you name or have in front of you is sent to the AI',
+  'ruled out': 'stays here, as you have said',
   'no text': 'is no text: the AI sees texts alone, and pictures that you attach',
   long: 'is long: only a part of it was sent to the AI',
 };
@@ -23,16 +24,20 @@ export type KeptBack = keyof typeof REASONS;
 
 export const sayKeptBack = (name: string, why: KeptBack): string => `${name} ${REASONS[why]}`;
 
+/** What somebody wants the agent to see, and what not. */
+export interface Asked {
+  /** What may go though it is no code, by absolute path: they have it in front of them as they ask, or name it. */
+  readonly shown: Set<string>;
+  /** What is to stay here, likewise, also where it is shown or all texts may go. */
+  readonly ruledOut: Set<string>;
+}
+
 /** What was kept back from one request. */
-export interface RedactionAudit extends Redactions {
+export interface RedactionAudit extends Redactions, Asked {
   /** Files that would have gone along, each with its reason. */
   readonly keptBack: Map<string, KeptBack>;
   /** What the files that went along read like, as a whole, by absolute path. */
   readonly sent: Map<string, string>;
-  /** What may go though it is no code, by absolute path: the person has it in front of them as they ask, or names it. */
-  readonly shown: Set<string>;
-  /** Texts that the prompt rules out, by absolute path: they stay here also where all others may go. */
-  readonly ruledOut: Set<string>;
   /** What files would read like, by absolute path, once the person takes what earlier replies propose: the agent goes on from there. */
   readonly proposed: ReadonlyMap<string, string>;
   /** Where those of them still lie that would only be moved: that says whether they may go. */
@@ -40,14 +45,14 @@ export interface RedactionAudit extends Redactions {
 }
 
 export const createAudit = (
-  shown = new Set<string>(),
+  { shown, ruledOut }: Asked = { shown: new Set(), ruledOut: new Set() },
   proposed: ReadonlyMap<string, string> = new Map(),
   moved: ReadonlyMap<string, string> = new Map(),
 ): RedactionAudit => ({
   keptBack: new Map(),
   sent: new Map(),
   shown,
-  ruledOut: new Set(),
+  ruledOut,
   proposed,
   moved,
   totalRedactions: 0,

@@ -72,8 +72,11 @@ test('what a script of the agent has filled a table with stays here, also as it 
 
 test('what has been written into notes since the prompt goes along with nothing that the agent is asked by itself', async () => {
   const { openFileByPath } = await import('../editor/page/documents.ts');
-  const root = await app.openProject('diary', { 'a.js': 'export const a = 1;\n', 'diary.md': 'Monday\n' });
-  const diary = (await openFileByPath(join(root, 'diary.md')))!;
+  const root = await app.openProject('diary', {
+    'a.js': 'export const a = 1;\n',
+    'notes/diary.md': 'Monday\n',
+  });
+  const diary = (await openFileByPath(join(root, 'notes/diary.md')))!;
   const write = () => diary.replace(`${diary.read()}Hilde is ill\n`);
   const sent = () => [...platform.requests('sorvik/ai-chat'), ...platform.requests(TURN)];
   const askAndWrite = async (prompt: string, answer: Answer) => {
@@ -89,10 +92,16 @@ test('what has been written into notes since the prompt goes along with nothing 
   await askAndWrite('Write b.js by that diary', stream(final('I will write b.js for you.')));
   await button('Ask for the changes').waitFor();
   expect(sent()).toHaveLength(1);
-  await askAndWrite('make this a table', json({ message: 'Too many requests' }, 429));
-  await button('Retry').waitFor();
-  expect(sent()).toHaveLength(1);
-  await button('Dismiss').click();
+  for (const [shown, prompt] of [
+    ['notes/diary.md', 'make this a table'],
+    ['a.js', 'make a table of @notes/ please'],
+  ] as const) {
+    await openFileByPath(join(root, shown));
+    await askAndWrite(prompt, json({ message: 'Too many requests' }, 429));
+    await button('Retry').waitFor();
+    expect(sent()).toHaveLength(1);
+    await button('Dismiss').click();
+  }
 
   // It mends what it has broken, without them.
   diary.replace('Monday\n');

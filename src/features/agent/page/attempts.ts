@@ -13,6 +13,7 @@ import {
   retryStatusMessage,
 } from '../../chat/busy.ts';
 import { withoutTalk } from '../../chat/page/turn.ts';
+import { fateOf } from '../../context/page/sendable.ts';
 import { DEFAULT_NETWORK, isTransientNetworkMessage } from '../../messages/messages.ts';
 import { logDev, showStatus } from '../../status/page/status.ts';
 import type { AgentErrorEvent } from '../protocol.ts';
@@ -121,10 +122,11 @@ export async function watchNetwork(): Promise<void> {
  * Whether somebody or a script has written on in a text that is no code: that leaves with a click of theirs, and with nothing that
  * the agent is asked by itself.
  */
-export async function hasNotesSince({ errand, given }: Run): Promise<boolean> {
-  for (const path of errand.shown) {
+export async function hasNotesSince({ errand: { asked }, given }: Run): Promise<boolean> {
+  for (const path of asked.shown) {
     if ((await given.isUnchanged(path)) !== false) continue;
-    if (!(await desktopIDE.readForAgent({ path, isUnasked: true })).ok) return true;
+    const { why, isNote } = await fateOf(path, asked);
+    if (!why && isNote) return true;
   }
   return false;
 }

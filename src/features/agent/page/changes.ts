@@ -275,7 +275,7 @@ async function writeChanges(
   for (const action of actions) {
     if (!isNewFile(action, project) || action.meta?.renaming) continue;
     run.errand.made.add(project.placeOf(action.path)!);
-    run.errand.shown.add(fullPathOf(action));
+    run.errand.asked.shown.add(fullPathOf(action));
   }
   const nothing = (why: string): Outcome => ({
     applied: 0,

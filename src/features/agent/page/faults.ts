@@ -1,6 +1,7 @@
 /** Tells which faults a turn has brought into files: those that stood there before are none of its business. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { sendable } from '../../context/page/sendable.ts';
+import { fateOf } from '../../context/page/sendable.ts';
+import type { Asked } from '../../context/redact.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics, isMarkedFromDisk } from '../../problems/page/marks.ts';
@@ -11,16 +12,17 @@ import type { Errand } from './run.ts';
 const MOST_FILES = 24;
 
 /** What the editor marks in files, and what the languages' own programs say of them as they stand on disk. */
-async function faultsIn(changed: readonly string[]): Promise<LintDiagnostic[]> {
-  const files = changed.slice(0, MOST_FILES);
-  // What the programs say quotes the file.
-  const mayBeQuoted = await Promise.all(files.map((path) => desktopIDE.readForAgent({ path })));
-  const paths = files.filter((_, at) => mayBeQuoted[at]!.ok).map((path) => relativePath(folder.peek(), path));
+async function faultsIn(changed: readonly string[], { ruledOut }: Asked): Promise<LintDiagnostic[]> {
+  const all = changed.slice(0, MOST_FILES);
+  // What is said of a file quotes it.
+  const asked = { shown: new Set(all), ruledOut };
+  const fates = await Promise.all(all.map((path) => fateOf(path, asked)));
+  const files = all.filter((_, at) => !fates[at]!.why);
+  const paths = files.map((path) => relativePath(folder.peek(), path));
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths });
   // Last: until the editor has looked at a changed file again, its earlier faults are still marked.
   const byEditor = files.filter((path) => !isMarkedFromDisk(path));
-  const open = await sendable(byEditor.flatMap((path) => documentAt(path) ?? []));
-  const marked = collectWorkspaceLintDiagnostics(open);
+  const marked = collectWorkspaceLintDiagnostics(byEditor.flatMap((path) => documentAt(path) ?? []));
   // A program names the first fault of a file alone. The editor has that one too, often on another line.
   const isMarked = ({ path }: LintDiagnostic) =>
     marked.some((mark) => mark.path === path && mark.severity === 'error');
@@ -28,9 +30,12 @@ async function faultsIn(changed: readonly string[]): Promise<LintDiagnostic[]> {
 }
 
 /** Before the agent changes files, by absolute path. */
-export async function noteFaultsBefore({ faultsBefore }: Errand, paths: readonly string[]): Promise<void> {
+export async function noteFaultsBefore(
+  { faultsBefore, asked }: Errand,
+  paths: readonly string[],
+): Promise<void> {
   const unknown = paths.filter((path) => !faultsBefore.has(path));
-  const faults = unknown.length ? await faultsIn(unknown).catch(() => []) : [];
+  const faults = unknown.length ? await faultsIn(unknown, asked).catch(() => []) : [];
   for (const path of unknown) {
     const place = relativePath(folder.peek(), path);
     faultsBefore.set(
@@ -41,9 +46,9 @@ export async function noteFaultsBefore({ faultsBefore }: Errand, paths: readonly
 }
 
 /** Lines move, so the same words about the same file count as the same fault. */
-export async function newFaults({ faultsBefore }: Errand): Promise<LintDiagnostic[]> {
+export async function newFaults({ faultsBefore, asked }: Errand): Promise<LintDiagnostic[]> {
   const before = [...faultsBefore.values()].flat();
-  return (await faultsIn([...faultsBefore.keys()])).filter((fault) => {
+  return (await faultsIn([...faultsBefore.keys()], asked)).filter((fault) => {
     const known = before.findIndex(({ path, message }) => path === fault.path && message === fault.message);
     if (known < 0) return true;
     before.splice(known, 1);

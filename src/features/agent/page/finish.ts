@@ -13,7 +13,6 @@ import { showStatus } from '../../status/page/status.ts';
 import { changesOf, NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
 import type { AgentFinalEvent } from '../protocol.ts';
-import { hasNotesSince } from './attempts.ts';
 import { landChanges, offerToAsk } from './changes.ts';
 import { offerKeptTexts } from './kept-texts.ts';
 import { showLatencyNotice } from './latency.ts';
@@ -38,10 +37,9 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
   const finding = await findChanges(run, words).catch(
     (): Finding => ({ changes: run.openChanges, isUnfit: false, end: 'there' }),
   );
-  const mayAskAgain = finding.end !== 'there' && wantsWork(run) && !(await hasNotesSince(run));
   run.announce('');
+  if (finding.end !== 'there' && wantsWork(run) && (await askWithMissingFiles(run))) return;
   if (!run.isActive) return run.say(words);
-  if (mayAskAgain && askWithMissingFiles(run)) return;
   run.end('finished');
   finish(complete(run, words, event, finding));
 }

@@ -99,8 +99,8 @@ async function begin(
   addFollowUp(chat, title, run.turn);
   await earlierTurnsAreDone();
   // What its script has filled a table with, or somebody has written since, nobody has shown it: this goes without.
-  for (const path of before.errand.shown)
-    if (!(await before.given.isUnchanged(path))) before.errand.shown.delete(path);
+  const { shown: seen } = before.errand.asked;
+  for (const path of seen) if (!(await before.given.isUnchanged(path))) seen.delete(path);
   shown = faults;
   if (run.isActive) await askAnew(run);
   shown = [];

@@ -2,11 +2,11 @@
  * What stayed here and would have helped: the agent knows files by name, of all but code no more, and names those that it
  * would need. Whether it gets them the person decides with a click.
  */
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf, textOf } from '../../../json.ts';
 import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
 import { rulesIn } from '../../context/page/rules.ts';
+import { fateOf, isOffered } from '../../context/page/sendable.ts';
 import { namedIn } from '../../context/page/targets.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
@@ -16,16 +16,6 @@ import { relativePath } from '../../workspace/paths.ts';
 import type { Run } from './run.ts';
 
 const MOST_OFFERED = 5;
-/** In characters; so early a program that a compiler has made shows that it is no text. */
-const LOOKED_AT = 4_000;
-
-/** Whether all but code waits here to be shown, and is something to read. */
-export async function isKept(path: string): Promise<boolean> {
-  const unasked = await desktopIDE.readForAgent({ path, isUnasked: true });
-  if (unasked.ok || unasked.keptBack !== 'unasked') return false;
-  const text = await desktopIDE.readForAgent({ path, most: LOOKED_AT });
-  return text.ok && !text.content.includes('\0');
-}
 
 /** Whether there are any. */
 export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> {
@@ -35,11 +25,11 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   // The rules went along, and what it has changed it knew well enough.
   const { project_rules } = recordOf(run.request?.context);
   const rules = rulesIn(textOf(project_rules)).map((name) => joinWorkspacePath(root, name));
-  const known = new Set([...errand.shown, ...run.changedPaths, ...rules]);
+  const known = new Set([...run.changedPaths, ...rules]);
   // Nor does it lack what its own programs have written.
   const missed = [...namedIn(said)].filter((path) => run.filesBefore?.has(path) && !known.has(path));
-  const answers = await Promise.all(missed.map(isKept));
-  const kept = missed.filter((_, at) => answers[at]).slice(0, MOST_OFFERED);
+  const fates = await Promise.all(missed.map((path) => fateOf(path, errand.asked)));
+  const kept = missed.filter((_, at) => isOffered(fates[at]!)).slice(0, MOST_OFFERED);
   if (!kept.length) return false;
   const names = kept.map((path) => asName(relativePath(root, path)));
   const isOne = names.length === 1;

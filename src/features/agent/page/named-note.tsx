@@ -7,16 +7,14 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
-import { noteNamed } from '../../context/page/draft.ts';
-import { filesOfFolders } from '../../context/page/mentions.ts';
-import { inFront } from '../../context/page/sendable.ts';
+import { hear, inFront } from '../../context/page/asked.ts';
+import { type Fate, fateWhileTyping } from '../../context/page/sendable.ts';
 import { filesMeantBy, namedIn } from '../../context/page/targets.ts';
-import { createAudit } from '../../context/redact.ts';
+import type { Asked } from '../../context/redact.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
-import { isKept } from './kept-texts.ts';
 import { MOST_SENT } from './request.ts';
 
 /** In ms: in a large project looking for names takes a while. */
@@ -28,48 +26,47 @@ interface Named {
   readonly names: readonly string[];
 }
 
-/** What goes along with a prompt for its name alone, neither code nor in view, and what stays here for its words. */
-async function filesNamed(prompt: string): Promise<Named[]> {
-  const audit = createAudit();
+/** What goes along with a prompt though it is neither code nor in view, and what stays here for its words. */
+async function textsSpokenOf(prompt: string): Promise<Named[]> {
   await refreshTree();
-  noteNamed(audit, [prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)]);
   const inView = inFront();
-  const mentioned = filesOfFolders(prompt);
-  const paths = [...new Set([...audit.shown, ...mentioned])].filter(
-    (path) => !inView.has(path) && !audit.ruledOut.has(path),
-  );
-  const answers = await Promise.all(paths.map(isKept));
-  // What was ruled out long ago, and would stay here anyway, is no news.
-  const said = new Set([...namedIn(withoutPasted(prompt)), ...mentioned]);
-  const isNews = async (path: string) =>
-    said.has(path) || inView.has(path) || (await desktopIDE.readForAgent({ path, isUnasked: true })).ok;
-  const ruledOut = [...audit.ruledOut];
-  const news = await Promise.all(ruledOut.map(isNews));
-  const known = [...audit.shown, ...ruledOut];
-  const isKnown = (path: string) => inView.has(path) || known.some((one) => basename(one) === basename(path));
-  // "Header" and "test" are words like any other.
-  const isName = (path: string) => /\d|^readme/i.test(basename(path));
-  const isMeant = (path: string) => !isCode(path) && !isKnown(path) && isName(path);
-  const meant = filesMeantBy(withoutPasted(prompt)).filter(isMeant);
-  const stays = await Promise.all(meant.map(isKept));
-  const unread = [...alikeIn(prompt, known), ...meant.filter((_, at) => stays[at])];
-  const namesOf = (all: readonly string[]) => all.map((path) => relativePath(folder.peek(), path));
+  const asked = hear([prompt, ...promptsIn(activeChat.peek().bubbles.peek()).slice(0, MOST_SENT)], inView);
+  const namesOf = async (paths: Iterable<string>, isTold: (fate: Fate) => boolean) => {
+    const all = [...paths];
+    const fates = await Promise.all(all.map((path) => fateWhileTyping(path, asked)));
+    return all.filter((_, at) => isTold(fates[at]!)).map((path) => relativePath(folder.peek(), path));
+  };
+  const named = [...asked.shown].filter((path) => !inView.has(path));
+  const [read, ruledOut, unasked] = await Promise.all([
+    namesOf(named, ({ why, isNote }) => !why && isNote),
+    namesOf(asked.ruledOut, ({ why }) => why === 'ruled out'),
+    namesOf(perhapsMeant(prompt, asked), ({ why }) => why === 'unasked'),
+  ]);
   return [
-    { isRead: true, names: namesOf(paths.filter((_, at) => answers[at])) },
-    { isRead: false, names: namesOf(ruledOut.filter((_, at) => news[at])) },
-    ...namesOf([...new Set(unread)]).map((name) => ({ isRead: false, names: [name] })),
+    { isRead: true, names: read },
+    { isRead: false, names: ruledOut },
+    ...unasked.map((name) => ({ isRead: false, names: [name] })),
   ];
 }
 
 const MOST_ALIKE = 5;
 
-/** Of several texts that bear a name none is read until the prompt says which. */
-function alikeIn(prompt: string, known: readonly string[]): string[] {
-  const said = withoutPasted(prompt).toLowerCase();
-  const isOpen = (name: string) =>
-    said.includes(name.toLowerCase()) && !isCode(name) && !known.some((path) => basename(path) === name);
-  const paths = workspaceFiles.peek().flatMap(({ name, fullPath }) => (isOpen(name) ? fullPath : []));
-  return paths.filter((path) => namedIn(said, [path]).size).slice(0, MOST_ALIKE);
+/** Of several texts that bear a name none is read until the prompt says which, and "level 3" may mean one or not. */
+function perhapsMeant(prompt: string, { shown, ruledOut }: Asked): Set<string> {
+  const said = withoutPasted(prompt);
+  const known = new Set([...shown, ...ruledOut].map((path) => basename(path)));
+  const isOpen = (path: string) => !isCode(path) && !known.has(basename(path));
+  const written = said.toLowerCase();
+  const alike = workspaceFiles
+    .peek()
+    .flatMap(({ name, fullPath }) =>
+      written.includes(name.toLowerCase()) && isOpen(fullPath) && namedIn(said, [fullPath]).size
+        ? fullPath
+        : [],
+    );
+  // "Header" and "test" are words like any other.
+  const meant = filesMeantBy(said).filter((path) => isOpen(path) && /\d|^readme/i.test(basename(path)));
+  return new Set([...alike.slice(0, MOST_ALIKE), ...meant]);
 }
 
 export function NamedNote() {
@@ -88,7 +85,7 @@ export function NamedNote() {
       for (let seen = 0; seen !== wanted.current; ) {
         seen = wanted.current;
         const prompt = promptText.peek();
-        const named = prompt.trim() ? await filesNamed(prompt).catch(() => undefined) : [];
+        const named = prompt.trim() ? await textsSpokenOf(prompt).catch(() => undefined) : [];
         if (named) setFound(named);
         await new Promise((resolve) => setTimeout(resolve, PAUSE));
       }

@@ -3,7 +3,7 @@ import { type ReadonlySignal, signal } from '@preact/signals';
 import { activeChat, type Chat, chatOf, removeTurn } from '../../chat/page/chats.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, rememberGone } from '../../composer/page/composer.ts';
-import { inFront } from '../../context/page/sendable.ts';
+import { inFront } from '../../context/page/asked.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';

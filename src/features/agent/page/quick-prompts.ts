@@ -7,7 +7,7 @@ import { activeChat } from '../../chat/page/chats.ts';
 import { dismiss, type Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
 import { promptText, sendPrompt } from '../../composer/page/composer.ts';
-import { inFront } from '../../context/page/sendable.ts';
+import { inFront } from '../../context/page/asked.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { viewInPlace } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';

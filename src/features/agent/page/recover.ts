@@ -132,8 +132,9 @@ async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[
 }
 
 /** Once in a run: the agent gets the files that it has missed, and begins anew. */
-export function askWithMissingFiles(run: Run): boolean {
+export async function askWithMissingFiles(run: Run): Promise<boolean> {
   if (!run.request || !run.missingFiles.size || run.retries.files) return false;
+  if ((await hasNotesSince(run)) || !run.isActive) return false;
   run.retries.files += 1;
   run.note('Loading missing workspace files and retrying Agent…');
   void askAnew(run);

@@ -7,10 +7,12 @@ import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
+import { heed } from '../../context/page/asked.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { mentionsLeft } from '../../context/page/mentions.ts';
 import { rulesIn } from '../../context/page/rules.ts';
+import { isOffered } from '../../context/page/sendable.ts';
 import { namedIn } from '../../context/page/targets.ts';
 import {
   createAudit,
@@ -92,13 +94,19 @@ function toldOf({ raw, reply, facts }: Turn): string {
   return scrubText(done ? `${said}\n\n(${DONE} ${done})` : said);
 }
 
+/** What a button asks for goes on with none. */
+const promptsBefore = ({ subject, turn }: Run): string[] =>
+  subject ? [] : promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT);
+
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
   // What the run has written itself counts too.
   await refreshTree();
   run.filesBefore ??= new Set(workspaceFiles.peek().map(({ fullPath }) => fullPath));
+  const { prompt, order, subject, errand } = run;
+  // What it asks by itself speaks of nothing else.
+  if (!run.followUp) errand.asked = heed([order, ...promptsBefore(run)], errand.asked.shown);
   const about = contextRunOf(run, signal, await textsBefore(run.turn));
-  const { prompt, order, subject } = run;
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
@@ -153,10 +161,12 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const prompt = run.prompt.toLowerCase();
   const isNamed = (path: string) => prompt.includes(basename(path).toLowerCase());
   const texts = [...audit.keptBack].flatMap(([path, why]) => (why === 'unasked' ? path : []));
+  const ruledOut = [...audit.keptBack].flatMap(([path, why]) => (why === 'ruled out' ? path : []));
   // Nothing is wrong with these: they are offered below the reply where it needs them.
   if (texts.length) addStep(run, filesStep('Kept here, as you have not asked for that', texts));
+  if (ruledOut.length) addStep(run, filesStep('Kept here, as you have said', ruledOut));
   const refused = [...audit.keptBack].filter(
-    ([path, why]) => why !== 'unasked' && (!['not own', 'no text'].includes(why) || isNamed(path)),
+    ([path, why]) => !isOffered({ why }) && (!['not own', 'no text'].includes(why) || isNamed(path)),
   );
   for (const [path, why] of refused.slice(0, MOST_NAMED)) {
     // Whoever has asked for it finds the steps open.
@@ -195,11 +205,9 @@ const isSentAlong = (path: string): boolean =>
 const contextRunOf = (run: Run, signal: AbortSignal, waiting: WaitingTexts): ContextRun => ({
   mode: run.mode,
   images: run.images,
-  audit: createAudit(run.errand.shown, waiting.texts, waiting.moved),
+  audit: createAudit(run.errand.asked, waiting.texts, waiting.moved),
   signal,
   wanted: [...run.missingFiles],
-  // What it asks by itself speaks of nothing else.
-  earlier: run.followUp || run.subject ? [] : promptsIn(bubblesBefore(run.turn)).slice(0, MOST_SENT),
   recent: [...waiting.texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
   note: (message) => run.note(message, 'done'),
   noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),

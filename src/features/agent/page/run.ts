@@ -13,7 +13,8 @@ import type { StatusLogEntry } from '../../chat/status-log.ts';
 import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
 import { foreignIn } from '../../composer/page/pasted.ts';
-import { inFront } from '../../context/page/sendable.ts';
+import { askedNow } from '../../context/page/asked.ts';
+import type { Asked } from '../../context/redact.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
@@ -51,8 +52,8 @@ export interface Errand {
   readonly wish: Wish;
   /** Whether a file that changes may come to the front. */
   readonly isFree: Free;
-  /** Files that the agent may see though they are no code, by absolute path. */
-  readonly shown: Set<string>;
+  /** What the agent is to see, and what not. */
+  asked: Asked;
   /** Files that the agent has made on the way, as seen from its folder. */
   readonly made: Set<string>;
   /** Files, likewise, that the person has declined with a command, or undone. */
@@ -65,7 +66,11 @@ export interface Errand {
 }
 
 /** By default it begins as things stand now. */
-type ErrandStart = { readonly subject: Subject | undefined } & Pick<Errand, 'isFree' | 'shown'>;
+interface ErrandStart extends Pick<Errand, 'isFree'> {
+  readonly subject: Subject | undefined;
+  /** What the person has in front of them, by absolute path. */
+  readonly shown: ReadonlySet<string>;
+}
 
 /**
  * `earlier` are the prompts before it in its chat, the newest first. Files come to the front as long as the person leaves the
@@ -74,12 +79,12 @@ type ErrandStart = { readonly subject: Subject | undefined } & Pick<Errand, 'isF
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],
-  { subject, isFree = freeFromNow(), shown = inFront() }: Partial<ErrandStart> = {},
+  { subject, isFree = freeFromNow(), shown }: Partial<ErrandStart> = {},
 ): Errand {
   const order = subject ? orderOf(subject) : prompt;
   const wish = readWish(order, subject ? [] : earlier);
   const found = { made: new Set<string>(), declined: new Set<string>(), faultsBefore: new Map() };
-  return { order, wish, isFree, shown, ...found, fixes: 0, isChecked: false };
+  return { order, wish, isFree, asked: askedNow(shown), ...found, fixes: 0, isChecked: false };
 }
 
 const active = signal<Run | null>(null);

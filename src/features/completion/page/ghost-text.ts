@@ -7,8 +7,7 @@ import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { account } from '../../account/page/account.ts';
 import { isRunning } from '../../agent/page/run.ts';
-import { whyNotSent } from '../../context/page/sendable.ts';
-import { createAudit } from '../../context/redact.ts';
+import { fateWhileTyping, whyNotAbout } from '../../context/page/sendable.ts';
 import { fitted } from '../../editor/fit.ts';
 import type { OpenDocument } from '../../editor/page/documents.ts';
 import { type CodeEditor, type Editors, resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
@@ -16,7 +15,6 @@ import { documentOf, stepIn } from '../../editor/page/models.ts';
 import { scrubPieces } from '../../secrets/texts.ts';
 import { remark, showStatus } from '../../status/page/status.ts';
 import { isCode } from '../../workspace/language.ts';
-import { keptHere } from '../../workspace/page/kept-here.ts';
 import {
   beginsLine,
   buildNextSuggestPrompt,
@@ -63,8 +61,7 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       // In the file where they have gone meanwhile they have typed nothing.
       const isHere = () => editor.hasTextFocus() && editor.getModel() === model;
       const ask = async () => {
-        if (isHere() && !keptHere().includes(document.path) && (await goesUnasked(document)) && isHere())
-          void runAgentNextSuggest(editor);
+        if (isHere() && (await goesUnasked(document)) && isHere()) void runAgentNextSuggest(editor);
       };
       queueMicrotask(() => {
         clearTimeout(pause);
@@ -75,17 +72,11 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
   }
 }
 
-/** What git leaves out does not. It is asked once for each tab, not at every pause, and again once files say otherwise. */
-let unasked = new WeakMap<OpenDocument, Promise<boolean>>();
-desktopIDE.onFilesChanged(() => {
-  unasked = new WeakMap();
-});
-
-function goesUnasked(document: OpenDocument): Promise<boolean> {
-  const look = async () => !hasDesktop || !(await whyNotSent(document, createAudit()));
-  const known = unasked.get(document) ?? look().catch(() => false);
-  unasked.set(document, known);
-  return known;
+/** What git leaves out does not, nor what somebody keeps from the agent. */
+async function goesUnasked({ path }: OpenDocument): Promise<boolean> {
+  if (!hasDesktop) return true;
+  const { why, isNote } = await fateWhileTyping(path);
+  return !why && !isNote;
 }
 
 /** Asks anew, also where nothing came the last time. */
@@ -111,7 +102,7 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
     const prompt = promptAt(model, offset);
     const place = keyOf(model, offset);
     const document = documentOf(model);
-    if (!prompt || !document || (await whyNotSent(document))) return false;
+    if (!prompt || !document || (await whyNotAbout(document.path))) return false;
     remark('Ghost suggest…');
     const answer = await ask(prompt).catch(() => ({ ok: false, text: '' }));
     if (!answer) return true;

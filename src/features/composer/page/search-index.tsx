@@ -4,6 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { unsavedUnder } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keptHere } from '../../workspace/page/kept-here.ts';
 import { indexChip, NO_FOLDER_TIP, type RagIndexStatus, rebuildOutcome } from '../index-chip.ts';
 
 const status = signal<Partial<RagIndexStatus> | undefined>(undefined);
@@ -20,7 +21,7 @@ export function followSearchIndex(): void {
 async function rebuildByHand(): Promise<void> {
   if (!folder.peek()) return showStatus(NO_FOLDER_TIP);
   showStatus('Refreshing semantic codebase index…');
-  const unsaved = await unsavedUnder(folder.peek());
+  const unsaved = [...(await unsavedUnder(folder.peek())), ...keptHere()];
   showStatus(rebuildOutcome(await desktopIDE.ragRebuild({ unsaved })));
 }
 

@@ -8,19 +8,22 @@ import { liesIn } from '../../../real-path.ts';
 import { activePlace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
-import { readBytes } from '../../workspace/host/reading.ts';
+import { mayBeText, readBytes } from '../../workspace/host/reading.ts';
 import { contextChannels } from '../channels.ts';
 import { type KeptBack, sayKeptBack, whyBlocked } from '../redact.ts';
 import { goesUnasked } from './unasked-files.ts';
 
 export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): void {
-  bridge.handle(contextChannels.readForAgent, async ({ path, most = 0, isUnasked = false }) => {
-    requireForAgent(path);
+  bridge.handle(contextChannels.readForAgent, async ({ path, most = 0 }) => {
+    const bytes = readBytes(requireForAgent(path), GLANCE);
+    if (bytes && !mayBeText(bytes)) throw refusal(path, 'no text');
     const content = most > 0 ? readForAgent(path, most) : '';
-    if (isUnasked && !(await goesUnasked(path))) throw refusal(path, 'unasked');
-    return { content };
+    return { content, isNote: !(await goesUnasked(path)) };
   });
 }
+
+/** So early a program that a compiler has made shows that it is no text, in bytes. */
+const GLANCE = 8_000;
 
 /** Where a file really lies; refuses one outside the open folder, and one whose place there is none for the agent. */
 export function requireForAgent(path: string): string {

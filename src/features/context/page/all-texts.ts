@@ -3,10 +3,12 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { lookAgain } from '../../workspace/page/tree.ts';
+import { forgetAnswers } from './sendable.ts';
 
 export async function sendAllTexts(isOn: boolean): Promise<void> {
   await desktopIDE.sendAllTexts({ isOn });
   lookAgain();
+  forgetAnswers();
 }
 
 /** Below a reply that had to do without them. */

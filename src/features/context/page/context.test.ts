@@ -25,9 +25,10 @@ const { buildContext, addContextSource, documents, refreshTree, adoptFolder, des
     ...(await import('../../composer/page/pasted.ts')),
     ...(await import('./all-texts.ts')),
     ...(await import('./mentions.ts')),
+    ...(await import('./asked.ts')),
     ...(await import('./sendable.ts')),
   }));
-const { mentionsLeft, notePasted, sendAllTexts, inFront } = page;
+const { mentionsLeft, notePasted, sendAllTexts, inFront, heed } = page;
 
 let folder = '';
 let folders = 0;
@@ -62,7 +63,7 @@ beforeEach(() => {
 });
 /** As the person asks now. */
 function build(prompt: string, more: Partial<ContextRun> = {}) {
-  run = { ...run, audit: createAudit(inFront()) };
+  run = { ...run, audit: createAudit(heed([prompt], inFront())) };
   return buildContext(prompt, { ...run, ...more });
 }
 const pathsFor = async (prompt: string) => (await build(prompt)).files.map((file) => file.path);
@@ -305,7 +306,7 @@ test('once somebody has let them, all texts of the folder go along, but for what
   // Nor does what is selected in one that the prompt rules out.
   const rain = (await documents.openFileByPath(at('rain.txt')))!;
   await build('When was it dry? Do not read rain.txt');
-  expect(await page.whyNotSent(rain, run.audit)).toBe('unasked');
+  expect((await page.fateOf(rain.path, run.audit)).why).toBe('ruled out');
 });
 
 test('behind other tabs no note goes along, nor what git leaves out', async () => {

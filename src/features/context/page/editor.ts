@@ -16,8 +16,9 @@ import { detectLanguage } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import type { RedactionAudit } from '../redact.ts';
+import { fileOver } from './asked.ts';
 import type { Draft } from './draft.ts';
-import { fileOver, textToSend, whyNotSent } from './sendable.ts';
+import { fateOf, textToSend } from './sendable.ts';
 
 const MOST_OPEN_FILES = 8;
 const MOST_OF_OPEN_FILE = 50_000;
@@ -71,7 +72,7 @@ async function partsBehind(editor: CodeEditor, order: string, audit: RedactionAu
   const model = editor.getModel();
   const document = documentOf(model);
   const [first, last] = [editor.getVisibleRanges()[0], editor.getVisibleRanges().at(-1)];
-  if (!model || !document || !first || !last || (await whyNotSent(document, audit))) return [];
+  if (!model || !document || !first || !last || (await fateOf(document.path, audit)).why) return [];
   const text = model.getValue();
   const [top, end] = [first.getStartPosition(), last.getEndPosition()].map((place) =>
     model.getOffsetAt(place),
@@ -100,7 +101,7 @@ async function selectionIn(editor: CodeEditor, audit: RedactionAudit) {
   const model = editor.getModel();
   const selection = editor.getSelection();
   const document = documentOf(model);
-  if (!model || !selection || !document || (await whyNotSent(document, audit))) return null;
+  if (!model || !selection || !document || (await fateOf(document.path, audit)).why) return null;
   const [from, to] = [selection.getStartPosition(), selection.getEndPosition()].map((place) =>
     model.getOffsetAt(place),
   ) as [number, number];

@@ -1,29 +1,23 @@
 /** Adds to the context what the prompt points at with "@". */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { declaredNames, getFolderCandidates } from '../../composer/mention-menu.ts';
-import { findWorkspaceDirectory } from '../../composer/mentions.ts';
 import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
 import { wantedIn, withoutPasted } from '../../composer/page/pasted.ts';
-import { currentDocument, documents, unsavedUnder } from '../../editor/page/documents.ts';
+import { documents, unsavedUnder } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics } from '../../problems/page/marks.ts';
 import { type Diagnostic, diagnostics } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
-import { nearest } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
-import { flattenFileTree } from '../../workspace/tree.ts';
-import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
 import { sendable } from './sendable.ts';
 import { addContextSource, type ContextPlace, type ContextQuestion } from './sources.ts';
-import { placeOf } from './targets.ts';
+import { docsHere, filesIn, MOST_FROM_FOLDER, wantsDocs } from './targets.ts';
 
 const MOST_LABELS = 24;
 const MOST_LISTED = 36;
-const MOST_FROM_FOLDER = 8;
 const MOST_SYMBOLS = 4;
 const MOST_TABS_CHECKED = 24;
 const MOST_REPORTS = 40;
@@ -48,7 +42,8 @@ export function mentionsLeft(order: string): string[] {
 
 export async function addMentions(draft: Draft): Promise<void> {
   const { context, order } = draft;
-  const { reserved, files, folders, symbols } = mentionsOf(wantedIn(order));
+  const mentions = mentionsOf(wantedIn(order));
+  const { reserved, files, folders, symbols } = mentions;
   const labels: string[] = [];
   /** Whether the prompt has this mention; it then counts among those that were used. */
   const has = (word: string) => reserved.has(word) && labels.push(`@${word}`) > 0;
@@ -61,7 +56,8 @@ export async function addMentions(draft: Draft): Promise<void> {
   }
   if (has('selection')) await addMentionedSelection(draft);
   if (has('git')) await draft.ask('@git');
-  if (has('docs') || folders.some((path) => path.toLowerCase() === 'docs')) await addDocs(draft);
+  has('docs');
+  if (wantsDocs(mentions)) await addDocs(draft);
   if (has('problems')) await addProblems(draft);
   if (has('folder') && !folders.length) {
     const listing = getFolderCandidates(workspaceFolders.peek(), folder.peek());
@@ -80,7 +76,9 @@ export async function addMentions(draft: Draft): Promise<void> {
     const exact = joinWorkspacePath(folder.peek(), whole);
     // Not every file is in the list of names; what is named without its folder comes with all else that the prompt names.
     const { mtimeMs: isThere } = await desktopIDE.getFileTime(exact);
-    if (isThere) await draft.addFiles([exact], { isAskedFor: true });
+    if (!isThere) continue;
+    draft.run.audit.shown.add(exact);
+    await draft.addFiles([exact]);
   }
   if (has('symbol')) await addSymbols(draft, symbols);
   if (has('memories')) {
@@ -90,38 +88,16 @@ export async function addMentions(draft: Draft): Promise<void> {
   if (labels.length) context.composer_mentions = [...new Set(labels)].slice(0, MOST_LABELS);
 }
 
-const DOCS = [
-  'README.md',
-  'README',
-  'AGENTS.md',
-  '.cursorrules',
-  '.qav/rules.md',
-  '.qav/rules',
-  'docs/README.md',
-  'CHANGELOG.md',
-  'CONTRIBUTING.md',
-];
-
 /** Those of the project in which somebody works. */
 async function addDocs(draft: Draft): Promise<void> {
-  const at = currentDocument.peek()?.path ?? '';
-  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
-  const known = DOCS.flatMap((name) => {
-    const end = `/${name.toLowerCase()}`;
-    const found = files.filter((path) => placeOf(path).toLowerCase().endsWith(end));
-    const first = found.find((path) => placeOf(path).toLowerCase() === end);
-    return first ?? nearest(found, at, (path) => path) ?? [];
-  });
-  const docs = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), 'docs', at);
-  const texts = flattenFileTree(docs?.children).flatMap(({ fullPath }) =>
-    /\.(?:md|txt|rst)$/i.test(fullPath) ? fullPath : [],
-  );
-  await draft.addFiles(known, { limit: 30_000, isAskedFor: true });
-  await draft.addFiles(texts, { most: AI_MAX_CONTEXT_FILES, limit: 20_000, isAskedFor: true });
+  const { known, others } = docsHere();
+  await draft.addFiles(known, { limit: 30_000 });
+  await draft.addFiles(others, { limit: 20_000 });
 }
 
-async function addProblems({ context }: Draft): Promise<void> {
-  const checked = await sendable(documents.peek().slice(0, MOST_TABS_CHECKED));
+async function addProblems({ context, run }: Draft): Promise<void> {
+  const open = documents.peek().slice(0, MOST_TABS_CHECKED);
+  const checked = await sendable(open, { ...run.audit, shown: new Set(open.map(({ path }) => path)) });
   const marked = collectWorkspaceLintDiagnostics(checked);
   const problems = marked.length ? marked : diagnostics.peek().slice(0, MOST_REPORTS).map(asProblem);
   context.problems_mention = true;
@@ -139,28 +115,12 @@ const asProblem = ({ message }: Diagnostic): LintDiagnostic => ({
   source: 'ide',
 });
 
-const filesIn = (path: string): string[] =>
-  flattenFileTree(
-    findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), path, currentDocument.peek()?.path)
-      ?.children,
-  ).map(({ fullPath }) => fullPath);
-
-/** As the menu writes it; "@Data" and "@Test" are words of code. */
-const isMeant = (path: string, order: string): boolean => order.includes(`@${path}/`);
-
-async function addFolder(draft: Draft, path: string): Promise<void> {
+async function addFolder({ context, addFiles }: Draft, path: string): Promise<void> {
   const files = filesIn(path);
-  const listed = (draft.context.mentioned_folders as object[] | undefined) ?? [];
-  draft.context.mentioned_folders = [...listed, { path, listing: files.slice(0, MOST_LISTED).map(nameOf) }];
-  const isAskedFor = isMeant(path, draft.order);
-  await draft.addFiles(files.slice(0, MOST_FROM_FOLDER), { limit: 25_000, isAskedFor });
+  const listed = (context.mentioned_folders as object[] | undefined) ?? [];
+  context.mentioned_folders = [...listed, { path, listing: files.slice(0, MOST_LISTED).map(nameOf) }];
+  await addFiles(files.slice(0, MOST_FROM_FOLDER), { limit: 25_000 });
 }
-
-/** What goes along for the name of its folder. */
-export const filesOfFolders = (order: string): string[] =>
-  mentionsOf(wantedIn(order))
-    .folders.filter((path) => isMeant(path, order))
-    .flatMap((path) => filesIn(path).slice(0, MOST_FROM_FOLDER));
 
 /** The menu offers what the open tabs declare; the search index, where there is one, knows more. */
 async function addSymbols(draft: Draft, names: readonly string[]): Promise<void> {

@@ -36,7 +36,9 @@ export const rulesIn = (text = ''): string[] =>
   Array.from(text.matchAll(/^# Project rules \((.+)\)$/gm), ([, name]) => name!);
 
 async function readRules(name: string, path: string, audit: RedactionAudit): Promise<string> {
-  const text = withoutUnseen((await textToSend(path, RULES_MAX_CHARS + 1, audit, true)) ?? '').trim();
+  // They are written for the agent.
+  const asked = { ...audit, shown: new Set([path]) };
+  const text = withoutUnseen((await textToSend(path, RULES_MAX_CHARS + 1, asked)) ?? '').trim();
   return text ? `# Project rules (${name})\n${text}` : '';
 }
 

@@ -4,63 +4,95 @@
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
-import {
-  documentAt,
-  isLeftOver,
-  type OpenDocument,
-  shownDocuments,
-  shownIn,
-  unsavedElsewhere,
-} from '../../editor/page/documents.ts';
+import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { keptHere } from '../../workspace/page/kept-here.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
-import { createAudit, type KeptBack, noteKeptBack, type RedactionAudit, whyBlocked } from '../redact.ts';
+import { type Asked, createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
+import { askedNow } from './asked.ts';
+
+/** What becomes of a text when something is asked. */
+export interface Fate {
+  /** Why it stays here; undefined where it goes along. */
+  readonly why: KeptBack | undefined;
+  /** It is no code, and goes only because somebody shows or names it. */
+  readonly isNote: boolean;
+}
+
+/** Whether a click sends it after all. */
+export const isOffered = ({ why }: Pick<Fate, 'why'>): boolean => why === 'unasked' || why === 'ruled out';
 
 const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
-const nameFor = ({ isUntitled, name, path }: OpenDocument) => (isUntitled ? name : nameOf(path));
+const nameFor = (path: string, open?: OpenDocument) => (open?.isUntitled ? open.name : nameOf(path));
 
-/** What else than files may be in front: what a program says, under a name of its own, which is empty while it does not show. */
-const others: (() => string)[] = [];
-export const showInFront = (nameOf: () => string): void => void others.push(nameOf);
+const ask = (path: string, most = 0) => desktopIDE.readForAgent({ path, most });
 
-/** What a difference is about that stands before the texts; undefined where these are to be seen, empty for one of many files. */
-export const fileOver = (): string | undefined => openOne(documentViews.peek())?.file?.peek();
-
-/** What the person has in front of them now: files by path, the rest by name. */
-export function inFront(): Set<string> {
-  const over = fileOver();
-  const shown = over === undefined ? shownDocuments.peek() : [shownIn.secondary.peek()];
-  const paths = shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : []));
-  return new Set([over ?? '', ...paths, ...others.map((nameOf) => nameOf())].filter(Boolean));
+/** Whether the text of a file goes along, and if not, why: all that leaves goes by this answer, and so does what the person is told. */
+export async function fateOf(path: string, asked: Asked = askedNow(), askHost = ask): Promise<Fate> {
+  const open = documentAt(path);
+  const places = open ? placesOf(open) : [path];
+  return judge(path, asked, await Promise.all(places.map((place) => askHost(place))));
 }
 
-/** What the person shows and what they keep back; without it they have asked for this very text. */
-type Asked = Pick<RedactionAudit, 'shown' | 'ruledOut'>;
+type Answer = Awaited<ReturnType<typeof ask>>;
+
+function judge(path: string, { shown, ruledOut }: Asked, answers: readonly Answer[]): Fate {
+  const open = documentAt(path);
+  const refusal = answers.find(({ ok }) => !ok);
+  // What the person has written themselves, or saved elsewhere, the host does not know.
+  const isNote = !answers.length || answers.some((answer) => answer.ok && answer.isNote);
+  const key = open?.path ?? path;
+  const isUnasked = isNote && !shown.has(key);
+  const why =
+    whyBlocked(nameFor(path, open)) ??
+    // One that is gone has no text, and no other fault.
+    (refusal && (refusal.keptBack ?? (open && 'outside'))) ??
+    (isUnasked ? 'unasked' : ruledOut.has(key) ? 'ruled out' : undefined);
+  return { why, isNote };
+}
+
+/** Where the text on show may come from: also from where a link has led before. */
+function placesOf({ isUntitled, path, realPath }: OpenDocument): string[] {
+  const isLink = realPath !== '' && !isSamePath(path, realPath);
+  if (isUntitled || (!isWithin(folder.peek(), path) && !isLink)) return [];
+  return isLink ? [path, realPath] : [path];
+}
+
+const known = new Map<string, ReturnType<typeof ask>>();
+export const forgetAnswers = (): void => known.clear();
+desktopIDE.onFilesChanged(forgetAnswers);
+folder.subscribe(forgetAnswers);
+
+/** The same for whoever looks at each key: the host is asked once, and again when files have changed. */
+export const fateWhileTyping = (path: string, asked?: Asked): Promise<Fate> =>
+  fateOf(path, asked, (place) => {
+    const answer = known.get(place) ?? ask(place);
+    known.set(place, answer);
+    return answer;
+  });
+
+/** For what is asked about this very text. */
+export const whyNotAbout = async (path: string): Promise<KeptBack | undefined> =>
+  (await fateWhileTyping(path, { shown: new Set([path]), ruledOut: new Set() })).why;
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
- * cannot be read or has to stay here; the audit notes why. What goes unasked is little more than programs.
+ * cannot be read or has to stay here; the audit notes why.
  */
 export async function textToSend(
   path: string,
   limit: number,
-  audit: RedactionAudit,
-  isAskedFor = false,
+  audit = createAudit(askedNow()),
 ): Promise<string | undefined> {
   const from = audit.moved.get(path);
-  if (from !== undefined && (await textToSend(from, limit, audit, isAskedFor)) === undefined)
-    return undefined;
+  if (from !== undefined && (await textToSend(from, limit, audit)) === undefined) return undefined;
   const open = documentAt(path);
-  const asked = isAskedFor ? { ...audit, shown: new Set([open?.path ?? path]) } : audit;
   const { why, text: written } = open
-    ? { why: await whyNotSent(open, asked), text: open.read() }
-    : await readClosed(path, limit, asked);
+    ? { ...(await fateOf(path, audit)), text: open.read() }
+    : await readClosed(path, limit, audit);
   const text = audit.proposed.get(open?.path ?? path) ?? written;
-  const name = open ? nameFor(open) : nameOf(path);
+  const name = nameFor(path, open);
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
   if (why || text === undefined) return undefined;
   // One that the prompt names after all.
@@ -71,49 +103,24 @@ export async function textToSend(
   return text.slice(0, limit);
 }
 
+async function readClosed(path: string, limit: number, asked: Asked) {
+  const draft = await unsavedElsewhere(path);
+  const answer = await ask(path, draft ? 0 : limit + 1);
+  const text = answer.ok ? (draft?.value ?? fileText(answer.content).text) : undefined;
+  return { ...judge(path, asked, [answer]), text };
+}
+
 /** A secret that ends beyond the limit is recognised only as a whole. */
 const MARGIN = 1_000;
 
 /** The beginning of a file, for a prompt that the workbench writes. Empty for one that cannot be read, holds nothing or stays here. */
 export async function sectionOf(path: string, most: number): Promise<string> {
-  const audit = { ...createAudit(inFront()), ruledOut: new Set(keptHere()) };
-  const text = await textToSend(path, most + MARGIN, audit);
+  const text = await textToSend(path, most + MARGIN);
   return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
 }
 
-async function readClosed(path: string, limit: number, asked: Asked) {
-  if (asked.ruledOut.has(path)) return { why: 'unasked' as const, text: undefined };
-  const draft = await unsavedElsewhere(path);
-  const most = draft ? 0 : limit + 1;
-  const file = await desktopIDE.readForAgent({ path, most, isUnasked: isUnasked(path, asked) });
-  return {
-    why: whyBlocked(nameOf(path)) ?? (file.ok ? undefined : file.keptBack),
-    text: file.ok ? (draft?.value ?? fileText(file.content).text) : undefined,
-  };
-}
-
-const isUnasked = (path: string, asked?: Asked): boolean => asked?.shown.has(path) === false;
-
 /** Those of the documents whose text may be sent. */
-export async function sendable(documents: readonly OpenDocument[], asked?: Asked): Promise<OpenDocument[]> {
-  const reasons = await Promise.all(documents.map((document) => whyNotSent(document, asked)));
-  return documents.filter((_, at) => !reasons[at]);
-}
-
-export async function whyNotSent(document: OpenDocument, asked?: Asked): Promise<KeptBack | undefined> {
-  const { isUntitled, path, realPath } = document;
-  const byName = whyBlocked(nameFor(document));
-  if (byName) return byName;
-  if (asked?.ruledOut.has(path)) return 'unasked';
-  const isLink = realPath !== '' && !isSamePath(path, realPath);
-  // The person has written it themselves, or saved it elsewhere.
-  if (isUntitled || (!isWithin(folder.peek(), path) && !isLink))
-    return isUnasked(path, asked) ? 'unasked' : undefined;
-  // The text on show may come from where a link has led before.
-  const answers = await Promise.all(
-    [path, ...(isLink ? [realPath] : [])].map((each) =>
-      desktopIDE.readForAgent({ path: each, isUnasked: isUnasked(path, asked) }),
-    ),
-  );
-  return answers.flatMap((answer) => (answer.ok ? [] : (answer.keptBack ?? 'outside')))[0];
+export async function sendable(documents: readonly OpenDocument[], asked: Asked): Promise<OpenDocument[]> {
+  const fates = await Promise.all(documents.map(({ path }) => fateOf(path, asked)));
+  return documents.filter((_, at) => !fates[at]!.why);
 }

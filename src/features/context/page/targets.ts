@@ -1,17 +1,22 @@
 /** Which files of the open folder a prompt is likely to be about. */
+import { findWorkspaceDirectory, type PromptMentions } from '../../composer/mentions.ts';
+import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
+import { wantedIn } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { isCode } from '../../workspace/language.ts';
-import { filesNamedIn } from '../../workspace/named.ts';
+import { filesNamedIn, nearest } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import { flattenFileTree } from '../../workspace/tree.ts';
 import {
   gatherPageSiblingBundle,
   gatherProactiveContextFilePaths,
   inferPromptWorkspaceIntent,
   type ProjectFile,
 } from '../intent.ts';
+import { AI_MAX_CONTEXT_FILES } from '../redact.ts';
 
 /** Those of the open folder's files that a text names, by absolute path. */
 export const namedIn = (
@@ -20,8 +25,55 @@ export const namedIn = (
 ): ReadonlySet<string> => filesNamedIn(said, folder.peek(), paths, currentDocument.peek()?.path);
 
 /** A file of the tree as seen from the open folder: "/src/app.js". Quick enough for every file there is. */
-export const placeOf = (path: string): string =>
+const placeOf = (path: string): string =>
   `/${path.slice(folder.peek().length).replaceAll('\\', '/').replace(/^\/+/, '')}`;
+
+export const MOST_FROM_FOLDER = 8;
+
+export const filesIn = (place: string): string[] =>
+  flattenFileTree(
+    findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), place, currentDocument.peek()?.path)
+      ?.children,
+  ).map(({ fullPath }) => fullPath);
+
+const DOCS = [
+  'README.md',
+  'README',
+  'AGENTS.md',
+  '.cursorrules',
+  '.qav/rules.md',
+  '.qav/rules',
+  'docs/README.md',
+  'CHANGELOG.md',
+  'CONTRIBUTING.md',
+];
+
+/** What the project in which somebody works tells of itself: what is `known` by its name comes first. */
+export function docsHere(): { readonly known: readonly string[]; readonly others: readonly string[] } {
+  const at = currentDocument.peek()?.path ?? '';
+  const files = workspaceFiles.peek().map(({ fullPath }) => fullPath);
+  const known = DOCS.flatMap((name) => {
+    const end = `/${name.toLowerCase()}`;
+    const found = files.filter((path) => placeOf(path).toLowerCase().endsWith(end));
+    const first = found.find((path) => placeOf(path).toLowerCase() === end);
+    return first ?? nearest(found, at, (path) => path) ?? [];
+  });
+  const others = filesIn('docs').filter((path) => /\.(?:md|txt|rst)$/i.test(path));
+  return { known, others: others.slice(0, AI_MAX_CONTEXT_FILES) };
+}
+
+/** Whether the prompt asks for them: as the menu writes it, or for a folder of that name. */
+export const wantsDocs = ({ reserved, folders }: PromptMentions): boolean =>
+  reserved.has('docs') || folders.some((path) => path.toLowerCase() === 'docs');
+
+/** What goes along for the name of its folder, or as "@docs". */
+export function filesMentioned(prompt: string): string[] {
+  const mentions = mentionsOf(wantedIn(prompt));
+  const { known, others } = wantsDocs(mentions) ? docsHere() : { known: [], others: [] };
+  // As the menu writes them; "@Data" and "@Test" are words of code.
+  const folders = mentions.folders.filter((path) => prompt.includes(`@${path}/`));
+  return [...known, ...others, ...folders.flatMap((path) => filesIn(path).slice(0, MOST_FROM_FOLDER))];
+}
 
 const PAGE_FILES = ['index.html', 'style.css', 'script.js'];
 

@@ -22,7 +22,7 @@ async function open(files: Record<string, string>) {
     run: await import('../../run/page/run.ts'),
     ...(await import('../../context/page/draft.ts')),
     ...(await import('../../context/redact.ts')),
-    ...(await import('../../context/page/sendable.ts')),
+    ...(await import('../../context/page/asked.ts')),
     ...(await import('../../workbench/page/commands.ts')),
     ...(await import('../../workbench/page/places.ts')),
     ...(await import('../../workbench/page/panel.ts')),
@@ -123,7 +123,7 @@ test('breakpoints of two windows stand beside each other, each at its line', asy
 
 test('debugs the file in the editor as it stands there; what it no longer has disappears', async () => {
   const page = await open({ 'a.py': 'old', 'b.py': '' });
-  const { debug, documents, folder, adoptFolder, startDraft, createAudit, inFront } = page;
+  const { debug, documents, folder, adoptFolder, startDraft, createAudit, askedNow } = page;
   page.addPanelTab({ id: 'debug', label: 'Debug Console', order: 1, view: () => null });
   const file = (await documents.openFileByPath(join(folder, 'a.py')))!;
   file.replace('x = 1\ny = input("Sure? ")\nprint(x, y)');
@@ -134,7 +134,7 @@ test('debugs the file in the editor as it stands there; what it no longer has di
       images: [],
       wanted: [],
       recent: [],
-      audit: createAudit(inFront()),
+      audit: createAudit(askedNow()),
       signal,
       note() {},
       noteStep() {},

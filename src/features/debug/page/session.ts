@@ -4,7 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type OutputQuestion, tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
-import { showInFront } from '../../context/page/sendable.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
 import {

@@ -1,6 +1,6 @@
 /** Ctrl+K in an editor: changes the selected text, or writes at the cursor, as one line of words says. */
 import { holdKeys, wordIsWhole } from '../../../ui/early-keys.ts';
-import { whyNotSent } from '../../context/page/sendable.ts';
+import { whyNotAbout } from '../../context/page/sendable.ts';
 import { resolveFocusedMonacoEditor, whenEditorsExist } from '../../editor/page/editors.ts';
 import { showText } from '../../editor/page/go-to.ts';
 import { documentOf } from '../../editor/page/models.ts';
@@ -25,7 +25,7 @@ export function installInlineEdit(): void {
       });
       const loading = import('./inline-edit.tsx');
       const file = documentOf(editor?.getModel() ?? null);
-      const judged = file && whyNotSent(file);
+      const judged = file && whyNotAbout(file.path);
       await Promise.allSettled([loading, judged]);
       await wordIsWhole();
       const { text, isInUse } = release();

@@ -338,10 +338,14 @@ test('what a failed program has said goes along with a prompt, as long as one ha
   addPanelTab({ id: 'output', label: 'Output', order: 1, view: () => null });
   const steps: string[] = [];
   const { createAudit } = await import('../../context/redact.ts');
-  const { inFront } = await import('../../context/page/sendable.ts');
+  const { askedNow, inFront } = await import('../../context/page/asked.ts');
   const toldWith = async (prompt: string, shown = inFront()) => {
     const { signal } = new AbortController();
-    const about = { signal, audit: createAudit(shown), noteStep: (step: string) => void steps.push(step) };
+    const about = {
+      signal,
+      audit: createAudit(askedNow(shown)),
+      noteStep: (step: string) => void steps.push(step),
+    };
     return askSource('failed run', { prompt, order: prompt, run: about as never });
   };
   await documents.openFileByPath(join(folder, 'sum.sh'));

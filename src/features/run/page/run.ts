@@ -7,7 +7,7 @@ import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { openIn } from '../../chat/page/turn.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
-import { showInFront } from '../../context/page/sendable.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';

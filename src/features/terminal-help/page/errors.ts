@@ -1,7 +1,7 @@
 /** Watches what the terminals say for a command that was not found or not permitted, until the next one is entered. */
 import { computed, signal } from '@preact/signals';
 import { tailOf } from '../../agent/output-prompt.ts';
-import { showInFront } from '../../context/page/sendable.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';

@@ -1,0 +1,76 @@
+/**
+ * Which texts somebody wants the agent to see, and which not: they have them in front of them as they ask, name them, or say that they
+ * are to stay here. What that means for a text, `fateOf` (`sendable.ts`) says.
+ */
+import { withoutPasted } from '../../composer/page/pasted.ts';
+import { isLeftOver, shownDocuments, shownIn } from '../../editor/page/documents.ts';
+import { type Part, readWish } from '../../prompt/wish.ts';
+import { documentViews, openOne } from '../../workbench/page/places.ts';
+import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
+import { basename } from '../../workspace/paths.ts';
+import type { Asked } from '../redact.ts';
+import { filesMentioned, namedIn } from './targets.ts';
+
+/** What else than files may be in front: what a program says, under a name of its own, which is empty while it does not show. */
+const others: (() => string)[] = [];
+export const showInFront = (nameOf: () => string): void => void others.push(nameOf);
+
+/** What a difference is about that stands before the texts; undefined where these are to be seen, empty for one of many files. */
+export const fileOver = (): string | undefined => openOne(documentViews.peek())?.file?.peek();
+
+/** What the person has in front of them now: files by path, the rest by name. */
+export function inFront(): Set<string> {
+  const over = fileOver();
+  const shown = over === undefined ? shownDocuments.peek() : [shownIn.secondary.peek()];
+  const paths = shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : []));
+  return new Set([over ?? '', ...paths, ...others.map((nameOf) => nameOf())].filter(Boolean));
+}
+
+/** Where no prompt says more. */
+export const askedNow = (shown: Iterable<string> = inFront()): Asked => ({
+  shown: new Set(shown),
+  ruledOut: new Set(keptHere()),
+});
+
+interface Heard extends Asked {
+  /** Those that no later prompt is to show either. */
+  readonly lasting: ReadonlySet<string>;
+}
+
+/**
+ * What prompts add to it, the newest first. "And the other way round?" speaks of what the last one that names any has named. The last
+ * word on a text counts.
+ */
+export function hear(prompts: readonly string[], inView: Iterable<string> = inFront()): Heard {
+  const { shown, ruledOut } = askedNow(inView);
+  const lasting = new Set(ruledOut);
+  for (const [at, prompt] of prompts.entries()) {
+    const own = withoutPasted(prompt);
+    const named = [...namedIn(own)];
+    const mentioned = filesMentioned(prompt);
+    // "Invoice - March (2).csv" holds what else parts sentences.
+    const inOneWord = (said: string) =>
+      named
+        .map(basename)
+        .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), said);
+    const parts = named.length ? readWish(inOneWord(own)).parts.toReversed() : [];
+    for (const path of named) {
+      const isMeant = ({ text }: Part) => namedIn(text, named.map(inOneWord)).has(inOneWord(path));
+      const part = parts.find(isMeant);
+      if (part?.isHidden) ruledOut.add(path);
+      // What is kept here since, an earlier prompt does not show again.
+      else if (at === 0) for (const paths of [ruledOut, lasting]) paths.delete(path);
+      if (at === 0 && part?.isPrivate) lasting.add(path);
+    }
+    for (const path of [...named, ...mentioned]) shown.add(path);
+    if (named.length || mentioned.length) break;
+  }
+  return { shown, ruledOut, lasting };
+}
+
+/** The same for a prompt that is sent. */
+export function heed(prompts: readonly string[], inView: Iterable<string>): Asked {
+  const heard = hear(prompts, inView);
+  keepHere(heard.lasting);
+  return heard;
+}
