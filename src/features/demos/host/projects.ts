@@ -58,6 +58,7 @@ export function openProjects(userData: UserData) {
   }
 
   return {
+    isOwn,
     sync,
     /** Nothing where it was written here. */
     broughtBy: (folder: string): Brought =>

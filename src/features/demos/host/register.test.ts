@@ -1,6 +1,15 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { dirname, join } from 'node:path';
@@ -159,6 +168,19 @@ test('the server comes up after an installation that failed, and after one that 
 
   await window.desktopIDE.stopGuidedDemoServer();
   await expect.poll(() => fetch(`http://127.0.0.1:${port}`).catch(() => 'gone')).toBe('gone');
+});
+
+test('in a copy of a demo the packages stay that somebody has installed another way', async () => {
+  const copy = join(host.home.folder, 'copy');
+  cpSync(await prepare(), copy, { recursive: true });
+  const { desktopIDE } = window;
+  await desktopIDE.openWorkspace({ folderPath: copy });
+  // As yarn leaves them.
+  host.home.write('copy/node_modules/own/index.js', '');
+  const { asks } = await desktopIDE.guidedDemoMayStart({ cwd: copy });
+  await desktopIDE.allowPrograms(asks!);
+  await desktopIDE.startGuidedDemoServer({ cwd: copy, port: await freePort() });
+  expect(existsSync(join(copy, 'node_modules/own/index.js'))).toBe(true);
 });
 
 test('the server that runs stays until its code changes', async () => {

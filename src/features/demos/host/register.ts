@@ -140,7 +140,8 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
     const packages = join(folder, 'node_modules');
     // npm writes it last. It would go on from half an installation, and take packages that are half there for whole.
     if (!existsSync(join(packages, '.package-lock.json'))) {
-      await rm(packages, { recursive: true, force: true });
+      // Elsewhere another program may have installed them, or somebody has written some.
+      if (projects.isOwn(folder)) await rm(packages, { recursive: true, force: true });
       await need(INSTALL);
     }
     if (existsSync(join(folder, 'database', 'seed.js')) && !hasData(folder)) await need(SEED);
