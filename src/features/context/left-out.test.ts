@@ -1,5 +1,5 @@
 /** Texts that nobody has shown or allowed, however their names got into a prompt. */
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
@@ -95,7 +95,7 @@ test('what is to change in a README is no reason to hide it', async () => {
 
 test('what is never to be read stays here in all that follows, until a prompt wants it to be read', async () => {
   const { runCommand } = await import('../workbench/page/commands.ts');
-  const { openFileByPath, drop } = await import('../editor/page/documents.ts');
+  const { openFileByPath, drop, repointOpenTabsAfterRename } = await import('../editor/page/documents.ts');
   const document = await openFileByPath(join(app.home.folder, 'club/members.csv'));
   const sent: boolean[][] = [];
   const send = async (prompt: string) => {
@@ -112,6 +112,16 @@ test('what is never to be read stays here in all that follows, until a prompt wa
   await send('make it shorter');
   await runCommand('new-chat');
   await send('How many columns are there?');
+  // Nor under another name.
+  const rename = async (...names: readonly [string, string]) => {
+    const [from, to] = names.map((name) => join(app.home.folder, 'club', name)) as [string, string];
+    renameSync(from, to);
+    repointOpenTabsAfterRename(from, to);
+    await app.desktopIDE.lookForChanges({ everywhere: true });
+  };
+  await rename('members.csv', 'people.csv');
+  await send('How many rows are there?');
+  await rename('people.csv', 'members.csv');
   expect(sent).toEqual(sent.map(() => [false, false]));
   await page.getByLabel('Prompt').fill('And rows?');
   await says('The agent does not read members.csv, price.js.');

@@ -4,10 +4,11 @@
  */
 import { withoutPasted } from '../../composer/page/pasted.ts';
 import { isLeftOver, shownDocuments, shownIn } from '../../editor/page/documents.ts';
+import { onMoved } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, movedPath } from '../../workspace/paths.ts';
 import type { Asked } from '../redact.ts';
 import { filesMentioned, namedIn } from './targets.ts';
 
@@ -31,6 +32,9 @@ export const askedNow = (shown: Iterable<string> = inFront()): Asked => ({
   shown: new Set(shown),
   ruledOut: new Set(keptHere()),
 });
+
+// Under another name it is the same text.
+onMoved(({ from, to }) => keepHere(keptHere().map((path) => movedPath(path, from, to))));
 
 interface Heard extends Asked {
   /** Those that no later prompt is to show either. */
