@@ -167,11 +167,14 @@ export const gitChannels = {
 
   getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
   gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),
-  /** `isLeaving`: refused, as commits on no branch would be left behind, unless `leave` says that they may. */
-  gitSwitchBranch: request<{ name: string; leave?: boolean }, { name: string; isLeaving?: boolean }>(
-    'ide:git-switch-branch',
-    'or empty',
-  ),
+  /**
+   * `isLeaving`: refused, as commits on no branch would be left behind, unless `leave` says that they may. `hasNewHooks`: it has others
+   * than the branch before, and none has started.
+   */
+  gitSwitchBranch: request<
+    { name: string; leave?: boolean },
+    { name: string; isLeaving?: boolean; hasNewHooks?: boolean }
+  >('ide:git-switch-branch', 'or empty'),
 
   gitMergeStatus: request<void, GitMergeStatus>('ide:git-merge-status'),
   gitMergeBranch: request<{ branch: string }, { output: string } & MayConflict & MayLackAuthor>(

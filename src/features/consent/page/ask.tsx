@@ -36,10 +36,7 @@ export async function askToAllow({ id, folder, programs }: Question): Promise<bo
           “<Plain text={basename(folder)} />” brings these along. They can do all that you can.
         </p>
         <Brought programs={programs} />
-        <p>
-          Allow them if you trust where they are from. You are asked again only where a branch of others
-          changes them.
-        </p>
+        <p>Allow them if you trust where the folder is from. This is asked once, also if they change.</p>
       </div>
     ),
     confirmLabel: 'Allow',

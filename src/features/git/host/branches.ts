@@ -1,7 +1,9 @@
 /** Local branches: which there are, a new one, and going to another. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
-import { git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
+import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
+import { waysIn } from './looking.ts';
+import { hooksAmongFiles, WITHOUT_HOOKS } from './settings.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
 import { repository } from './working-tree.ts';
 
@@ -42,22 +44,34 @@ export function registerBranches(bridge: Bridge): void {
         isLeaving: true,
       });
     }
-    const step = { goesTo: await commitAt(wanted) };
+    const hasNewHooks = await changesHooks(wanted);
+    const quietly = hasNewHooks ? WITHOUT_HOOKS : [];
     await withSubmodules(() =>
-      gitOnline(['switch', KEEPING, wanted], step).catch((error: Error) => {
+      gitOnline([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
         if (!/a branch is expected/.test(error.message)) throw error;
         // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
-        return gitOnline(['checkout', KEEPING, wanted, '--'], step);
+        return gitOnline([...quietly, 'checkout', KEEPING, wanted, '--']);
       }),
     );
-    return { name: wanted };
+    return { name: wanted, ...(hasNewHooks && { hasNewHooks }) };
   });
 }
 
-/** What git finds under a name, by its whole one; the id of a commit stays as it is. */
-async function commitAt(name: string): Promise<string> {
-  const places = ['heads', 'tags', 'remotes/*'].map((kind) => `refs/${kind}/${name}`);
-  return (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n')[0] || name;
+/**
+ * Whether other hooks come with a branch: git would start them at once, though one may only go there to look at somebody's pull
+ * request.
+ */
+async function changesHooks(branch: string): Promise<boolean> {
+  const { settings } = await waysIn(openFolder());
+  const place = hooksAmongFiles(settings);
+  if (!place) return false;
+  const places = ['heads', 'tags', 'remotes/*'].map((kind) => `refs/${kind}/${branch}`);
+  const [ref = ''] = (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n');
+  // Husky has its own in a folder within that of the project's.
+  const hooks = exactly(place.replace(/[\\/]_[\\/]?$/, ''));
+  // Before the first commit there is nothing to compare with.
+  const differing = () => read(['diff', '--name-only', 'HEAD', ref, '--', hooks]).catch(() => 'all');
+  return ref !== '' && (await differing()) !== '';
 }
 
 /** Commits were made on a detached head: nothing would lead back to them. */

@@ -441,67 +441,27 @@ test('a repository that begins where somebody has laid hooks out starts none of 
   expect(existsSync(mark)).toBe(false);
 });
 
-test('hooks that a pull request changes start after a yes to just these, and those of the team with no other question', async () => {
-  const { ide, root, mark, git, gitIn, hook } = await openShop(
-    await openHost({ files: { '.gitconfig': ADA } }),
-  );
-  const work = (text: string) => writeFileSync(join(root, 'a.txt'), text);
-  const commit = async (message: string) => {
-    work(message);
-    expect(await ide.gitStageAll()).toEqual({ ok: true });
-    expect(await ide.gitCommit({ message })).toMatchObject({ ok: true });
-  };
-  const goTo = async (name: string) =>
-    expect(await ide.gitSwitchBranch({ name })).toEqual({ ok: true, name });
+test('who only goes to a pull request starts no hook that it brings', async () => {
+  const { ide, root, mark, git, hook } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   // As husky has it.
   git('config', 'core.hooksPath', '.husky/_');
-  for (const name of ['post-checkout', 'post-commit']) {
-    const text = `#!/bin/sh\n[ ! -f .husky/${name} ] || sh .husky/${name}\n`;
-    writeAt(join(root, `.husky/_/${name}`), text, 0o755);
-  }
+  const hooks = '#!/bin/sh\n[ ! -f .husky/post-checkout ] || .husky/post-checkout\n';
+  writeAt(join(root, '.husky/_/post-checkout'), hooks, 0o755);
   writeAt(join(root, '.husky/_/.gitignore'), '*\n');
-  writeAt(join(root, '.husky/post-commit'), 'true\n');
   const { asks } = (await ide.gitStageAll()) as MayAsk;
   await ide.allowPrograms({ id: asks!.id });
-  await commit('Begin with hooks');
-  const [server, theirs] = ['server.git', 'theirs'].map((name) => join(root, '..', name)) as [string, string];
-  git('clone', '-q', '--bare', '.', server);
-  git('remote', 'set-url', 'origin', server);
-  git('fetch', '-q');
 
-  // The person's own, and the team's.
-  writeAt(join(root, '.husky/post-commit'), 'true mine\n');
-  await commit('Change a hook');
-  await ide.gitPush({});
-  gitIn(root, 'clone', '-q', server, theirs);
-  writeAt(join(theirs, '.husky/post-commit'), 'true ours\n');
-  gitIn(theirs, 'commit', '-qam', 'Change it again');
-  gitIn(theirs, 'push', '-q');
-  expect(await ide.gitPull({})).toMatchObject({ ok: true });
-  await commit('Go on');
-
-  gitIn(theirs, 'switch', '-qc', 'pr');
-  for (const name of ['post-checkout', 'post-commit'])
-    writeAt(join(theirs, `.husky/${name}`), `echo ran >>"${mark}"\n`);
-  gitIn(theirs, 'add', '.');
-  gitIn(theirs, 'commit', '-qm', 'Mend a typo');
-  git('fetch', '-q', theirs, 'pr:pr');
-  await goTo('pr');
-  await goTo('main');
-  await goTo('pr');
-  work('Mend another');
-  const { asks: again } = (await ide.gitStageAll()) as MayAsk;
-  expect(again!.programs.map(({ what }) => what)).toEqual(
-    ['checkout', 'commit'].map((name) => expect.stringContaining(`.husky/post-${name}, as others`)),
-  );
+  git('switch', '-qc', 'pr');
+  hook('.husky/post-checkout');
+  git('add', '.husky');
+  git('commit', '-qm', 'Mend a typo');
+  git('branch', 'mine');
+  git('-c', 'core.hooksPath=/dev/null', 'switch', '-q', 'main');
+  expect(await ide.gitSwitchBranch({ name: 'pr' })).toEqual({ ok: true, name: 'pr', hasNewHooks: true });
   expect(existsSync(mark)).toBe(false);
-  await ide.allowPrograms({ id: again!.id });
-  await commit('Mend another');
+  // There they are as allowed as the others.
+  expect(await ide.gitSwitchBranch({ name: 'mine' })).toEqual({ ok: true, name: 'mine' });
   expect(existsSync(mark)).toBe(true);
-  await goTo('main');
-  await goTo('pr');
-  hook('.husky/post-commit');
-  await commit('Mend the hook');
 });
 
 test('Git LFS raises no question for its own hooks', async () => {

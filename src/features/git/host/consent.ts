@@ -1,7 +1,4 @@
-/**
- * What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too, but for hooks that
- * others have changed in a branch of theirs.
- */
+/** What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too. */
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { isFolder } from '../../../real-path.ts';
@@ -9,9 +6,8 @@ import type { Program } from '../../consent/channels.ts';
 import { askedBy, type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { orNone, type Ways, waysIn, waysOfShell } from './looking.ts';
+import { orNone, type Ways, waysOfShell } from './looking.ts';
 import { LOOKS, programsOf, SERVERS } from './programs.ts';
-import { hooksOfOthers } from './started.ts';
 
 /**
  * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules
@@ -22,20 +18,10 @@ export function isAllowed({ shared }: Ways): boolean {
   return [shared, around].some((place) => place && keptIn(place).has(GIT));
 }
 
-/** Hooks that others have changed in a commit, by default the present one, and that the person has not allowed as they are there. */
-const newHooksIn = async (ways: Ways, commit?: string): Promise<Brought> =>
-  askedBy(ways.top, await hooksOfOthers(ways, commit), keptIn(ways.shared));
-
-/** Git would start them at once, though one may only go there to look at somebody's pull request. */
-export const bringsNewHooks = async (folder: string, commit: string): Promise<boolean> =>
-  (await newHooksIn(await waysIn(folder), commit)).programs.length > 0;
-
 /** `isPrompt`: that of a shell only looks. */
-async function broughtIn(folder: string, { isPrompt = false, isLeaving = false } = {}): Promise<Brought> {
+async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought> {
   const ways = await waysOfShell(folder).catch(orNone);
-  if (!ways) return askedBy(folder, []);
-  const newHooks = isPrompt ? askedBy(folder, []) : await newHooksIn(ways);
-  if (isAllowed(ways)) return isLeaving ? askedBy(folder, []) : newHooks;
+  if (!ways || isAllowed(ways)) return askedBy(folder, []);
   const programs = await programsOf(ways);
   // What is missing of a partial clone, a mere look fetches.
   const isPartial = ways.settings.some(({ key }) =>
@@ -43,16 +29,11 @@ async function broughtIn(folder: string, { isPrompt = false, isLeaving = false }
   );
   const isForLook = ({ purpose }: Program) => purpose === LOOKS || (isPartial && purpose === SERVERS);
   if (isPrompt && !programs.some(isForLook)) return askedBy(folder, []);
-  const allow = async () => {
-    await newHooks.allow();
-    keptIn(ways.shared).add([GIT]);
-  };
-  return { folder: ways.top, programs, allow };
+  return { folder: ways.top, programs, allow: () => keptIn(ways.shared).add([GIT]) };
 }
 
-/** Fails where the person has not allowed what a step would start. One that leaves for another branch starts none of this one's. */
-export const requireConsent = (folder: string, how: { readonly isLeaving?: boolean } = {}): Promise<void> =>
-  requireYes(() => broughtIn(folder, how));
+/** Fails where the person has not allowed what a step would start. */
+export const requireConsent = (folder: string): Promise<void> => requireYes(() => broughtIn(folder));
 
 /**
  * How to look for what git brings along where a command line leads it. An empty one stands for a shell that shows the state of git as

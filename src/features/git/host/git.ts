@@ -6,7 +6,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
-import { bringsNewHooks, isAllowed, requireConsent } from './consent.ts';
+import { isAllowed, requireConsent } from './consent.ts';
 import { look, waysIn } from './looking.ts';
 import { withoutFilters } from './programs.ts';
 import { type GitOptions, runGit } from './run-git.ts';
@@ -27,24 +27,13 @@ export const stayingInFolder = (bridge: Bridge): Bridge => ({
     bridge.handle(channel, (...asked) => begunIn.run(activeWorkspace(), handler, ...asked), failure),
 });
 
-interface Step extends Options {
-  /** The commit that it leaves the present one for, or takes into that. */
-  readonly goesTo?: string;
-  readonly merges?: string;
-}
-
-export async function git(
-  args: readonly string[],
-  { goesTo, merges, ...options }: Step = {},
-): Promise<string> {
+export async function git(args: readonly string[], options: Options = {}): Promise<string> {
   const { folder = openFolder() } = options;
   // A step may need no repository.
   const ways = await waysIn(folder).catch(() => undefined);
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
-  await requireConsent(folder, { isLeaving: goesTo !== undefined });
-  const coming = goesTo || merges;
-  const quietly = coming && (await bringsNewHooks(folder, coming)) ? WITHOUT_HOOKS : [];
-  return (await runGit([...quietly, ...args], { ...options, folder })).text;
+  await requireConsent(folder);
+  return (await runGit(args, { ...options, folder })).text;
 }
 
 /** Makes a repository: there is none yet that could bring something along but hooks among the files that come. */
@@ -59,7 +48,7 @@ export async function begin(args: readonly string[], options: Options = {}): Pro
 }
 
 /** For a step that may want something from a server, if only the large files of another branch: it can sign in there. */
-export const gitOnline = async (args: readonly string[], options: Step = {}): Promise<string> =>
+export const gitOnline = async (args: readonly string[], options: Options = {}): Promise<string> =>
   git(args, { ...options, env: await signedIn() });
 
 export async function read(args: readonly string[], options: Looking = {}): Promise<string> {

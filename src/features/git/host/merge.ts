@@ -91,7 +91,7 @@ export async function merge(other: string, ...options: readonly string[]): Promi
   }
   // Before the first commit git would fail with "merge.ff = false", which many have set for all others.
   const way = base ? [] : ['--ff'];
-  return gitOnline(['merge', ...way, ...options, other], { merges: other }).catch(refuseWithConflicts);
+  return gitOnline(['merge', ...way, ...options, other]).catch(refuseWithConflicts);
 }
 
 /** Where only one side has the file, or attributes keep git from merging its lines, it leaves one side's text as it is. */

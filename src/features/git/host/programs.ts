@@ -12,7 +12,7 @@ import { look, orNone, type Ways, waysOfData, waysOfShell } from './looking.ts';
 import { asArguments, type Setting } from './settings.ts';
 
 export const LOOKS = 'When Git looks at your files or shows them';
-export const STEPS = 'When you commit, merge, push or change branches';
+const STEPS = 'When you commit, merge, push or change branches';
 export const SERVERS = 'On the way to servers, with your commits and your sign-in';
 
 /** Keys as git lists them, when they come into play, and values that do no harm. The first that fits a key counts. */

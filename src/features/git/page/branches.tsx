@@ -29,7 +29,8 @@ async function switchGitBranch(name: string): Promise<void> {
     act(
       {
         doing: `Switching to ${name}…`,
-        done: `Switched to ${name}`,
+        done: ({ hasNewHooks }) =>
+          `Switched to ${name}${hasNewHooks ? '. It has other hooks: they start from the next step on' : ''}`,
         failed: 'Switch branch failed',
       },
       () => desktopIDE.gitSwitchBranch({ name, leave }),
