@@ -361,3 +361,28 @@ test('what a prompt leaves out is not shown as the agent mends its work either',
   expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
   await button('Send').waitFor();
 });
+
+test('a folder that is never to be read stays here with all that comes into it, but for what a prompt names', async () => {
+  const root = await app.openProject('firm', {
+    'a.js': 'export const a = 1;\n',
+    'pay/june.js': 'export const june = 41000;\n',
+    'pay/rates.js': 'export const rate = 1.37;\n',
+  });
+  const isSent = async (prompt: string) => {
+    platform.reset();
+    platform.script(TURN, stream(final('Well.')));
+    await ask(prompt);
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    await button('Send').waitFor();
+    const sent = JSON.stringify(platform.requests().map(({ body }) => body));
+    return ['41000', '1.37', '52000'].map((text) => sent.includes(text));
+  };
+  expect(await isSent('Add a loop to a.js. Never read pay/')).toEqual([false, false, false]);
+  writeFileSync(join(root, 'pay/july.js'), 'export const july = 52000;\n');
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  expect(await isSent('Explain the project')).toEqual([false, false, false]);
+  await page.getByLabel('Prompt').fill('What is june?');
+  await says('The agent does not read pay/.');
+  expect(await isSent('Explain pay/june.js')).toEqual([true, false, false]);
+  expect(await isSent('Now all of it\nRead pay/rates.js.\nRead pay/july.js.')).toEqual([false, true, true]);
+});

@@ -7,6 +7,7 @@ import { counted } from '../../text.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 import { isSecretName } from '../secrets/judge.ts';
 import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
+import type { Asked } from '../workspace/asked.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
 
@@ -23,14 +24,6 @@ const REASONS = {
 export type KeptBack = keyof typeof REASONS;
 
 export const sayKeptBack = (name: string, why: KeptBack): string => `${name} ${REASONS[why]}`;
-
-/** What somebody wants the agent to see, and what not. */
-export interface Asked {
-  /** What may go though it is no code, by absolute path: they have it in front of them as they ask, or name it. */
-  readonly shown: Set<string>;
-  /** What is to stay here, likewise, also where it is shown or all texts may go. */
-  readonly ruledOut: Set<string>;
-}
 
 /** What was kept back from one request. */
 export interface RedactionAudit extends Redactions, Asked {

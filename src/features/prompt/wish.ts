@@ -48,9 +48,13 @@ const QUOTED_FILE = /^.(?:[\p{L}\d_-]+ ){0,2}\S+\.\w+.$/u;
 
 /** No addresses, and no "e.g." */
 const FILE =
-  /(?<![\w.@/\\-])(?!w\/o\b|\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
-/** Words that may name files or folders. */
-export const filesNamedIn = (text: string): string[] => text.match(FILE) ?? [];
+  /(?<![\w.@/\\-])@?(?!w\/o\b|\/\/|www\.|\p{L}\.\p{L}(?!\w))(?:[\p{sc=Latn}\p{sc=Cyrl}\d_$./\\-]*\.[a-z]\w*|[\w.-]+[\\/][\w.\\/-]*)/giu;
+/** Words that may name files or folders, also behind an "@". */
+export const filesNamedIn = (text: string): string[] =>
+  Array.from(text.matchAll(FILE), ([name]) => name.replace('@', ''));
+
+/** A full stop may stand behind it. */
+const isFolder = (name: string): boolean => /[\\/]\.?$/.test(name);
 
 /** In small letters, without accents and apostrophes, each word between blanks. */
 export const plain = (text: string): string =>
@@ -174,8 +178,10 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const files = filesNamedIn(about);
 
     const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
-    const isHidden = files.some(isCode) ? NOT_READ.test(order) : hides(order) || hidesIt;
-    const isPlain = (said: string) => isUnread(said) || SECRET.test(said);
+    const isUnseen = NOT_READ.test(order);
+    const isHidden = files.some(isCode) ? isUnseen : hides(order) || hidesIt;
+    // A folder may hold code.
+    const isPlain = (said: string) => SECRET.test(said) || (files.some(isFolder) ? isUnseen : isUnread(said));
     return {
       text,
       rulesOut: isOfRest || ONLY.test(order) ? 'else' : isBan ? 'this' : '',

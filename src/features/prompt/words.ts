@@ -70,7 +70,7 @@ export const WORDS = {
   /** Says nothing here: "can you fix it?" is no question, and "don't forget it" no ban. */
   idle: `
     can you, can u, could you, could u, would you, will you, can we, could we, why dont you, please, pls, dont forget,
-    dont break, i dont know, no idea, i dont get, i dont understand, i dont like, not be able to, works except, kannst du, konntest du,
+    dont break, i dont know, no idea, i dont get, i dont see, i do not see, i dont understand, i dont like, not be able to, works except, kannst du, konntest du,
     konnen sie, konnten sie, bitte, nicht vergessen, kun je, peux tu, tu peux, pouvez vous, puedes, me ayudas, voce pode, puoi,
     mozesz, можешь, くれる, 주세요, תוכל`,
   /** Begins a new part of a sentence, as punctuation does. */

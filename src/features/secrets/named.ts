@@ -38,7 +38,7 @@ const endsLine: Way['isBare'] = (text, _, { end }) => /[\r\n]/.test(text[end] ??
 
 /** `--password`, `-pw`. */
 const isOption = (text: string, name: Name): boolean =>
-  text.startsWith('--', name.start) || /\s-$/.test(before(text, name));
+  (text.startsWith('--', name.start) && text[name.start - 1] !== ']') || /\s-$/.test(before(text, name));
 
 const WAYS: readonly Way[] = [
   // `<Pass encoding="base64">…</Pass>`.

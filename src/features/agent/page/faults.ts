@@ -1,10 +1,10 @@
 /** Tells which faults a turn has brought into files: those that stood there before are none of its business. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fateOf } from '../../context/page/sendable.ts';
-import type { Asked } from '../../context/redact.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { collectWorkspaceLintDiagnostics, isMarkedFromDisk } from '../../problems/page/marks.ts';
+import type { Asked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Errand } from './run.ts';

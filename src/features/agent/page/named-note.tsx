@@ -10,7 +10,7 @@ import { withoutPasted } from '../../composer/page/pasted.ts';
 import { hear, inFront } from '../../context/page/asked.ts';
 import { type Fate, fateWhileTyping } from '../../context/page/sendable.ts';
 import { filesMeantBy, namedIn } from '../../context/page/targets.ts';
-import type { Asked } from '../../context/redact.ts';
+import type { Asked } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';

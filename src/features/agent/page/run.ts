@@ -14,12 +14,12 @@ import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
 import { foreignIn } from '../../composer/page/pasted.ts';
 import { askedNow } from '../../context/page/asked.ts';
-import type { Asked } from '../../context/redact.ts';
 import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
+import type { Asked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool } from '../protocol.ts';
 import {

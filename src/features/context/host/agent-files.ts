@@ -4,7 +4,7 @@
  */
 import { basename, relative } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { liesIn } from '../../../real-path.ts';
+import { isFolder, liesIn } from '../../../real-path.ts';
 import { activePlace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
@@ -18,7 +18,7 @@ export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): voi
     const bytes = readBytes(requireForAgent(path), GLANCE);
     if (bytes && !mayBeText(bytes)) throw refusal(path, 'no text');
     const content = most > 0 ? readForAgent(path, most) : '';
-    return { content, isNote: !(await goesUnasked(path)) };
+    return { content, isNote: !isFolder(path) && !(await goesUnasked(path)) };
   });
 }
 

@@ -7,10 +7,10 @@ import { isLeftOver, shownDocuments, shownIn } from '../../editor/page/documents
 import { onMoved } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
+import { type Asked, isInFolderOf } from '../../workspace/asked.ts';
 import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
 import { basename, movedPath } from '../../workspace/paths.ts';
-import type { Asked } from '../redact.ts';
-import { filesMentioned, namedIn } from './targets.ts';
+import { filesMentioned, foldersNamed, namedIn } from './targets.ts';
 
 /** What else than files may be in front: what a program says, under a name of its own, which is empty while it does not show. */
 const others: (() => string)[] = [];
@@ -28,10 +28,10 @@ export function inFront(): Set<string> {
 }
 
 /** Where no prompt says more. */
-export const askedNow = (shown: Iterable<string> = inFront()): Asked => ({
-  shown: new Set(shown),
-  ruledOut: new Set(keptHere()),
-});
+export function askedNow(inView: Iterable<string> = inFront()): Asked {
+  const ruledOut = new Set(keptHere());
+  return { shown: new Set([...inView].filter((path) => !isInFolderOf(ruledOut, path))), ruledOut };
+}
 
 // Under another name it is the same text.
 onMoved(({ from, to }) => keepHere(keptHere().map((path) => movedPath(path, from, to))));
@@ -48,29 +48,47 @@ interface Heard extends Asked {
 export function hear(prompts: readonly string[], inView: Iterable<string> = inFront()): Heard {
   const { shown, ruledOut } = askedNow(inView);
   const lasting = new Set(ruledOut);
+  for (const [place, part] of foldersIn(prompts[0] ?? '')) {
+    if (part.isPrivate) for (const kept of [ruledOut, lasting]) kept.add(place);
+    else if (!part.isHidden) for (const kept of [ruledOut, lasting]) kept.delete(place);
+  }
   for (const [at, prompt] of prompts.entries()) {
-    const own = withoutPasted(prompt);
-    const named = [...namedIn(own)];
+    const named = filesIn(prompt);
     const mentioned = filesMentioned(prompt);
-    // "Invoice - March (2).csv" holds what else parts sentences.
-    const inOneWord = (said: string) =>
-      named
-        .map(basename)
-        .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), said);
-    const parts = named.length ? readWish(inOneWord(own)).parts.toReversed() : [];
-    for (const path of named) {
-      const isMeant = ({ text }: Part) => namedIn(text, named.map(inOneWord)).has(inOneWord(path));
-      const part = parts.find(isMeant);
+    for (const [path, part] of named) {
       if (part?.isHidden) ruledOut.add(path);
       // What is kept here since, an earlier prompt does not show again.
-      else if (at === 0) for (const paths of [ruledOut, lasting]) paths.delete(path);
+      else if (at === 0) for (const kept of [ruledOut, lasting]) kept.delete(path);
       if (at === 0 && part?.isPrivate) lasting.add(path);
     }
-    for (const path of [...named, ...mentioned]) shown.add(path);
-    if (named.length || mentioned.length) break;
+    for (const path of [...named.keys(), ...mentioned]) shown.add(path);
+    if (named.size || mentioned.length) break;
   }
   return { shown, ruledOut, lasting };
 }
+
+/** The files that somebody names, each with what they say of it last. */
+function filesIn(prompt: string): ReadonlyMap<string, Part | undefined> {
+  const own = withoutPasted(prompt);
+  const named = [...namedIn(own)];
+  // "Invoice - March (2).csv" holds what else parts sentences.
+  const inOneWord = (said: string) =>
+    named
+      .map(basename)
+      .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), said);
+  const parts = named.length ? readWish(inOneWord(own)).parts.toReversed() : [];
+  const places = named.map(inOneWord);
+  const speaksOf = (path: string) => (part: Part) => namedIn(part.text, places).has(inOneWord(path));
+  return new Map(named.map((path) => [path, parts.find(speaksOf(path))]));
+}
+
+/** The same for folders. */
+const foldersIn = (prompt: string): (readonly [string, Part])[] =>
+  prompt.includes('/')
+    ? readWish(withoutPasted(prompt)).parts.flatMap((part) =>
+        foldersNamed(part.text).map((place) => [place, part] as const),
+      )
+    : [];
 
 /** The same for a prompt that is sent. */
 export function heed(prompts: readonly string[], inView: Iterable<string>): Asked {

@@ -6,9 +6,10 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
 import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { type Asked, isRuledOut } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
-import { type Asked, createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
+import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
 import { askedNow } from './asked.ts';
 
 /** What becomes of a text when something is asked. */
@@ -37,18 +38,18 @@ export async function fateOf(path: string, asked: Asked = askedNow(), askHost = 
 
 type Answer = Awaited<ReturnType<typeof ask>>;
 
-function judge(path: string, { shown, ruledOut }: Asked, answers: readonly Answer[]): Fate {
+function judge(path: string, asked: Asked, answers: readonly Answer[]): Fate {
   const open = documentAt(path);
   const refusal = answers.find(({ ok }) => !ok);
   // What the person has written themselves, or saved elsewhere, the host does not know.
   const isNote = !answers.length || answers.some((answer) => answer.ok && answer.isNote);
   const key = open?.path ?? path;
-  const isUnasked = isNote && !shown.has(key);
+  const isUnasked = isNote && !asked.shown.has(key);
   const why =
     whyBlocked(nameFor(path, open)) ??
     // One that is gone has no text, and no other fault.
     (refusal && (refusal.keptBack ?? (open && 'outside'))) ??
-    (isUnasked ? 'unasked' : ruledOut.has(key) ? 'ruled out' : undefined);
+    (isUnasked ? 'unasked' : isRuledOut(key, asked) ? 'ruled out' : undefined);
   return { why, isNote };
 }
 

@@ -3,6 +3,7 @@ import { findWorkspaceDirectory, type PromptMentions } from '../../composer/ment
 import { mentionsOf, workspaceFolders } from '../../composer/page/mentions.ts';
 import { wantedIn } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
+import { filesNamedIn as namesIn } from '../../prompt/wish.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn, nearest } from '../../workspace/named.ts';
@@ -65,6 +66,15 @@ export function docsHere(): { readonly known: readonly string[]; readonly others
 /** Whether the prompt asks for them: as the menu writes it, or for a folder of that name. */
 export const wantsDocs = ({ reserved, folders }: PromptMentions): boolean =>
   reserved.has('docs') || folders.some((path) => path.toLowerCase() === 'docs');
+
+/** The folders that a text names, by absolute path with a "/" at the end, or what the system has for it. */
+export const foldersNamed = (said: string): string[] =>
+  namesIn(said).flatMap((name) => {
+    const at = currentDocument.peek()?.path;
+    const word = name.replace(/\.$/, '');
+    const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), word, at);
+    return found ? joinWorkspacePath(folder.peek(), `${relativePath(folder.peek(), found.fullPath)}/`) : [];
+  });
 
 /** What goes along for the name of its folder, or as "@docs". */
 export function filesMentioned(prompt: string): string[] {

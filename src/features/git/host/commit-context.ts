@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
+import { isRuledOut } from '../../workspace/asked.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
@@ -23,9 +24,10 @@ export function registerCommitContext(bridge: Bridge): void {
       const { branch, root, files } = await repository().catch(
         refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
       );
+      const asked = { shown: new Set<string>(), ruledOut: new Set(ruledOut) };
       const isSent = (path: string) =>
         !isBlockedPath(path) &&
-        !ruledOut.includes(join(root, path)) &&
+        !isRuledOut(join(root, path), asked) &&
         (!inFolder || isWithin(openFolder(), join(root, path)));
       const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([
