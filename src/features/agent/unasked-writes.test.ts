@@ -565,9 +565,11 @@ test('keys that an answer moves arrive in the first .env, and in no file that ot
 test('the question for a command names each file that changes before it, and Cancel changes none', async () => {
   const before = read('package.json');
   const script = '{"scripts":{"test":"node -p 2"}}\n';
+  for (const name of ['may', 'june']) app.home.write(`${basename(project)}/old/${name}.txt`, name);
   const changes = [
     create('lib/one.js', 'export const one = 1;\n'),
     { type: 'write_full_file', path: 'package.json', content: script },
+    { type: 'delete_file', path: 'old' },
   ];
   platform.script(
     TURN,
@@ -576,16 +578,16 @@ test('the question for a command names each file that changes before it, and Can
   );
   platform.script(AFTER_COMMAND, stream(final('Then not.', ...changes)), stream(final('It passes.')));
   await ask('test how a module would do, but change no files yet');
-  await says('2 files change before it runs, though your prompt may rule that out:');
-  await says('package.json');
+  await says('4 files change before it runs, though your prompt may rule that out:');
+  await says('june.txt');
   await button('Look at the changes').click();
   await says('node -p 2');
   await button('Close').last().click();
   expect(read('package.json')).toBe(before);
   await button('Cancel').click();
-  await says('2 files to review');
+  await says('3 files to review');
   expect(read('package.json')).toBe(before);
-  expect(isThere('lib')).toBe(false);
+  expect(['lib', 'old'].map(isThere)).toEqual([false, true]);
   await button('Dismiss').click();
 
   await ask('add a module and test it');

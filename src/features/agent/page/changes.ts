@@ -41,7 +41,7 @@ import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
+import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
@@ -231,15 +231,20 @@ function toldOfLeft(decisions: readonly Decision[]): string {
   return [...refusalsIn(refused), ...told].map((sentence) => sentence.replace(/\.?$/, '.')).join(' ');
 }
 
-/** Each file once, as it is called where it really lies. */
+/** Each file once, as it is called where it really lies; of a folder that goes all that are in it. */
 function filesChangedBy(actions: readonly FileActionRecord[], { project }: Asked): ChangedBefore[] {
   const files = new Map<string, ChangedBefore>();
   for (const action of actions) {
     const typed = project.placeOf(action.path)!;
-    const isDeleted = action.type === 'delete_file';
-    const place = (!isDeleted && project.targetOf(typed).files[0]) || typed;
+    const real = project.targetOf(typed).files;
+    if (action.type === 'delete_file') {
+      const within = real.filter((file) => isWithin(typed, file));
+      for (const place of within.length ? within : [typed]) files.set(place, { place, deed: 'deleted' });
+      continue;
+    }
+    const place = real[0] || typed;
     // An edit finds nothing there any more.
-    const isGone = isDeleted || (files.get(place)?.deed === 'deleted' && !writesWhole(action));
+    const isGone = files.get(place)?.deed === 'deleted' && !writesWhole(action);
     const deed = isGone ? 'deleted' : project.exists(typed) ? 'changed' : 'new';
     files.set(place, { place, deed });
   }
