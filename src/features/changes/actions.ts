@@ -114,6 +114,9 @@ export interface ChangedFile {
   readonly note?: string;
 }
 
+/** Its note where it still waits for its text. */
+export const EMPTY = 'empty';
+
 /** What a model answers when it plans files instead of writing them. At least one of the lists is there. */
 export interface AgentJsonPlan {
   files_to_create?: unknown[];
@@ -143,9 +146,12 @@ export const isSameRenaming = (a: FileActionRecord, b: FileActionRecord): boolea
 
 const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.nojekyll)$/;
 
-/** Whether the file still waits for its text. Making it so never counts as a change. */
+/** Whether a file that is empty still waits for its text. */
+export const waitsForText = (path: string): boolean => !MEANT_EMPTY.test(path);
+
+/** Whether it only makes such a file. */
 export const isBegun = (action: FileActionRecord): boolean =>
-  isEmptyFile(action) && !action.meta?.renaming && !MEANT_EMPTY.test(action.path);
+  isEmptyFile(action) && !action.meta?.renaming && waitsForText(action.path);
 
 // ---- as others write them
 

@@ -4,13 +4,7 @@
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName, counted } from '../../../text.ts';
-import {
-  type ChangedFile,
-  type FileActionRecord,
-  isBegun,
-  type NotDone,
-  writesWhole,
-} from '../../changes/actions.ts';
+import { type ChangedFile, type FileActionRecord, type NotDone, writesWhole } from '../../changes/actions.ts';
 import {
   type Asked,
   type Decision,
@@ -100,11 +94,9 @@ async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked
     decisions.filter((decision) => decision.outcome === outcome);
   addNotes(run.turn, ...refusalsIn(decisions));
   const written = those('written').map(({ action }) => action);
-  // What is only begun counts as no change, and so is a batch of its own.
   const offered = those('offered').map(noted);
-  for (const batch of [written.filter((action) => !isBegun(action)), written.filter(isBegun)]) {
-    if (!batch.length) continue;
-    const result = await writeChanges(run, batch, asked);
+  if (written.length) {
+    const result = await writeChanges(run, written, asked);
     noteProblems(run.turn, result.notDone);
     const open = run.folder === folder.peek() ? await stillOpenIn(run.turn, result.notDone) : [];
     offered.push(...open.map(noted));

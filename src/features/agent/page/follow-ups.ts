@@ -3,6 +3,7 @@
  * the person wants its work verified and nothing has shown it yet, one check runs. Each shows in the chat as what it is.
  */
 import { counted } from '../../../text.ts';
+import { EMPTY } from '../../changes/actions.ts';
 import { commandsIn, kindOfCommand } from '../../chat/facts.ts';
 import { addFollowUp, chatOf } from '../../chat/page/chats.ts';
 import { addNotes, type WrittenBatch } from '../../chat/page/turn.ts';
@@ -69,7 +70,7 @@ export async function followUp(run: Run): Promise<void> {
 
 /** Files that are still empty have nothing to be looked at. */
 const writtenBy = ({ turn }: Run): readonly WrittenBatch[] =>
-  turn.batches.peek().filter((batch) => !batch.isBegun);
+  turn.batches.peek().filter(({ files }) => files.some(({ note }) => note !== EMPTY));
 
 /** Whether a check has ended since the last change, well or not. */
 function wasChecked(run: Run): boolean {

@@ -35,9 +35,9 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   const isOne = names.length === 1;
   const which = isOne ? '' : `These are ${names.join(', ')}.`;
   // Where no code lies, all texts are offered beside it.
-  const why = isPersonal
-    ? ''
-    : 'Only code goes along by itself. The settings of the agent let all texts of this folder go.';
+  const isUnasked = !isPersonal && fates.some(({ why }) => why === 'unasked');
+  const why =
+    isUnasked && 'Only code goes along by itself. The settings of the agent let all texts of this folder go.';
   const label = `Ask again with ${isOne ? names[0] : counted(names.length, 'more file')}`;
   addOffer(turn, {
     label,

@@ -23,11 +23,13 @@ import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
   type ChangedFile,
+  EMPTY,
   type FileActionRecord,
   isAiFileMutationAction,
   isEmptyFile,
   isSameRenaming,
   type NotDone,
+  waitsForText,
 } from '../actions.ts';
 import { alignedDiff, countChangedLines, firstChangedLine } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
@@ -210,9 +212,10 @@ const made = new WeakMap<ChangedFile, FileChange>();
 function toldOf(change: FileChange): ChangedFile {
   const { path, before = '', after } = change;
   const lines = alignedDiff(before, after ?? '');
-  const isDeleted = after === undefined && { note: 'deleted' };
+  const isBegun = change.before === undefined && after === '' && waitsForText(path);
+  const note = after === undefined ? 'deleted' : isBegun && EMPTY;
   const line = firstChangedLine(lines);
-  const file = { path, name: basename(path), ...countChangedLines(lines), line, ...isDeleted };
+  const file = { path, name: basename(path), ...countChangedLines(lines), line, ...(note && { note }) };
   made.set(file, change);
   return file;
 }

@@ -33,7 +33,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
   const batches = turn.batches.value;
   const files = useMemo(() => byFile(batches.flatMap((batch) => batch.files)), [batches]);
   if (!batches.length) return null;
-  const what = batches.every((batch) => batch.isBegun) ? 'Begun, empty' : `Applied ${count(files.length)}`;
+  const what = `Applied ${count(files.length)}`;
   const undo = async (path?: string) => {
     setAtWork(true);
     await undoTurn(turn, path).catch(showFailure);

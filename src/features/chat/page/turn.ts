@@ -4,12 +4,7 @@
  */
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { asName } from '../../../text.ts';
-import {
-  type AiApplyResult,
-  type ChangedFile,
-  type FileActionRecord,
-  isBegun,
-} from '../../changes/actions.ts';
+import { type AiApplyResult, type ChangedFile, EMPTY, type FileActionRecord } from '../../changes/actions.ts';
 import type { UndoResult } from '../../changes/channels.ts';
 import type { ChangesOfTurn } from '../../changes/page/apply.ts';
 import { fullPathOf, underNewName } from '../../changes/page/given.ts';
@@ -97,8 +92,6 @@ export interface WrittenBatch {
   readonly id: string;
   /** As they were written; none once they were kept with their chat. */
   readonly actions: readonly FileActionRecord[];
-  /** Empty files alone, which count as no change. */
-  readonly isBegun: boolean;
   readonly files: readonly ChangedFile[];
   /** In ms since the epoch. */
   readonly at: number;
@@ -177,10 +170,8 @@ const pathsOf = (files: readonly ChangedFile[]): string[] => files.map(({ path }
 function notesOf(turn: Done): string[] {
   const { batches, notes } = turn;
   const told = notes.value.flatMap((note) => (typeof note === 'string' ? note : toldOfLeftOut(note, turn)));
-  const filesOf = (isBegun: boolean) =>
-    batches.value.flatMap((batch) => (batch.isBegun === isBegun ? batch.files : []));
-  const filled = new Set(filesOf(false).map(({ path }) => path));
-  const empty = filesOf(true).filter(({ path }) => !filled.has(path));
+  const last = new Map(batches.value.flatMap(({ files }) => files.map((file) => [file.path, file] as const)));
+  const empty = [...last.values()].filter(({ note }) => note === EMPTY);
   const stays = batches.value.flatMap((batch) =>
     batch.files.filter(({ path }) => batch.stays?.includes(path)),
   );
@@ -248,7 +239,7 @@ export function noteWritten(
   { batch: id, applied, changedFiles: files }: AiApplyResult,
 ): void {
   if (!applied) return;
-  const batch = { id, actions, files, isBegun: actions.every(isBegun), at: Date.now() };
+  const batch = { id, actions, files, at: Date.now() };
   turn.batches.value = [...turn.batches.peek(), batch];
 }
 
@@ -257,7 +248,7 @@ export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]
   const known = new Set(batches.peek().map(({ id }) => id));
   const missing = earlier.filter(({ id }) => !known.has(id));
   if (!missing.length) return;
-  const found = missing.map((batch) => ({ ...batch, actions: [], isBegun: false }));
+  const found = missing.map((batch) => ({ ...batch, actions: [] }));
   batches.value = [...batches.peek(), ...found].sort((a, b) => a.at - b.at);
 }
 
