@@ -5,9 +5,6 @@ import type { StackFrame } from './channels.ts';
 /** Libraries that lie in the person's folder. */
 const PACKAGES = /[\\/](?:node_modules|site-packages|dist-packages|vendor)[\\/]/;
 
-export const isOfLibrary = ({ path }: StackFrame, folder: string): boolean =>
-  !isWithin(folder, path) || PACKAGES.test(path);
-
 /** Calls that show together, in their order; several within libraries are folded. */
 export interface Calls {
   readonly frames: readonly StackFrame[];
@@ -15,8 +12,9 @@ export interface Calls {
 }
 
 export function readStack(frames: readonly StackFrame[], folder: string): Calls[] {
-  // Where the program stands always shows.
-  const isLibrary = (frame: StackFrame) => frame !== frames[0] && isOfLibrary(frame, folder);
+  const isLibrary = (frame: StackFrame) =>
+    // Where the program stands always shows.
+    frame !== frames[0] && (!isWithin(folder, frame.path) || PACKAGES.test(frame.path));
   const groups: StackFrame[][] = [];
   for (const frame of frames) {
     const last = groups.at(-1);

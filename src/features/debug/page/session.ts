@@ -33,7 +33,6 @@ import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
 import { followerOf, followLines } from '../follow-lines.ts';
-import { isOfLibrary } from '../stack.ts';
 import { allBreakpoints, PROFILES, program } from './breakpoints.ts';
 
 // ---- the form
@@ -298,7 +297,7 @@ function hear(event: DebugEvent): Promise<void> | undefined {
 function isOnItsWayAtStart({ frames: [top] }: Stop): boolean {
   const { path, line: first } = top!;
   const { runtime, targetPath } = session.peek();
-  if (!isSamePath(path, targetPath) && isOfLibrary(top!, folder.peek())) return true;
+  if (runtime === 'python' && !isSamePath(path, targetPath)) return true;
   const all = allBreakpoints().filter(
     ({ filePath }) => isSamePath(filePath, targetPath) || detectRuntimeFromPath(filePath) === runtime,
   );

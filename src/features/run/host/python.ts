@@ -2,13 +2,15 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative, sep } from 'node:path';
-import { liesIn, readText } from '../../../real-path.ts';
+import { foldersAbove, isFile, liesIn, readText } from '../../../real-path.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { hasMain } from '../runtimes.ts';
 
 /** Python itself only reads a file of tests: it would end well, and none of them has run. */
-const IS_TEST = /(?:^|[\\/])(?:test_[^\\/]*|[^\\/]*_test)\.py$/;
+const IS_TEST = /(?:^|[\\/])(?:tests|test_[^\\/]*|[^\\/]*_test)\.py$/;
 const HOLDS_TESTS = /^\s*(?:async )?def test/m;
+/** They need a database of their own, and `manage.py` makes them one. */
+const IS_OF_DJANGO = /^from django\.test\b/m;
 /** A `speed_test.py` that calls them by itself is a program. */
 const CALLS_THEM = /\bdef (test\w*)\([\s\S]*(?<!def |[.\w])\1\(/;
 /** What it imports: the first name of each, or a dot for what lies beside it in its package. */
@@ -23,6 +25,10 @@ export async function pythonTarget(path: string, folder: string, python: string)
   const names = [...text.matchAll(IMPORTED)].map(([, name]) => name!);
   const beside = dirname(path);
   if (IS_TEST.test(path) && HOLDS_TESTS.test(text) && !hasMain(text) && !CALLS_THEM.test(text)) {
+    const above = IS_OF_DJANGO.test(text) ? foldersAbove(path).filter((place) => liesIn(folder, place)) : [];
+    const project = above.find((place) => isFile(join(place, 'manage.py')));
+    if (project && !(await modulesOf(python)).has('pytest_django'))
+      return [join(project, 'manage.py'), 'test', moduleAt(relative(project, path))];
     // What it keeps to itself of a test's output it would keep of the debugger's, too.
     if (!names.includes('unittest') || (await modulesOf(python)).has('pytest'))
       return ['-m', 'pytest', '-s', path];
@@ -32,13 +38,15 @@ export async function pythonTarget(path: string, folder: string, python: string)
   }
   const isIn = (place: string) => (name: string) =>
     existsSync(join(place, `${name}.py`)) || existsSync(join(place, name, '__init__.py'));
-  const [, module] = /^([^.]+)\.py$/.exec(relative(folder, path)) ?? [];
-  if (!module || beside === folder || !liesIn(folder, path)) return [path];
+  const isNamed = /^[^.]+\.py$/.test(relative(folder, path));
+  if (!isNamed || beside === folder || !liesIn(folder, path)) return [path];
   const isModule =
     names.includes('.') ||
     (!names.some(isIn(beside)) && (await hasOther(names.filter(isIn(folder)), python)));
-  return isModule ? ['-m', module.replaceAll(sep, '.')] : [path];
+  return isModule ? ['-m', moduleAt(relative(folder, path))] : [path];
 }
+
+const moduleAt = (path: string): string => path.replace(/\.py$/, '').replaceAll(sep, '.');
 
 /**
  * Whether one of the names is none that Python has anyway, as its own or installed: who has an exercise "random.py" or has downloaded

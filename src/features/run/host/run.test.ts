@@ -447,6 +447,17 @@ class Price(unittest.TestCase):\n  def test_price(self): print("price", price)`,
   expect(output()).toMatch(/price 5\n[\s\S]*twice 4\n/);
 });
 
+test('python: the tests of a Django project run as its manage.py runs them', async () => {
+  const { run, output, ends } = await open({
+    'site/manage.py': 'import sys\nprint(sys.argv[1:])',
+    'site/shop/tests.py':
+      'from django.test import TestCase\nclass Shop(TestCase):\n  def test_price(self): pass',
+  });
+  await run('site/shop/tests.py', 'python');
+  await expect.poll(() => ends).toEqual([{ code: 0 }]);
+  expect(output()).toBe("['test', 'shop.tests']\n");
+});
+
 test('a program is asked for its version where others can leave it no settings', async () => {
   const { desktopIDE, folder } = await open({ 'a.lua': '', 'bin/lua': '#!/bin/sh\nls -ld . > "$0.place"\n' });
   const program = join(folder, 'bin/lua');
