@@ -254,6 +254,7 @@ test('what a command has said that failed goes along when one comes from there t
   };
   expect(await sentAfter('ls gone')).toMatchObject({ output_tail: expect.stringContaining('No such file') });
   expect(await sentAfter('clear; cat other.txt')).toBeUndefined();
+  expect(await sentAfter('cat .env.gone')).toBeUndefined();
   await app.page.locator('.bottom-panel .xterm-screen').click();
   await press('Control+`');
 });

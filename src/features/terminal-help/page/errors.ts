@@ -4,6 +4,7 @@ import { tailOf } from '../../agent/output-prompt.ts';
 import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
+import { isSecretFile } from '../../secrets/files.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
 import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
 import { cameFrom } from '../../workbench/page/focus.ts';
@@ -46,6 +47,9 @@ function showFailedCommand(): void {
     const output_tail = tailOf(said);
     if (!audit.shown.has(nameOfCommand()) || !seemsFailed(said) || prompt.includes(output_tail))
       return undefined;
+    const [command = ''] = said.split('\n', 1);
+    // "LOG_LEVEL=error" is no failure, and of such a file nothing ever goes.
+    if (command.split(/[\s"'<;|&]+/).some(isSecretFile)) return undefined;
     noteStep('Sent with your prompt: what the last command in the terminal said');
     return { fields: { failed_command: { output_tail } } };
   });
