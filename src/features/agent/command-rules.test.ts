@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { shellBlockReason, validateAgentTerminalCommand } from './command-rules.ts';
+import { publishes, shellBlockReason, validateAgentTerminalCommand } from './command-rules.ts';
 
 const CHAINING = 'Shell chaining/operators are not allowed; use one simple command.';
 const ROOT = 'Blocked dangerous command: rm -rf /';
@@ -86,4 +86,21 @@ test('the page blocks the worst by itself and leaves the rest to the person', ()
   expect(shellBlockReason('sudo rm -rf /')).toBe('Recursive root deletion is blocked.');
   expect(shellBlockReason('chmod 777 x')).toBe('Unsafe permission change (chmod 777) is blocked.');
   expect(shellBlockReason('sudo npm install')).toBe('');
+});
+
+test.each([
+  [
+    true,
+    `npx netlify deploy --prod --dir=dist|npx surge ./dist shop.surge.sh|npx surge|npx vercel --prod|npx vercel@latest|npx gh-pages -d build
+    node_modules/.bin/gh-pages -d dist|npm run deploy|npm run deploy:prod|yarn deploy|npx firebase deploy --only hosting|npx ftp-deploy
+    npx wrangler pages deploy dist|npm publish --access public|pnpm publish -r|npx angular-cli-ghpages --dir=dist|vite build && surge dist`,
+  ],
+  [
+    false,
+    `npm install --save-dev gh-pages|npm i surge|npx prisma migrate deploy|npx vercel env pull|npx vercel login|npx netlify dev|npm run build
+    npx vitest run src/deploy.test.ts|npx eslint deploy/|npx hardhat run scripts/deploy.js|npx vercel --help|npm run vercel-build|npm test`,
+  ],
+])('a line that may put a folder online is known: %s', (expected, lines) => {
+  const all = lines.split(/\||\n\s*/).filter(Boolean);
+  expect(all.filter((line) => publishes(line) !== expected)).toEqual([]);
 });

@@ -103,6 +103,16 @@ export function followerIn(command: string): string {
   return FOLLOWING.has(name) || isAllowedWorkspaceToolPath(program) ? name : '';
 }
 
+/** Words by which a folder goes online, and programs that do nothing else when they get no other word. */
+const PUBLISHES =
+  /(?:^|[\s/-])(?:deploy|publish|(?:gh-?pages|surge|vercel)(?!\s+(?:dev|env|link|list|login|ls|pull|whoami)\b))(?:[@:]\S*)?(?=[\s;&|]|$)/;
+/** It only speaks of them, or changes a database. */
+const ONLY_NAMES =
+  /^\S+\s+(?:add|i|info|install|remove|uninstall|view)\s|\smigrate\s+deploy\b|\s--(?:help|version)\b/;
+
+/** Whether a line may show a folder to others. */
+export const publishes = (line: string): boolean => PUBLISHES.test(line) && !ONLY_NAMES.test(line);
+
 /** What follows a redirection at the start is its file; the program that runs comes only after that. */
 const programIn = (command: string): string =>
   /^[<>]/.test(command) ? '' : agentTerminalFirstToken(command.replace(/[<>]/g, ' '));

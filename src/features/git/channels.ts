@@ -209,8 +209,6 @@ export const gitChannels = {
     { remote?: string; branch?: string; setUpstream?: boolean },
     { output: string; branch: string; remote: string } & MayWantSignIn
   >('ide:git-push', 'or empty'),
-  /** What a push in this line of the agent's shows to others for the first time, beside code. */
-  gitPublishes: request<{ command: string }, { files: readonly string[] }>('ide:git-publishes', 'or empty'),
   gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),
 
   /** Until the application ends, git signs in so at the host of the address. */

@@ -182,6 +182,37 @@ test('what has failed in one project is told in no other', async () => {
   await tells(TURN, 'No problems/diagnostics found.');
 });
 
+/** What the question for a command of the agent's names. */
+async function shownBefore(command: string, { prompt = 'put my website online', answer = 'Cancel' } = {}) {
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun(command)));
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
+  await ask(prompt);
+  await button('OK').waitFor();
+  const rows = [...document.querySelectorAll('.agent-question li > b')].map((row) => row.textContent);
+  await button(answer).click();
+  await button('Send').waitFor();
+  return rows;
+}
+
+test('whoever lets the agent put a folder online sees which texts lie there, also what git leaves out', async () => {
+  const root = await app.openProject('site', {
+    'package.json': '{ "scripts": { "deploy": "gh-pages -d dist" } }',
+    '.gitignore': 'dist\n',
+    'notes.txt': 'Hilde',
+    'dist/index.html': '<h1>Practice</h1>',
+    'dist/prices.js': 'export const cost = 1;\n',
+    'dist/staff/pay.csv': 'Hilde;41000\n',
+  });
+  gitAt(root)('init', '-q');
+  expect(await shownBefore('npx surge dist')).toEqual(['pay.csv']);
+  expect(await shownBefore('npm run deploy')).toEqual(['pay.csv']);
+  expect(await shownBefore('npx vercel --prod')).toContain('notes.txt');
+  expect(await shownBefore('npm run build')).toEqual([]);
+  const names = await shownBefore('npm run deploy', { prompt: 'Put it online. Never read dist/prices.js' });
+  expect(names).toEqual(['prices.js', 'pay.csv']);
+});
+
 test('whoever lets the agent push sees which texts go online, and each once', async () => {
   const root = await app.openProject('practice', {
     'index.html': '<h1>Practice</h1>',
@@ -194,19 +225,11 @@ test('whoever lets the agent push sees which texts go online, and each once', as
   git('commit', '-qm', 'Website');
   git('init', '-q', '--bare', '../online.git');
   git('remote', 'add', 'origin', '../online.git');
-  const shownBefore = async (command: string) => {
-    platform.reset();
-    platform.script(TURN, stream(...asksToRun(command)));
-    platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
-    await ask('put my website online');
-    await button('OK').waitFor();
-    const rows = [...document.querySelectorAll('.agent-question li > b')].map((row) => row.textContent);
-    await button('OK').click();
-    await button('Send').waitFor();
-    return rows;
-  };
   expect(await shownBefore('git status')).toEqual([]);
-  expect(await shownBefore('git push -u origin HEAD')).toEqual(['notes (old).txt', 'pay.csv']);
+  expect(await shownBefore('git push -u origin HEAD', { answer: 'OK' })).toEqual([
+    'notes (old).txt',
+    'pay.csv',
+  ]);
   expect(await shownBefore('git push')).toEqual([]);
 
   git('switch', '-qc', 'letters');

@@ -5,6 +5,7 @@ import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
 import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
+import { publishedBy } from './published.ts';
 import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
@@ -40,6 +41,9 @@ export function registerAgent(services: AgentServices): void {
   resumeTool(webSearch, host);
   resumeTool(shellCommand(services), host);
   bridge.handle(agentChannels.letAgentCommandRun, (_, window) => letCommandRun(window));
+  bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
+    files: await publishedBy(command, ruledOut),
+  }));
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);
 }

@@ -31,10 +31,7 @@ export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published }:
       {leftOut && <p>{leftOut}</p>}
       {published.length > 0 && (
         <>
-          <p>
-            Beside code, {counted(published.length, 'file')} {published.length === 1 ? 'goes' : 'go'} online
-            for the first time:
-          </p>
+          <p>Beside code, {counted(published.length, 'file')} can go online with it:</p>
           <Files rows={published.map((place) => ({ place }))} />
         </>
       )}

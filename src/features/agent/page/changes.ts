@@ -35,6 +35,7 @@ import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keptHere } from '../../workspace/page/kept-here.ts';
 import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
@@ -154,7 +155,7 @@ export interface BeforeCommand {
   readonly mayBeRuledOut: boolean;
   /** Which changes the command runs without, and why; empty when there are none. */
   readonly leftOut: string;
-  /** What it shows to others for the first time, beside code. */
+  /** What it may show to others, beside code. */
   readonly published: readonly string[];
   /** Shows what would change. */
   readonly look: () => Promise<unknown>;
@@ -186,7 +187,7 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const isOpen = (action: FileActionRecord) =>
     !earlier.includes(action) || holds(waitingBefore(run.turn), action);
   const files = filesChangedBy(possible, asked);
-  const online = await desktopIDE.gitPublishes({ command });
+  const online = await desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
   return {
     files,
     published: online.ok ? online.files : [],

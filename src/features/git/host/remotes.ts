@@ -3,7 +3,6 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
-import { programsIn } from '../../workspace/host/unasked.ts';
 import { type GitRemote, gitChannels } from '../channels.ts';
 import {
   hostToSignInAt,
@@ -14,7 +13,6 @@ import {
 } from '../remote-url.ts';
 import { nameOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
-import { treesIn } from './consent.ts';
 import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
 import { waysIn } from './looking.ts';
 import { merge, stillUnderway } from './merge.ts';
@@ -41,18 +39,6 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     );
     const origin = remotes.find(({ name }) => name === 'origin') ?? remotes[0];
     return { remotes, originUrl: origin?.url ?? '' };
-  });
-
-  bridge.handle(gitChannels.gitPublishes, async ({ command }) => {
-    const [, pushed] = /\bgit\b.*?\spush\b(.*)/.exec(command) ?? [];
-    const trees = pushed === undefined ? [] : treesIn(command);
-    const added = ['log', '-z', '--format=', '--name-only', '--diff-filter=A', '--ignore-missing'];
-    const from = [...branchesIn(pushed), '--not', '--remotes', '--'];
-    const names = await Promise.all(trees.map((folder) => readAny([...added, ...from], { folder })));
-    const isProgram = programsIn();
-    const isNew = (root: string) => (name: string) => name !== '' && !isProgram(join(root, name));
-    const files = names.flatMap((all, at) => all.split('\0').filter(isNew(trees[at]!)));
-    return { files: [...new Set(files)].sort() };
   });
 
   bridge.handle(gitChannels.gitSetRemote, async (request) => {
@@ -140,14 +126,6 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       summary,
     };
   });
-}
-
-/** What a push sends, as the words behind it say. */
-function branchesIn(pushed = ''): string[] {
-  const words = pushed.match(/[^\s"']+/g) ?? [];
-  if (words.some((word) => /^--(?:all|branches|mirror)$/.test(word))) return ['--branches'];
-  const [, ...named] = words.filter((word) => !word.startsWith('-'));
-  return named.length ? named.flatMap((name) => name.replace(/^\+|:.*/g, '') || []) : ['HEAD'];
 }
 
 /** The address that git uses for a remote; empty when there is no such remote. */
