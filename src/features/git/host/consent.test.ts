@@ -407,6 +407,21 @@ test('a clone starts no hook among its files, also where somebody has named a fo
   expect(existsSync(mark)).toBe(false);
 });
 
+test('nor does a pull start those that it brings', async () => {
+  const host = await openHost({ files: { '.gitconfig': `${ADA}[core]\n\thooksPath = .githooks\n` } });
+  const { folder } = host.home;
+  const { ide, root, mark, gitIn, hook } = await openShop(host);
+  const request = { repoUrl: root, targetParent: folder, destinationName: 'copy' };
+  expect(await ide.cloneRepo(request)).toMatchObject({ ok: true, isOpen: true });
+  hook('.githooks/post-merge');
+  gitIn(root, 'add', '.');
+  gitIn(root, 'commit', '-qm', 'Hooks');
+  expect(await ide.gitPull({})).toMatchObject({ ok: true });
+  expect(existsSync(join(folder, 'copy/.githooks/post-merge'))).toBe(true);
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitPull({})).toMatchObject(refused(join(folder, 'copy')));
+});
+
 test('what somebody has left half done goes on with programs of its own after a yes only', async () => {
   const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   git('-c', 'sequence.editor=echo break >', 'rebase', '-i', 'HEAD~1');

@@ -10,7 +10,7 @@ import { isAllowed, requireConsent } from './consent.ts';
 import { look, waysIn } from './looking.ts';
 import { withoutFilters } from './programs.ts';
 import { type GitOptions, runGit } from './run-git.ts';
-import { hooksAmongFiles, LIST_SETTINGS, readSettings, WITHOUT_HOOKS } from './settings.ts';
+import { hooksAmongFiles, LIST_SETTINGS, readSettings, type Setting, WITHOUT_HOOKS } from './settings.ts';
 import { signedIn } from './tokens.ts';
 
 /** Without a folder it is the open one. */
@@ -33,17 +33,19 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   const ways = await waysIn(folder).catch(() => undefined);
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
   await requireConsent(folder);
-  return (await runGit(args, { ...options, folder })).text;
+  // Where nobody had to be asked, hooks may still come with this very step.
+  const quietly = ways && isAllowed(ways) ? [] : withoutNewHooks(ways?.settings);
+  return (await runGit([...quietly, ...args], { ...options, folder })).text;
 }
+
+/** Those that others have laid out among the files. */
+const withoutNewHooks = (settings: readonly Setting[] = []): readonly string[] =>
+  hooksAmongFiles(settings) ? WITHOUT_HOOKS : [];
 
 /** Makes a repository: there is none yet that could bring something along but hooks among the files that come. */
 export async function begin(args: readonly string[], options: Options = {}): Promise<string> {
   const { folder = openFolder() } = options;
-  const mayStart = await look(LIST_SETTINGS, { folder }).then(
-    (list) => !hooksAmongFiles(readSettings(list)),
-    () => false,
-  );
-  const quietly = mayStart ? [] : WITHOUT_HOOKS;
+  const quietly = withoutNewHooks(readSettings(await look(LIST_SETTINGS, { folder })));
   return (await runGit([...quietly, ...args], { ...options, folder, env: await signedIn() })).text;
 }
 
