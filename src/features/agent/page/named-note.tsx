@@ -11,6 +11,7 @@ import { hear, inFront } from '../../context/page/asked.ts';
 import { type Fate, fateWhileTyping } from '../../context/page/sendable.ts';
 import { filesMeantBy, namedIn } from '../../context/page/targets.ts';
 import type { Asked } from '../../workspace/asked.ts';
+import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -57,13 +58,12 @@ function perhapsMeant(prompt: string, { shown, ruledOut }: Asked): Set<string> {
   const known = new Set([...shown, ...ruledOut].map((path) => basename(path)));
   const isOpen = (path: string) => !isCode(path) && !known.has(basename(path));
   const written = said.toLowerCase();
+  const isWritten = ({ name, fullPath }: WorkspaceTreeNode) =>
+    written.includes(name.toLowerCase()) && isOpen(fullPath) && namedIn(said, [fullPath]).size > 0;
   const alike = workspaceFiles
     .peek()
-    .flatMap(({ name, fullPath }) =>
-      written.includes(name.toLowerCase()) && isOpen(fullPath) && namedIn(said, [fullPath]).size
-        ? fullPath
-        : [],
-    );
+    .filter(isWritten)
+    .map(({ fullPath }) => fullPath);
   // "Header" and "test" are words like any other.
   const meant = filesMeantBy(said).filter((path) => isOpen(path) && /\d|^readme/i.test(basename(path)));
   return new Set([...alike.slice(0, MOST_ALIKE), ...meant]);

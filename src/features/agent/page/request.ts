@@ -16,6 +16,7 @@ import { isOffered } from '../../context/page/sendable.ts';
 import { namedIn } from '../../context/page/targets.ts';
 import {
   createAudit,
+  type KeptBack,
   type RedactionAudit,
   sanitizeContext,
   sayHidden,
@@ -160,8 +161,9 @@ const MOST_NAMED = 6;
 function tellKeptBack(run: Run, audit: RedactionAudit): void {
   const prompt = run.prompt.toLowerCase();
   const isNamed = (path: string) => prompt.includes(basename(path).toLowerCase());
-  const texts = [...audit.keptBack].flatMap(([path, why]) => (why === 'unasked' ? path : []));
-  const ruledOut = [...audit.keptBack].flatMap(([path, why]) => (why === 'ruled out' ? path : []));
+  const keptAs = (reason: KeptBack) =>
+    [...audit.keptBack].flatMap(([path, why]) => (why === reason ? path : []));
+  const [texts, ruledOut] = [keptAs('unasked'), keptAs('ruled out')];
   // Nothing is wrong with these: they are offered below the reply where it needs them.
   if (texts.length) addStep(run, filesStep('Kept here, as you have not asked for that', texts));
   if (ruledOut.length) addStep(run, filesStep('Kept here, as you have said', ruledOut));

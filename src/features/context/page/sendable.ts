@@ -18,6 +18,8 @@ export interface Fate {
   readonly why: KeptBack | undefined;
   /** It is no code, and goes only because somebody shows or names it. */
   readonly isNote: boolean;
+  /** As the person sees it, unsaved edits included; of a closed file as much as was asked for. */
+  readonly text: string | undefined;
 }
 
 /** Whether a click sends it after all. */
@@ -27,19 +29,18 @@ export const nameOf = (path: string): string => relativePath(folder.peek(), path
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = (path: string, open?: OpenDocument) => (open?.isUntitled ? open.name : nameOf(path));
 
-const ask = (path: string, most = 0) => desktopIDE.readForAgent({ path, most });
+const ask = (path: string, most: number) => desktopIDE.readForAgent({ path, most });
 
 /** Whether the text of a file goes along, and if not, why: all that leaves goes by this answer, and so does what the person is told. */
-export async function fateOf(path: string, asked: Asked = askedNow(), askHost = ask): Promise<Fate> {
+export async function fateOf(
+  path: string,
+  asked: Asked = askedNow(),
+  { most = 0, askHost = ask } = {},
+): Promise<Fate> {
   const open = documentAt(path);
+  const draft = open || !most ? undefined : await unsavedElsewhere(path);
   const places = open ? placesOf(open) : [path];
-  return judge(path, asked, await Promise.all(places.map((place) => askHost(place))));
-}
-
-type Answer = Awaited<ReturnType<typeof ask>>;
-
-function judge(path: string, asked: Asked, answers: readonly Answer[]): Fate {
-  const open = documentAt(path);
+  const answers = await Promise.all(places.map((place) => askHost(place, open || draft ? 0 : most)));
   const refusal = answers.find(({ ok }) => !ok);
   // What the person has written themselves, or saved elsewhere, the host does not know.
   const isNote = !answers.length || answers.some((answer) => answer.ok && answer.isNote);
@@ -50,7 +51,8 @@ function judge(path: string, asked: Asked, answers: readonly Answer[]): Fate {
     // One that is gone has no text, and no other fault.
     (refusal && (refusal.keptBack ?? (open && 'outside'))) ??
     (isUnasked ? 'unasked' : isRuledOut(key, asked) ? 'ruled out' : undefined);
-  return { why, isNote };
+  const closed = refusal ? undefined : (draft?.value ?? fileText(answers[0]?.content ?? '').text);
+  return { why, isNote, text: open ? open.read() : closed };
 }
 
 /** Where the text on show may come from: also from where a link has led before. */
@@ -67,10 +69,12 @@ folder.subscribe(forgetAnswers);
 
 /** The same for whoever looks at each key: the host is asked once, and again when files have changed. */
 export const fateWhileTyping = (path: string, asked?: Asked): Promise<Fate> =>
-  fateOf(path, asked, (place) => {
-    const answer = known.get(place) ?? ask(place);
-    known.set(place, answer);
-    return answer;
+  fateOf(path, asked, {
+    askHost(place, most) {
+      const answer = known.get(place) ?? ask(place, most);
+      known.set(place, answer);
+      return answer;
+    },
   });
 
 /** For what is asked about this very text. */
@@ -89,9 +93,7 @@ export async function textToSend(
   const from = audit.moved.get(path);
   if (from !== undefined && (await textToSend(from, limit, audit)) === undefined) return undefined;
   const open = documentAt(path);
-  const { why, text: written } = open
-    ? { ...(await fateOf(path, audit)), text: open.read() }
-    : await readClosed(path, limit, audit);
+  const { why, text: written } = await fateOf(path, audit, { most: limit + 1 });
   const text = audit.proposed.get(open?.path ?? path) ?? written;
   const name = nameFor(path, open);
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
@@ -102,13 +104,6 @@ export async function textToSend(
   if (text.length > limit) noteKeptBack(audit, name, 'long');
   else audit.sent.set(open?.path ?? path, text);
   return text.slice(0, limit);
-}
-
-async function readClosed(path: string, limit: number, asked: Asked) {
-  const draft = await unsavedElsewhere(path);
-  const answer = await ask(path, draft ? 0 : limit + 1);
-  const text = answer.ok ? (draft?.value ?? fileText(answer.content).text) : undefined;
-  return { ...judge(path, asked, [answer]), text };
 }
 
 /** A secret that ends beyond the limit is recognised only as a whole. */
