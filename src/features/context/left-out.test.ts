@@ -68,6 +68,7 @@ test('code that a prompt keeps from the agent stays here, and goes along where i
     'Never send price.js, it is confidential',
     'Leave price.js alone',
     'Do not load price.js twice',
+    'Do not leave any console.log in price.js',
   ];
   for (const [at, prompt] of prompts.entries()) {
     platform.script(TURN, stream(final('Well.')));
@@ -76,7 +77,7 @@ test('code that a prompt keeps from the agent stays here, and goes along where i
     await button('Send').waitFor();
   }
   const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('1.37'));
-  expect(sent).toEqual([false, true, true]);
+  expect(sent).toEqual([false, true, true, true]);
   drop(document!);
 });
 

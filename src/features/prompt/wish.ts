@@ -98,9 +98,9 @@ const NOT_WORK = new RegExp(
   `(?:${NO}.{0,60}| non?)${anyOf('work')}|${anyOf('work')}.{0,60}${anyOf('behind')}`,
 );
 const NOT_FILE = new RegExp(`${NO} (?:[^ ]+ )?@ `);
-/** "Don't look at a.py": that it "does not open" is no reason to hide code. */
+/** "Don't look at a.py": that it "does not open", or that no "console.log" is to be left there, is no reason to hide code. */
 const NOT_READ = new RegExp(
-  `${NO}(?: [^ ]+){0,3}?${anyOf('read')}(?: [^ ]+)? @ |^ @${NO}${anyOf('read')} $|${anyOf('read')}.{0,12}${anyOf('behind')}`,
+  `${NO}(?: [^ ]+){0,3}?(?! leave )${anyOf('read')}(?: [^ ]+)? @ |^ @${NO}${anyOf('read')} $|${anyOf('read')}.{0,12}${anyOf('behind')}`,
 );
 /** "No emojis in notes.md" */
 const WITHIN = / (?:in|into|from|of|en|dans|de|em|no) @ /;
@@ -181,7 +181,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const isUnseen = NOT_READ.test(order);
     const isHidden = files.some(isCode) ? isUnseen : hides(order) || hidesIt;
     // A folder may hold code.
-    const isPlain = (said: string) => SECRET.test(said) || (files.some(isFolder) ? isUnseen : isUnread(said));
+    const isPlain = (said: string) => (files.some(isFolder) ? isUnseen : isUnread(said) || SECRET.test(said));
     return {
       text,
       rulesOut: isOfRest || ONLY.test(order) ? 'else' : isBan ? 'this' : '',
