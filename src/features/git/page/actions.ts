@@ -1,7 +1,7 @@
 /** What the buttons of the panel do. Each says how it went, and the panel then shows the repository as it is. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { asName } from '../../../text.ts';
+import { asName, counted } from '../../../text.ts';
 import type { MayAsk } from '../../consent/channels.ts';
 import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
@@ -152,16 +152,19 @@ async function askSignIn(address: string): Promise<boolean> {
 
 // ---- files
 
-/** Git sees what is on disk: text that was typed into these files goes there first. */
-export async function saveTyped(paths: readonly string[]): Promise<boolean> {
-  const root = repository.peek()?.root ?? folder.peek();
-  const places = paths.map((path) => joinWorkspacePath(root, path.replace(/\/$/, '')));
-  const typed = documents
+const rootOfRepository = () => repository.peek()?.root ?? folder.peek();
+
+const typedIn = (places: readonly string[]) =>
+  documents
     .peek()
     .filter(
       ({ isDirty, isUntitled, path }) => isDirty && !isUntitled && places.some((at) => isWithin(at, path)),
     );
-  for (const document of typed) {
+
+/** Git sees what is on disk: text that was typed into these files goes there first. */
+export async function saveTyped(paths: readonly string[]): Promise<boolean> {
+  const root = rootOfRepository();
+  for (const document of typedIn(paths.map((path) => joinWorkspacePath(root, path.replace(/\/$/, ''))))) {
     if (await saveDocument(document)) continue;
     showNotSaved(`${document.name} was not saved`, document);
     return false;
@@ -230,13 +233,21 @@ export function writeCommitMessage(text: string): void {
   writeForFolder(DRAFT, text);
 }
 
+/** Who has forgotten to save a file believes that it went along. */
+function sayCommitted(): string {
+  const [unsaved, ...others] = typedIn([rootOfRepository()]);
+  if (!unsaved) return 'Commit created';
+  const more = others.length ? ` and ${counted(others.length, 'other file')}` : '';
+  return `Commit created without ${asName(unsaved.name)}${more}: not saved yet`;
+}
+
 export async function commit(): Promise<void> {
   const message = commitMessage.peek().trim();
   if (!message) return showStatus('Enter commit message');
   const staged = changedFiles.peek().filter(({ status }) => !/^[ ?]/.test(status));
   if (!(await saveTyped(staged.map(({ filePath }) => filePath)))) return;
   const answer = await act(
-    { only: 'files', doing: 'Committing…', done: 'Commit created', failed: 'Git commit failed' },
+    { only: 'files', doing: 'Committing…', done: sayCommitted, failed: 'Git commit failed' },
     () => desktopIDE.gitCommit({ message }),
   );
   const now = commitMessage.peek().trimStart();

@@ -96,6 +96,21 @@ test('a person sees what has changed, stages it and commits it', async () => {
   await page.getByText('Not pushed: press “Set Remote” first').first().waitFor();
 });
 
+test('a commit names what it lacks because nobody has saved it', async () => {
+  const { page } = app;
+  const root = await app.openProject('unsaved', { 'a.txt': 'one\n', 'b.txt': 'one\n' });
+  const git = gitAt(root);
+  git('init', '-q');
+  git('add', 'a.txt');
+  const { openFileByPath } = await import('../../editor/page/documents.ts');
+  await page.getByRole('button', { name: 'Git' }).click();
+  await page.getByRole('option', { name: 'a.txt, Added, staged' }).waitFor();
+  (await openFileByPath(join(root, 'b.txt')))!.replace('two\n');
+  await page.getByLabel('Commit message').fill('Begin');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('Commit created without b.txt: not saved yet').waitFor();
+});
+
 test('what has changed shows in one file after another, whatever is folded in the one before', async () => {
   const { page } = app;
   const lines = Array.from({ length: 20 }, (_, at) => `line ${at}\n`);
