@@ -74,6 +74,51 @@ const BOXES = {
 };
 
 /** What the component's types leave out. */
+interface Suggesting extends Monaco.editor.IEditorContribution {
+  readonly model: { onDidTrigger(listener: () => void): Monaco.IDisposable };
+  readonly widget: {
+    readonly value: {
+      showSuggestions(
+        all: { readonly items: readonly Offered[] },
+        at: number,
+        isFrozen: boolean,
+        isUnasked: boolean,
+        isNoneChosen: boolean,
+      ): void;
+    };
+  };
+}
+interface Offered {
+  /** What it would take the place of. */
+  readonly word: string;
+  readonly textLabel: string;
+  readonly completion: Monaco.languages.CompletionItem;
+}
+
+/**
+ * Enter takes what is chosen in a list, and of one that has come by itself that is the first. Only what goes on where one has stopped
+ * is: else "list" would become "FileList", and a new word an older one that begins with it.
+ */
+function chooseLess({ languages }: typeof Monaco, editor: CodeEditor): void {
+  const suggesting = editor.getContribution<Suggesting>('editor.contrib.suggestController')!;
+  const goesOn = ({ word, textLabel, completion: { kind, filterText = textLabel } }: Offered) =>
+    kind !== languages.CompletionItemKind.Text &&
+    filterText.startsWith(word.slice(0, 1)) &&
+    filterText.toLowerCase().startsWith(word.toLowerCase());
+  // Its list is made when it is first needed.
+  const waiting = suggesting.model.onDidTrigger(() => {
+    waiting.dispose();
+    const list = suggesting.widget.value;
+    const show = list.showSuggestions.bind(list);
+    list.showSuggestions = (all, at, isFrozen, isUnasked, isNoneChosen) => {
+      const first = all.items[at];
+      const isOther = isUnasked && first !== undefined && !goesOn(first);
+      show(all, at, isFrozen, isUnasked, isNoneChosen || isOther);
+    };
+  });
+}
+
+/** What the component's types leave out. */
 interface Marks extends Monaco.editor.IEditorContribution {
   navigate(...how: unknown[]): Promise<void>;
   close(focusEditor: boolean): void;
@@ -81,6 +126,7 @@ interface Marks extends Monaco.editor.IEditorContribution {
 
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
   leadOnFromWords(monaco, editor);
+  chooseLess(monaco, editor);
   const ends = editor.createDecorationsCollection();
   const isIn = Object.entries(BOXES).map(
     ([name, box]) => [editor.createContextKey<boolean>(name, false), box] as const,
