@@ -239,7 +239,11 @@ const optionOf = (program: string, option: string) =>
 const COMMANDS = [
   optionOf('mysql(?:dump|admin)?', `-p`),
   optionOf('sshpass', `-p${GAP}*`),
-  optionOf('(?:docker login|mongo\\w*)', `-p${GAP}+`),
+  optionOf('(?:(?:docker|az) login|mongo\\w*|psexec)', `-p${GAP}+`),
+  optionOf('(?:sqlcmd|bcp|isql|mosquitto_\\w+|ipmitool|(?:un)?zip)', `-P${GAP}*`),
+  optionOf('redis-cli', `-a${GAP}+`),
+  optionOf('ldap(?:search|modify|add|delete|whoami)', `-w${GAP}+`),
+  'openssl[^\\n|;&]{1,100}[ \\t]pass:',
   'ConvertTo-SecureString[ \\t]+(?:-\\w+[ \\t]+){0,3}(?=["\'])',
   'IDENTIFIED (?:WITH \\w+ )?BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
@@ -248,6 +252,18 @@ const COMMANDS = [
 /** Calls that take a password behind who signs in, or a network. */
 const SIGNS_IN =
   '(?:log_?in|sign_?in\\w*|auth(?:enticat\\w*)?|connect(?:ion)?|credentials?|mysqli|pdo|sequelize|create_\\w*user|pw_set|wifi\\w*\\.\\w+|CW[JS]AP\\w*)';
+
+/** Quoted, with a port or another number behind it. */
+const ARGUMENT = `["'][^"'\\n]{1,80}["'],[ \\t]*(?:\\d+,[ \\t]*)?`;
+/** Calls whose second or third word can hardly be anything but a password, whatever it says. */
+const WITH_WORDS = [
+  `(?<!\\w)(?:log_?in|authenticate|(?:http)?basic_?auth|networkcredential|\\w{0,40}pw_set|auth[ \\t]*=)[ \\t]*\\(["'][\\w.@+-]{1,80}["'],[ \\t]*`,
+  // `signIn('google', 'popup')` tells where to sign in, and how.
+  `sign_?in\\w{0,40}\\((?:\\w+,[ \\t]*)?["'][\\w.+-]+@[\\w.-]+["'],[ \\t]*`,
+  `(?:wi-?fi|wlan|sta(?:_if)?)\\w{0,40}\\.(?:begin|connect|softAP|addAP)\\(${ARGUMENT}`,
+  `CW[JS]AP\\w{0,40}[=:]${ARGUMENT}`,
+  `(?:(?:mysql|mqtt|client|db|ssh)\\w{0,20}\\.connect|mysqli\\w{0,20}|getConnection|pdo|sequelize|create_(?:super)?user)\\((?:${ARGUMENT}){2}`,
+];
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
 const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boolean])[] = [
@@ -275,6 +291,10 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     ),
     (value) => isSecretText(value, 'mixed'),
   ],
+  [
+    new RegExp(`((?:${WITH_WORDS.join('|')})["'])[^\\s"']{6,80}(?=["'][ \\t]*(?:[),]|$))`, 'gim'),
+    (value) => isSecretText(value, 'any'),
+  ],
   // What tokens and messages are signed with: `jwt.sign({ id }, "…")`, `createHmac("sha256", "…")`.
   [
     /(\b(?:jwt(?:\.|::)(?:sign|verify|encode|decode)|createHmac|signWith)\((?:[^(){},]|\{[^{}]{0,300}\}|\([^()]{0,100}\)){1,200},[\s+-]{0,40}["'`])[^"'`\n]{4,200}/gi,
@@ -287,8 +307,11 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     /((?:\baccounts:[ \t]*\[|Wallet\(|privateKeyToAccount\(|from_key\()\s{0,40}["'`](?:0x)?)[\da-f]{64}/gi,
     isOpen,
   ],
-  // `echo … | sudo -S`
-  [/(\becho[ \t]+["']?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*sudo[ \t][^\n|]{0,40}-S)/g, isOpen],
+  // `echo … | sudo -S`, `echo ann:… | chpasswd`
+  [
+    /(\becho[ \t]+["']?)[^\s"'|]{4,}(?=["']?[ \t]*\|[ \t]*(?:sudo[ \t][^\n|]{0,40}-S|(?:sudo[ \t]+)?chpasswd))/g,
+    isOpen,
+  ],
   // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
   [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
