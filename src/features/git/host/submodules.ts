@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { begin, gitOnline, read } from './git.ts';
 import { waysIn } from './looking.ts';
+import { signedInAt } from './tokens.ts';
 import { repository } from './working-tree.ts';
 
 /** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
@@ -24,8 +25,11 @@ export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
     state === '+' ? before.get(path) === ' ' : state === '-' && !before.has(path),
   );
   const { settings } = await waysIn(root);
-  const used = settings.filter(({ key }) => /^(?:remote|submodule)\..*\.url$/s.test(key));
-  await bring(root, new Map(moved), new Set(used.map(({ value }) => serverOf(value)))).catch(explain);
+  const used = settings.flatMap(({ key, value }) =>
+    /^(?:remote|submodule)\..*\.url$/s.test(key) ? value : [],
+  );
+  const known = new Set([...used, ...(await signedInAt())].map(serverOf));
+  await bring(root, new Map(moved), known).catch(explain);
   return result;
 }
 
