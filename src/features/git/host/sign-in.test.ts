@@ -100,6 +100,7 @@ test('another branch brings what it needs from a server where somebody has signe
   const { address } = await serve(hub);
   await ide.openWorkspace({ folderPath: join(folder, 'shop') });
   await ide.gitSignIn({ address, ...ADA });
+  git('shop', 'remote', 'add', 'origin', `${address}/shop.git`);
   git('shop', 'switch', '-qc', 'next');
   for (const [key, value] of [
     ['path', 'part'],
