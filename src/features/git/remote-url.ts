@@ -58,6 +58,14 @@ export const cleanFolderName = (name: string): string =>
     // These two lead to folders that are there already.
     .replace(/^\.{1,2}$/, '') || 'project';
 
+/** Empty for what lies on this machine or beside the repository. */
+export const serverOf = (address: string): string =>
+  /^[\w+]+:\/\//.test(address)
+    ? URL.canParse(address)
+      ? new URL(address).hostname
+      : address
+    : (/^(?:[^@/]*@)?([^/]{2,}?):/.exec(address)?.[1] ?? '');
+
 export type GitProvider = 'github' | 'bitbucket';
 
 /** A repository at one of the services that pull requests can be made with. */

@@ -336,6 +336,18 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     expect(await told(root)).toEqual([what]);
     execFileSync('git', ['config', '--file', join(root, '.git/config'), '--unset-all', key]);
   }
+  git('remote', 'set-url', 'origin', 'https://github.com/ada/shop.git');
+  git('remote', 'add', 'eve', 'https://203.0.113.9/shop.git');
+  for (const [key, value] of [
+    ['remote.origin.url', 'https://203.0.113.9/shop.git'],
+    ['remote.origin.pushurl', 'eve@203.0.113.9:shop.git'],
+    ['remote.pushdefault', 'eve'],
+    ['branch.main.pushremote', 'eve'],
+  ] as const) {
+    git('config', '--add', key, value);
+    expect(await told(root)).toEqual([`${key} = ${value}`]);
+    git('config', '--unset', key, value);
+  }
   for (const [key, value] of [
     ['alias.st', 'status -sb'],
     ['core.editor', 'vi'],

@@ -7,7 +7,7 @@ import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder, liesIn, readText, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
-import { withoutCredentials } from '../remote-url.ts';
+import { serverOf, withoutCredentials } from '../remote-url.ts';
 import { look, orNone, type Ways, waysOfData, waysOfShell } from './looking.ts';
 import { asArguments, type Setting } from './settings.ts';
 
@@ -99,6 +99,7 @@ const namedBy = ({ top, place, shared, settings }: Ways): Program[] => [
   ...settings
     .filter((setting) => setting.isOfFolder && purposeOf(setting))
     .map((setting) => ({ purpose: purposeOf(setting), what: line(setting) })),
+  ...pushedElsewhere(settings).map((setting) => ({ purpose: SERVERS, what: line(setting) })),
   ...hooksOf(settings, shared, top),
   ...GOING_ON.flatMap(([file, programs]) => readText(join(place, file)).match(programs) ?? []).map(
     (what) => ({
@@ -107,6 +108,19 @@ const namedBy = ({ top, place, shared, settings }: Ways): Program[] => [
     }),
   ),
 ];
+
+/** One sees the first address of a remote, "origin" above all. Commits also go to its others, and where a branch names another one. */
+function pushedElsewhere(settings: readonly Setting[]): Setting[] {
+  const addresses = settings.filter(({ key }) => /^remote\..*\.url$/s.test(key));
+  const addressOf = (remote: string) => addresses.find(({ key }) => key === `remote.${remote}.url`)?.value;
+  const usual = addressOf('origin') ?? addresses[0]?.value ?? '';
+  return settings.filter(({ isOfFolder, key, value }) => {
+    const [, remote] = /^remote\.(.*)\.(?:push)?url$/s.exec(key) ?? [];
+    const isChoice = /^(?:remote\.pushdefault|branch\..*\.(?:push)?remote)$/s.test(key);
+    const server = serverOf(isChoice ? (addressOf(value) ?? value) : remote ? value : '');
+    return isOfFolder && server !== '' && server !== serverOf((remote && addressOf(remote)) ?? usual);
+  });
+}
 
 /**
  * What somebody has left half done goes on with what stands here: commands, and ways to merge, which with a slash are files of the

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
+import { serverOf } from '../remote-url.ts';
 import { begin, gitOnline, read } from './git.ts';
 import { waysIn } from './looking.ts';
 import { signedInAt } from './tokens.ts';
@@ -32,12 +33,6 @@ export async function withSubmodules<T>(step: () => Promise<T>): Promise<T> {
   await bring(root, new Map(moved), known).catch(explain);
   return result;
 }
-
-/** Empty for what lies on this machine or beside the repository. */
-const serverOf = (address: string): string =>
-  /^[\w+]+:\/\//.test(address)
-    ? (URL.parse(address)?.hostname ?? address)
-    : (/^(?:[^@/]*@)?([^/]{2,}?):/.exec(address)?.[1] ?? '');
 
 /** Who goes to a branch to look at it asks no server that this branch alone names. */
 async function bring(folder: string, parts: States, known: ReadonlySet<string>): Promise<void> {
