@@ -34,7 +34,15 @@ const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
 const SQL = /\.(?:sql|psql|mysql)$/i;
 /** Rows that stand in the text, and not those that come from another table. */
 const ROWS =
-  /\bvalues\s*\(|\b(?:insert|replace)\s+(?:\w+\s+)*?into\b(?![^;]*\bfrom\b)|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|\bupdate\s+\S+\s+set\b/i;
+  /\bvalues\s*\(|\b(?:insert|replace)\s+(?:\w+\s+)*?into\b(?![^;]*\bfrom\b)|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|(?<!\b(?:on|do|for|then)\s+)\bupdate\b[^;]*\sset\b/i;
+/** Whatever is done with them, names and sentences stand there in a row: `select 1, 'Hilde Maier', 'asthma' union all`. */
+const TEXT = String.raw`'(?=(?:[^'\n]*[^'\p{L}\n])?(?:\p{Lu}\p{Ll}|\p{L}+ \p{L}))[^'\n]*'`;
+const NEXT = String.raw`(?:\s+as\s+\w+)?\s*,\s*(?:@?\w+\s*=>?\s*)?`;
+const CELLS = new RegExp(`${TEXT}${NEXT}N?['\\d]|['\\d]${NEXT}N?${TEXT}`, 'u');
+/** "A letter from Hilde" names no table. */
+const withoutTexts = (sql: string): string => sql.replace(/'[^'\n]*'/g, "''");
+const holdsRows = (sql: string): boolean =>
+  [sql, withoutTexts(sql)].some((text) => ROWS.test(text)) || CELLS.test(sql);
 
 /** Servers also give their reports such names. */
 const PAGE = /\.(?:html?|aspx?|jsp)$/i;
@@ -111,7 +119,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
   };
   const holdsNoRows = (path: string) => {
     const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
-    return text !== undefined && text.length < BEGINNING && !ROWS.test(text);
+    return text !== undefined && text.length < BEGINNING && !holdsRows(text);
   };
   return (path) => {
     if (SQL.test(path)) return holdsNoRows(path);
