@@ -532,6 +532,15 @@ describe.skipIf(!program)('in the real window', () => {
     press('Escape', 'ctrl+s');
   });
 
+  test('what one types after the chords of other editors for files and terminals goes there', async () => {
+    await open('a.txt');
+    press('ctrl+e');
+    await app.page.locator('[placeholder^="Type file name"]:focus').waitFor();
+    press('Escape', 'alt+F12');
+    await app.page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
+    press('ctrl+j');
+  });
+
   test('there a name is found alone, and the next search finds the rest again', async () => {
     await open('a.txt');
     press('ctrl+a', 'Delete');

@@ -179,6 +179,8 @@ const KEYMAP: readonly KeyRow[] = [
   // What somebody types after these, as they do in other editors, would land in the text.
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
+  { command: 'quick-open', chord: 'Ctrl+E', where: outside(TERMINAL) },
+  { command: 'show-terminal', chord: 'Alt+F12' },
   // Before the terminal: where the sign of the chord waits for a letter, as "^" on a German keyboard, that would take the next key
   // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
   { command: 'toggle-terminal', binding: 'terminal', isFirst: true, where: isAtWorkInTerminal },
