@@ -202,15 +202,16 @@ test('whoever lets the agent put a folder online sees which texts lie there, als
     'notes.txt': 'Hilde',
     'dist/index.html': '<h1>Practice</h1>',
     'dist/prices.js': 'export const cost = 1;\n',
+    'dist/logo.png': '',
     'dist/staff/pay.csv': 'Hilde;41000\n',
   });
   gitAt(root)('init', '-q');
-  expect(await shownBefore('npx surge dist')).toEqual(['pay.csv']);
-  expect(await shownBefore('npm run deploy')).toEqual(['pay.csv']);
+  expect(await shownBefore('npx surge dist')).toEqual(['pay.csv', 'logo.png']);
+  expect(await shownBefore('npm run deploy')).toEqual(['pay.csv', 'logo.png']);
   expect(await shownBefore('npx vercel --prod')).toContain('notes.txt');
   expect(await shownBefore('npm run build')).toEqual([]);
   const names = await shownBefore('npm run deploy', { prompt: 'Put it online. Never read dist/prices.js' });
-  expect(names).toEqual(['prices.js', 'pay.csv']);
+  expect(names).toEqual(['prices.js', 'pay.csv', 'logo.png']);
 });
 
 test('whoever lets the agent push sees which texts go online, and each once', async () => {

@@ -8,6 +8,7 @@ import { isRuledOut } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
+import { NO_TEXT } from '../../workspace/language.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { followerIn, publishes } from '../command-rules.ts';
 
@@ -18,7 +19,9 @@ export async function publishedBy(command: string, ruledOut: readonly string[]):
   const isTold = (path: string) => !isProgram(path) || isRuledOut(path, asked);
   const found = [...(await pushedBy(command)), ...(await lyingIn(foldersPublished(command)))];
   const told = found.filter(({ root, name }) => name !== '' && isTold(join(root, name)));
-  return [...new Set(told.map(({ name }) => name))].sort();
+  const names = [...new Set(told.map(({ name }) => name))].sort();
+  // Of a website's many pictures the first would hide a list of people.
+  return [...names.filter((name) => !NO_TEXT.test(name)), ...names.filter((name) => NO_TEXT.test(name))];
 }
 
 interface Found {
