@@ -230,7 +230,7 @@ describe.skipIf(!program)('in the real window', () => {
     await app.page.locator('#editorArea .native-edit-context:focus').waitFor({ state: 'attached' });
   });
 
-  test('a tab that is dragged into a half of the editor shows there, and in no other', async () => {
+  test('a dragged tab shows in the half where it lands, and in the prompt one writes on behind its path', async () => {
     await open('a.txt');
     await open('b.txt');
     press('ctrl+backslash');
@@ -241,13 +241,25 @@ describe.skipIf(!program)('in the real window', () => {
       const { x, y, height } = (await to.boundingBox())!;
       act('mousemove', `${left! + x + 20}`, `${top! + y + height / 2}`, 'sleep', '0.05');
     };
-    await goTo(app.page.getByRole('tab', { name: 'a.txt' }));
-    act('mousedown', '1', 'mousemove_relative', '5', '5', 'sleep', '0.05');
-    await goTo(app.page.locator('.pane-room').last());
-    act('mousemove_relative', '5', '5', 'sleep', '0.05', 'mouseup', '1');
+    const dragTo = async (to: Locator) => {
+      await goTo(app.page.getByRole('tab', { name: 'a.txt' }));
+      act('mousedown', '1', 'mousemove_relative', '5', '5', 'sleep', '0.05');
+      await goTo(to);
+      act('mousemove_relative', '5', '5', 'sleep', '0.05', 'mouseup', '1');
+    };
+    await dragTo(app.page.locator('.pane-room').last());
     await expect.poll(() => names.allTextContents()).toEqual(['TXTb.txt', 'TXTa.txt']);
     press('ctrl+backslash');
     await names.first().waitFor({ state: 'detached' });
+
+    press('ctrl+l');
+    const prompt = app.page.locator('#aiPromptInput');
+    await dragTo(prompt);
+    await expect.poll(() => prompt.inputValue()).toContain('a.txt');
+    press('colon');
+    await expect.poll(() => prompt.inputValue()).toMatch(/\/a\.txt:$/);
+    press('ctrl+a', 'BackSpace');
+    await expect.poll(() => prompt.inputValue()).toBe('');
   });
 
   test('F6 leads from part to part, also out of a terminal, and to where one was there', async () => {

@@ -37,6 +37,12 @@ export function stopBrowserHabits(): void {
   const isTextForField = (event: DragEvent) =>
     isIn(event, FIELD) && !event.dataTransfer?.types.includes('Files');
   for (const type of ['dragenter', 'dragover', 'drop'] as const) on(type, isTextForField);
+  // What is dropped there stays selected, and the next letter would take its place.
+  window.addEventListener('input', (event) => {
+    const field = event.target as HTMLTextAreaElement;
+    if ((event as InputEvent).inputType === 'insertFromDrop' && field.selectionEnd)
+      field.selectionStart = field.selectionEnd;
+  });
   // Else the page would load again with what stands in the form; that of a question only closes it.
   on('submit', (event) => isIn(event, '[method="dialog"]'));
   on('click', (event) => !isIn(event, LEAVING));
