@@ -197,7 +197,7 @@ async function shownBefore(command: string, { prompt = 'put my website online', 
 
 test('whoever lets the agent put a folder online sees which texts lie there, also what git leaves out', async () => {
   const root = await app.openProject('site', {
-    'package.json': '{ "scripts": { "deploy": "gh-pages -d dist" } }',
+    'package.json': '{ "scripts": { "deploy": "gh-pages -d dist", "publish": "git add . && git push" } }',
     '.gitignore': 'dist\n',
     'notes.txt': 'Hilde',
     'dist/index.html': '<h1>Practice</h1>',
@@ -209,7 +209,8 @@ test('whoever lets the agent put a folder online sees which texts lie there, als
   expect(await shownBefore('npx surge dist')).toEqual(['pay.csv', 'logo.png']);
   expect(await shownBefore('npm run deploy')).toEqual(['pay.csv', 'logo.png']);
   expect(await shownBefore('npx vercel --prod')).toContain('notes.txt');
-  expect(await shownBefore('npm run build')).toEqual([]);
+  for (const line of ['npm run build', 'npm run publish', 'git switch deploy'])
+    expect(await shownBefore(line)).toEqual([]);
   const names = await shownBefore('npm run deploy', { prompt: 'Put it online. Never read dist/prices.js' });
   expect(names).toEqual(['prices.js', 'pay.csv', 'logo.png']);
 });

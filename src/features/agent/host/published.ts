@@ -17,8 +17,14 @@ export async function publishedBy(command: string, ruledOut: readonly string[]):
   const isProgram = programsIn();
   const asked = { shown: new Set<string>(), ruledOut: new Set(ruledOut) };
   const isTold = (path: string) => !isProgram(path) || isRuledOut(path, asked);
-  const found = [...(await pushedBy(command)), ...(await lyingIn(foldersPublished(command)))];
-  const told = found.filter(({ root, name }) => name !== '' && isTold(join(root, name)));
+  const lines = linesOf(command);
+  const pushes = lines.filter((line) => PUSHES.test(line));
+  // "npm run deploy" may push and do nothing else, and "git switch deploy" publishes nothing.
+  const others = pushes.length || !followerIn(command) ? lines.slice(1) : lines;
+  const found = [...pushes.map(pushedBy), lyingIn(foldersPublished(others))];
+  const told = (await Promise.all(found))
+    .flat()
+    .filter(({ root, name }) => name !== '' && isTold(join(root, name)));
   const names = [...new Set(told.map(({ name }) => name))].sort();
   // Of a website's many pictures the first would hide a list of people.
   return [...names.filter((name) => !NO_TEXT.test(name)), ...names.filter((name) => NO_TEXT.test(name))];
@@ -29,10 +35,11 @@ interface Found {
   readonly name: string;
 }
 
+const PUSHES = /\bgit\b.*?\spush\b(.*)/;
+
 /** What others have not had before. */
 async function pushedBy(command: string): Promise<Found[]> {
-  const [, pushed] = /\bgit\b.*?\spush\b(.*)/.exec(command) ?? [];
-  if (pushed === undefined) return [];
+  const [, pushed = ''] = PUSHES.exec(command) ?? [];
   const added = ['log', '-z', '--format=', '--name-only', '--diff-filter=A', '--ignore-missing'];
   const from = [...branchesIn(pushed), '--not', '--remotes', '--'];
   const of = async (root: string) =>
@@ -49,24 +56,24 @@ function branchesIn(pushed: string): string[] {
 }
 
 /** Those that a line names which publishes some, else the open one: only the program knows what its settings say. */
-function foldersPublished(command: string): string[] {
-  const lines = followerIn(command) ? linesOf(command) : [];
-  if (!lines.some(publishes)) return [];
+function foldersPublished(lines: readonly string[]): string[] {
+  const publishing = lines.filter(publishes);
+  if (!publishing.length) return [];
   const open = activeWorkspace();
   const isBelow = (path: string) => path !== open && isWithin(open, path) && isFolder(path);
-  const named = lines.flatMap(pathsIn).filter(isBelow);
+  const named = publishing.flatMap(pathsIn).filter(isBelow);
   return named.length ? named : [open];
 }
 
 /** With those behind the names of the project's scripts. */
 function linesOf(command: string): string[] {
-  const scripts = new Map(
-    Object.entries(recordOf(recordOf(parseJson(readText(join(activeWorkspace(), 'package.json')))).scripts)),
-  );
   const lines = [command];
+  if (!followerIn(command)) return lines;
+  const file = recordOf(parseJson(readText(join(activeWorkspace(), 'package.json'))));
+  const scripts = new Map(Object.entries(recordOf(file.scripts)));
   for (const line of lines) {
-    for (const name of line.split(/[\s;&|]+/).flatMap((word) => [`pre${word}`, word, `post${word}`])) {
-      if (scripts.has(name)) lines.push(String(scripts.get(name)));
+    for (const name of line.split(/\s+/).flatMap((word) => [`pre${word}`, word, `post${word}`])) {
+      if (scripts.has(name)) lines.push(...String(scripts.get(name)).split(/[;&|]+/));
       scripts.delete(name);
     }
   }
