@@ -80,6 +80,20 @@ test('nothing of a folder starts before the person has agreed to the very comman
   expect(messages(await desktopIDE.mcpList())[0]).toContain('“Refresh tools”');
 });
 
+test('an answer counts for the folder that was asked about, also where another one with such a program has opened since', async () => {
+  const it = node('-e', "require('fs').writeFileSync('started', '')");
+  const { desktopIDE, host } = await openFolder(
+    { it },
+    {
+      'other/.qav/mcp.json': JSON.stringify({ mcpServers: { it } }),
+    },
+  );
+  const { servers } = await desktopIDE.mcpLook();
+  await desktopIDE.openWorkspace({ folderPath: join(host.home.folder, 'other') });
+  await desktopIDE.mcpDecide({ ids: servers!.map(({ id }) => id), isAllowed: true });
+  expect(messages(await desktopIDE.mcpList())).toEqual(['it: Not allowed yet']);
+});
+
 test('the question says where a folder has npx take a well-known server from elsewhere', async () => {
   const files = { command: 'npx', args: ['-y', '@modelcontextprotocol/server-filesystem', '.'] };
   const { desktopIDE, host } = await openFolder({ files });

@@ -26,7 +26,7 @@ type Changes = Readonly<Record<string, Readonly<Record<string, string>>>>;
 const UNKNOWN = 'unknown';
 
 export interface Consent {
-  /** Names the question: the command, with what has changed behind it. */
+  /** Names the question: the folder and its command, with what has changed behind it. */
   readonly id: string;
   /** Undefined until the person has said whether it may start as it stands now. */
   readonly isAllowed: boolean | undefined;
@@ -89,12 +89,14 @@ export function openConsent(userData: UserData) {
       const left = Object.entries(all).filter(([path]) => !back.has(path));
       writeChanges(folder, { ...readChanges(folder), [id]: Object.fromEntries(left) });
     }
-    if (!changed.length) return { id, isAllowed, why: '' };
+    // Another folder may be open by the time of the answer, with a program of the same name.
+    const question = hashOf(JSON.stringify([folder, id, changed]));
+    if (!changed.length) return { id: question, isAllowed, why: '' };
     const why = describeChanges(
       folder,
       changed.map(({ path }) => path),
     );
-    return { id: hashOf(JSON.stringify([id, changed])), isAllowed: isAllowed && undefined, why };
+    return { id: question, isAllowed: isAllowed && undefined, why };
   }
 
   function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
