@@ -606,6 +606,22 @@ describe('a turn', () => {
     await says('Then I leave it out.');
   });
 
+  test('goes on where Escape closes what is open beside it, or was meant for a game that starts', async () => {
+    const answer = held(stream(final('It is fine.')));
+    platform.script(TURN, answer);
+    const { runCommand } = await import('../workbench/page/commands.ts');
+    await runCommand('open-suggestions');
+    const list = () => app.page.getByText('Editor Suggestions').count();
+    await expect.poll(list).toBe(1);
+    await ask('is check.js fine?');
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    await prompt().press('Escape');
+    await expect.poll(list).toBe(0);
+    for (const key of ['F7', 'Escape']) await prompt().press(key);
+    answer.release();
+    await says('It is fine.');
+  });
+
   test('goes on where Escape is pressed in another chat', async () => {
     const answer = held(stream(final('It is fine.')));
     platform.script(TURN, answer);

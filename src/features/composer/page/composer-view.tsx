@@ -5,7 +5,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
-import { isSecondEscape } from '../../../ui/escape.ts';
+import { ifFreeEscape, isEscapeOfBefore } from '../../../ui/escape.ts';
 import { controlsOf } from '../../../ui/list-view.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { Places } from '../../workbench/page/part.tsx';
@@ -131,10 +131,9 @@ function PromptField({ text, hasFocus, onType }: PromptFieldProps) {
     const isUndo = event.key === 'z' && (event.ctrlKey || event.metaKey) && !isTyped.current;
     // As in a shell.
     if ((isUndo || event.key === 'ArrowUp') && bringBack()) event.preventDefault();
-    else if (event.key === 'Escape' && running.peek() && !isElsewhere() && !isSecondEscape()) {
-      event.preventDefault();
-      stopRun('AI stream stopped (Esc)');
-    } else if (event.key === 'Enter' && !event.shiftKey) {
+    else if (event.key === 'Escape' && running.peek() && !isElsewhere() && !isEscapeOfBefore())
+      ifFreeEscape(event, () => stopRun('AI stream stopped (Esc)'));
+    else if (event.key === 'Enter' && !event.shiftKey) {
       event.preventDefault();
       // In a sheet's cell it begins a new line.
       if (event.altKey) document.execCommand('insertText', false, '\n');
