@@ -307,6 +307,29 @@ test('the file of a difference is in front, and a text behind it is not', async 
   isOpen.value = false;
 });
 
+test('a table that the agent calls a program stays here, and so does what is never to be read, wherever it puts that', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  const { openFileByPath, drop } = await import('../editor/page/documents.ts');
+  changeSettings({ aiAutoApplyActions: true });
+  for (const [at, [prompt, to]] of [
+    ['Tidy up', 'src/members.ts'],
+    ['Tidy up, and never read members.csv', 'old/members.csv'],
+  ].entries()) {
+    const root = await app.openProject(`calls-${at}`, { 'a.js': '', 'members.csv': 'Hilde;41000\n' });
+    platform.reset();
+    const move = { type: 'rename_file', path: 'members.csv', to };
+    platform.script(TURN, stream(final('Tidy now.', move)), stream(final('Blue.')));
+    await ask(prompt!);
+    await button('Undo').waitFor();
+    const document = at ? await openFileByPath(join(root, to!)) : undefined;
+    await ask('And now make it blue');
+    await expect.poll(() => platform.requests(TURN).length).toBe(2);
+    await button('Send').waitFor();
+    expect(JSON.stringify(platform.requests().map(({ body }) => body))).not.toContain('41000');
+    if (document) drop(document);
+  }
+});
+
 test('a table that the agent only puts elsewhere stays here, before and after the person takes that; code goes along', async () => {
   const { changeSettings } = await import('../preferences/page/settings.ts');
   const move = (path: string, to: string) => ({ type: 'rename_file', path, to });

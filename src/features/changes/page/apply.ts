@@ -19,6 +19,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
 import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
@@ -131,6 +132,8 @@ async function applyBatch(
         ? await deleteEntry(path, textAfter, batch)
         : await changeFile(path, textAfter, batch, like);
       remember(changes, change);
+      // Under both names: it may be taken back.
+      if (like && keptHere().includes(like)) keepHere([...keptHere(), path]);
     } catch (failure) {
       if (left.length < steps.length) left = steps.map((action) => unable(action, failure));
     }

@@ -2,16 +2,18 @@
  * What goes from the open folder to the platform along with a prompt, though nobody shows or names it: programs alone, until the
  * person lets all texts go. Letters, lists and settings may say anything about anybody.
  */
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
+import { isFile } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
 import { isCode, isManifest } from '../language.ts';
-import { basename, isWithin } from '../paths.ts';
+import { basename, isWithin, relativePath } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
 import { isForEverything } from './projects.ts';
 import { beginningOf } from './reading.ts';
+import { hashOf } from './text.ts';
 
 const SENDS_ALL = 'sends-all.json';
 let trustIn: UserData['trustIn'];
@@ -26,6 +28,20 @@ export function registerUnasked({ bridge, userData }: { bridge: Bridge; userData
 
 export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
+
+const RENAMED = 'renamed-notes.json';
+/** Each as seen from the folder, with its hash. */
+const renamedIn = (folder: string): Readonly<Record<string, string>> =>
+  folder && trustIn ? trustIn(folder).readJson(RENAMED, {}) : {};
+
+/** The agent has given a file another name: a note becomes no program by that, as long as it reads so. */
+export function noteRenamed(from: string, to: string): void {
+  const folder = activeWorkspace();
+  const isProgram = programsIn();
+  if (isProgram(from) || !isProgram(to)) return;
+  const renamed = { ...renamedIn(folder), [relativePath(folder, to)]: hashOf(readFileSync(to)) };
+  trustIn(folder).writeJson(RENAMED, renamed);
+}
 
 /** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
 const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
@@ -121,7 +137,10 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
     return text !== undefined && text.length < BEGINNING && !holdsRows(text);
   };
+  const renamed = renamedIn(folder);
   return (path) => {
+    const hash = renamed[relativePath(folder, path)];
+    if (hash && isFile(path) && hashOf(readFileSync(path)) === hash) return false;
     if (SQL.test(path)) return holdsNoRows(path);
     if (README.test(basename(path))) return liesBesideManifest(path);
     if (!isCode(path)) return false;
