@@ -477,6 +477,9 @@ describe.skipIf(!program)('in the real window', () => {
       await app.page.getByRole('button', { name: says }).waitFor();
       press('ctrl+s');
     }
+    await told.click();
+    await app.page.locator('#projectSearchInput:focus').waitFor();
+    press('ctrl+shift+e');
   });
 
   test('one undo takes a new name back in all files', async () => {

@@ -1,16 +1,14 @@
 /** Puts search and replace into the sidebar. */
 import { Search } from 'lucide-preact';
-import { onceDrawn } from '../../../ui/drawn.ts';
 import { selectedText } from '../../editor/page/editors.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
-import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
 import { hasFolder } from '../../workspace/page/folder.ts';
 import { followRenames } from './old-name.tsx';
 import { followProgress } from './replace.ts';
 import { followSearch, marksIn, searchText } from './search.ts';
-import { SearchSection } from './search-section.tsx';
+import { goToSearch, SearchSection } from './search-section.tsx';
 
 export function installSearch(): void {
   const command = 'focus-search';
@@ -25,10 +23,5 @@ export function installSearch(): void {
 function focusSearch(): void {
   const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
   if (selected.trim() && !selected.includes('\n')) searchText.value = selected;
-  showSection('search');
-  onceDrawn(() => {
-    const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
-    field?.focus();
-    field?.select();
-  });
+  goToSearch();
 }

@@ -14,7 +14,6 @@ import { onNameChanged } from '../../editor/page/early-boxes.ts';
 import { onRewritten } from '../../editor/page/events.ts';
 import { documentOf } from '../../editor/page/models.ts';
 import { askAboutScript } from '../../editor/page/scripts.ts';
-import { showSection } from '../../workbench/page/layout.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -22,6 +21,7 @@ import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import { linesWith, MOST_HITS } from '../matching.ts';
 import { addressesOf, namesOldPath, withoutEnding, wordsFor } from '../old-path.ts';
 import { searchFor } from './search.ts';
+import { goToSearch } from './search-section.tsx';
 
 type CodeEditor = Monaco.editor.ICodeEditor;
 
@@ -173,8 +173,9 @@ function Notice({ old, files, isAll, onSearch }: NoticeProps) {
     : 'may still stand in other files';
   const search = () => {
     onSearch();
-    showSection('search');
     void searchFor(old);
+    // What one types next is the new name, to replace it with.
+    goToSearch();
   };
   return (
     <button type="button" class="old-name-button" onClick={search}>

@@ -3,9 +3,11 @@ import './search.css';
 import { Bookmark, type LucideIcon, Replace, RotateCcw, Search, X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { IconButton } from '../../../ui/controls.tsx';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { HistoryChips } from '../../../ui/history-chips.tsx';
 import { fieldOf } from '../../../ui/list-view.tsx';
 import { goBackFrom } from '../../workbench/page/focus.ts';
+import { showSection } from '../../workbench/page/layout.ts';
 import {
   applyReplace,
   canApply,
@@ -61,6 +63,15 @@ export const SearchSection = () => (
     <Results />
   </div>
 );
+
+export function goToSearch(): void {
+  showSection('search');
+  onceDrawn(() => {
+    const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
+    field?.focus();
+    field?.select();
+  });
+}
 
 function Fields() {
   // Enter looks for the words, or opens the line to which the arrow keys have led from them; Escape leads back to the text.
