@@ -94,9 +94,13 @@ const MOST_NAMES = 10;
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices, chats and reports are HTML, too, and may lie in the
  * folder of a site. Its own pages hang together: they name the first one or share a file with it. Others of a program have blanks to
- * fill in, or scripts of their own beside them.
+ * fill in, or scripts of their own beside them. `read` gives what counts in place of a file's text now.
  */
-export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
+export function programsIn(
+  folder = activeWorkspace(),
+  read: (path: string) => string | undefined = () => undefined,
+): (path: string) => boolean {
+  const textOf = (path: string) => read(path) ?? beginningOf(path, BEGINNING);
   let looked = 0;
   let scripts = 0;
   const namesIn = (text: string) => Array.from(text.matchAll(NAMED), ([, name]) => name!);
@@ -117,13 +121,13 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
   const siteAround = (place: string): ReadonlySet<string | undefined> | undefined => {
     const first = FIRST.map((name) => find(name, place)).find((path) => path !== undefined);
     if (first && !sites.has(first)) {
-      const names = namesIn(beginningOf(first, BEGINNING) ?? '');
+      const names = namesIn(textOf(first) ?? '');
       sites.set(first, new Set([first, ...names.map((name) => find(name, dirname(first)))]));
     }
     return first === undefined ? undefined : sites.get(first);
   };
   const isPage = (path: string) => {
-    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
+    const text = ++looked > MOST_PAGES ? undefined : textOf(path);
     if (text === undefined || OF_SAVED.test(text)) return false;
     if (FIRST.includes(basename(path)) || TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
     const site = siteAround(dirname(path));
@@ -134,7 +138,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     return namesIn(text).slice(0, MOST_NAMES).some(hangsTogether);
   };
   const holdsNoRows = (path: string) => {
-    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
+    const text = ++looked > MOST_PAGES ? undefined : textOf(path);
     return text !== undefined && text.length < BEGINNING && !holdsRows(text);
   };
   const renamed = renamedIn(folder);
@@ -146,7 +150,7 @@ export function programsIn(folder = activeWorkspace()): (path: string) => boolea
     if (!isCode(path)) return false;
     const [, page] = SAVED_WITH.exec(path) ?? [];
     if (page && (existsSync(`${page}.html`) || existsSync(`${page}.htm`))) return false;
-    if (JAVASCRIPT.test(path)) return ++scripts > MOST_PAGES || !isList(beginningOf(path, BEGINNING) ?? '');
+    if (JAVASCRIPT.test(path)) return ++scripts > MOST_PAGES || !isList(textOf(path) ?? '');
     return !PAGE.test(path) || isPage(path);
   };
 }
@@ -160,8 +164,10 @@ function liesBesideManifest(path: string): boolean {
 }
 
 /** Those of the files that go unasked. */
-export const goingAlong = (paths: readonly string[]): readonly string[] =>
-  sendsAllTexts() ? paths : paths.filter(programsIn());
+export const goingAlong = (
+  paths: readonly string[],
+  read?: (path: string) => string | undefined,
+): readonly string[] => (sendsAllTexts() ? paths : paths.filter(programsIn(activeWorkspace(), read)));
 
 /** Whether no program lies in the open folder, but a person's own files: their names say a lot, too. */
 export const isPersonal = (paths: readonly string[]): boolean =>
