@@ -246,15 +246,20 @@ test('no answer spares its changes the review by what it says of them', async ()
 });
 
 test('no folder is deleted that nobody has spoken of, and what is deleted is told', async () => {
-  for (const path of ['src/a.js', 'src/b.js', 'old/a.js', 'old/b.js'])
+  for (const path of ['src/a.js', 'src/b.js', 'photos/a.js', 'photos/b.js', 'old/a.js', 'old/b.js'])
     app.home.write(`${basename(project)}/${path}`, 'one\n');
   const delete_ = (path: string) => ({ type: 'delete_file', path });
   platform.script(TURN, stream(final('Here is the helper.', create('helper.js', ''), delete_('src'))));
   await ask('add a small helper');
   await says('would be deleted');
   expect(isThere('src/a.js')).toBe(true);
+  platform.script(TURN, stream(final('It is larger.', delete_('photos'))));
+  await ask('make the heading above the photos larger');
+  await says('It is larger.');
+  await says('1 file to review');
+  expect(isThere('photos/a.js')).toBe(true);
   platform.script(TURN, stream(final('It is gone.', delete_('old'))));
-  await ask('delete the old folder');
+  await ask('delete old/');
   await says(/^deleted$/);
   expect(isThere('old')).toBe(false);
 });

@@ -145,8 +145,9 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
       return { why: LOSES_MOST, isDoubt: true, isForAll: true };
     if (endsInComment(action))
       return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
-    if (isSpokenOf(place)) return undefined;
     const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
+    // Who speaks of "the heading above the photos" wants no folder "photos" gone.
+    if (isDeletion && files.length > 1 ? isNamed : isSpokenOf(place)) return undefined;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
