@@ -25,6 +25,9 @@ export interface AgentChangeResult {
   readonly changed?: boolean;
 }
 
+/** What was done to a file that holds text: without `before` none stood there, without `after` it was deleted. */
+export type DoneToFile = Partial<BatchTexts> & { readonly path: string };
+
 /** What became of an undo, by absolute path. */
 export interface UndoResult {
   readonly restored: readonly string[];
@@ -32,6 +35,8 @@ export interface UndoResult {
   readonly kept: readonly string[];
   /** These could not be written; the next undo tries them again. */
   readonly refused: readonly { readonly path: string; readonly message: string }[];
+  /** What stood in those that it was about: it can be taken again. */
+  readonly undone?: readonly DoneToFile[];
 }
 
 export interface UndoRequest {
@@ -72,7 +77,7 @@ export interface BatchOfTurn {
   readonly id: string;
   /** In ms since the epoch. */
   readonly at: number;
-  readonly files: readonly (Partial<BatchTexts> & { readonly path: string })[];
+  readonly files: readonly DoneToFile[];
 }
 
 export const changesChannels = {

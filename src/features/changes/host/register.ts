@@ -83,6 +83,12 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
     const isMeant = (file: ReplacedFile) => path === undefined || isWithin(path, file.path);
+    const undone = found.files.filter(isMeant).flatMap((file) => {
+      const done = { path: file.path, ...textsOf(store, batch, file) };
+      const isText =
+        !file.before === (done.before === undefined) && !file.left.at(-1) === (done.after === undefined);
+      return isText ? done : [];
+    });
     const announce = (path: string, hash: string) => changing.tell([{ path, before: hash }]);
     const { waiting, ...result } = takeBack(
       store,
@@ -99,7 +105,7 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
       path === undefined || found.isUndone === true,
     );
-    return result;
+    return { ...result, undone };
   });
 
   bridge.handle(changesChannels.getBatchesOfTurn, ({ turn }) => {

@@ -374,7 +374,7 @@ describe('an undo', () => {
     write('b', 'mine');
     (await open('c')).replace('typed');
     rmSync(at('d'));
-    expect(await page.undoLastApply()).toEqual({
+    expect(await page.undoLastApply()).toMatchObject({
       restored: [at('a')],
       kept: ['b', 'c', 'd'].map(at),
       refused: [],

@@ -321,7 +321,8 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
   // What is typed there can be told from the agent's lines once it is saved.
   for (const path of first.kept) await saveUnsaved(path).catch(() => {});
   const { restored, kept, refused } = first.kept.length ? await ask() : first;
-  const result = { restored: [...new Set([...first.restored, ...restored])], kept, refused };
+  const { undone: done = [] } = first;
+  const result = { restored: [...new Set([...first.restored, ...restored])], kept, refused, undone: done };
   rewritten.tell();
   await reloadOpenEditorsAfterAiDiskChange(result.restored);
   undone.tell(batch, result, only);

@@ -367,6 +367,11 @@ test('a change that waits for review can be reviewed after a restart, and taken 
   writeFileSync(at('shop/a.txt'), 'new\n');
   await page.undoApply(id);
   expect(again.facts.peek()?.text).toBe('1 file undone · no commands run');
+  // It can be taken once more, also after the next restart.
+  await keep();
+  await startAgain('shop');
+  await page.latestTurn.peek()!.review.peek()!();
+  expect(readFileSync(at('shop/a.txt'), 'utf8')).toBe('new\n');
 });
 
 test('what a command has printed is there after a restart, and is written the same again', async () => {

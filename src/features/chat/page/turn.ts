@@ -5,7 +5,7 @@
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { asName } from '../../../text.ts';
 import { type AiApplyResult, type ChangedFile, EMPTY, type FileActionRecord } from '../../changes/actions.ts';
-import type { UndoResult } from '../../changes/channels.ts';
+import type { DoneToFile, UndoResult } from '../../changes/channels.ts';
 import type { ChangesOfTurn } from '../../changes/page/apply.ts';
 import { fullPathOf, underNewName } from '../../changes/page/given.ts';
 import type { Foreign } from '../../composer/foreign.ts';
@@ -252,8 +252,16 @@ export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]
   batches.value = [...batches.peek(), ...found].sort((a, b) => a.at - b.at);
 }
 
+/** What was done to a file, to be done again. */
+const asAction = ({ path, before, after }: DoneToFile): FileActionRecord => ({
+  ...(after === undefined ? { type: 'delete_file' } : { type: 'write_full_file', content: after }),
+  path,
+  ...(before !== undefined && { meta: { base: before } }),
+});
+
 /** Some of a batch was taken back, or `only` one file: those that were not still stand. */
-export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult, only?: string): void {
+export function noteUndone(turn: Turn, id: string, result: UndoResult, only?: string): void {
+  const { kept, refused, undone: done = [] } = result;
   const standing = [...kept, ...refused.map(({ path }) => path)];
   const stands = ({ path }: ChangedFile) =>
     (only !== undefined && path !== only) || standing.some((each) => isWithin(path, each));
@@ -265,7 +273,10 @@ export function noteUndone(turn: Turn, id: string, { kept, refused }: UndoResult
   const actions = batch.actions.filter((action) => paths.has(fullPathOf(underNewName(action))));
   const left = files.length ? [{ ...batch, files, actions, stays: kept }] : [];
   turn.batches.value = turn.batches.peek().flatMap((one) => (one === batch ? left : one));
-  const undone = batch.actions.filter((action) => !actions.includes(action));
+  // Of what was kept with its chat the host alone knows what it was.
+  const undone = batch.actions.length
+    ? batch.actions.filter((action) => !actions.includes(action))
+    : done.filter((each) => gone.some(({ path }) => isWithin(path, each.path))).map(asAction);
   if (gone.length) putProposal(turn, { state: 'undone', files: gone, actions: undone, at: batch.at });
 }
 
