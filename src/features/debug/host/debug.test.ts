@@ -745,6 +745,26 @@ print('heard')`,
   expect(output()).toContain('heard');
 });
 
+test('python: stops where the program itself calls for a debugger, in each thread', async () => {
+  const { start, next } = await open({
+    'a.py': `import pdb, threading
+def work():
+    part = 1
+    breakpoint()
+    return part
+thread = threading.Thread(target=work)
+thread.start()
+thread.join()
+pdb.set_trace()
+print('done')`,
+  });
+  await start('python', 'a.py');
+  await next();
+  expect(await next('cont')).toMatchObject({ variables: ['part=1'] });
+  expect(await next('cont')).toMatchObject({ stack: [expect.stringMatching(/a\.py:(?:9|10)$/)] });
+  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+});
+
 test('python: tests run once, and end with what came of them', async () => {
   const { start, next, at, output } = await open({
     'test_shop.py': `import unittest

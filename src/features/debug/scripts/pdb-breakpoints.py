@@ -143,7 +143,15 @@ class Reloaders:
             spec.loader.exec_module = exec_module
         return spec
 
+# Where the program itself calls for a debugger, another one would wait for answers that nobody gives.
+def set_trace(self, frame=None, **how):
+    with debug.turn: debug.thread = threading.get_ident()
+    first = debug.botframe
+    pdb.bdb.Bdb.set_trace(debug, frame or sys._getframe().f_back)
+    debug.botframe = first
+
 if type(debug) is pdb.Pdb:
+    pdb.Pdb.set_trace = set_trace
     debug.__class__, debug.skip = Debugger, ['']
     debug.use_rawinput, debug.stdin = False, Commands()
     # Tests catch what a program says: what the debugger says then would wait among it.
