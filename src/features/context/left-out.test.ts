@@ -194,12 +194,16 @@ test('a picture that a prompt names is not seen, and the person hears so', async
   await button('Send').waitFor();
 });
 
-test('whoever has kept a text back gives it with a click after all', async () => {
-  platform.script(TURN, stream(final('I would need members.csv for that.')), stream(final('Two.')));
-  await ask('How many are we? Do not read members.csv');
-  await button('Ask again with members.csv').click();
+test.each([
+  ['members.csv', 'members.csv', '41000'],
+  ['price.js', 'price.js', '1.37'],
+  ['data/', 'data/clients.csv', '41000'],
+])('whoever has kept %s back gives %s with a click after all', async (kept, name, text) => {
+  platform.script(TURN, stream(final(`I would need ${name} for that.`)), stream(final('Two.')));
+  await ask(`How many are we? Do not read ${kept}`);
+  await button(`Ask again with ${name}`).click();
   await expect.poll(() => platform.requests(TURN).length).toBe(2);
-  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('41000'));
+  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes(text));
   expect(sent).toEqual([false, true]);
   await button('Send').waitFor();
 });
