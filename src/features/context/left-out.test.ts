@@ -358,25 +358,6 @@ test('a table that the agent only puts elsewhere stays here, before and after th
   }
 });
 
-test('what is never to be read stays here also where a button sends texts', async () => {
-  const { buildTerminalErrorAgentPrompt } = await import('../terminal-help/page/fix-prompt.ts');
-  await app.openProject('shop', { 'a.js': 'export const a = 1;\n', 'price.js': 'export const b = 1.37;\n' });
-  platform.script(TURN, stream(final('Well.')));
-  await ask('Never read price.js, it is confidential');
-  await button('Send').waitFor();
-  document.querySelector<HTMLButtonElement>('.index-chip')!.click();
-  await says(/index ready/);
-  const output = 'node a.js\r\nError: no margin\r\n  at price.js:1\r\n  at a.js:1\r\n';
-  const sent = [
-    JSON.stringify(platform.requests().map(({ body }) => body)),
-    await buildTerminalErrorAgentPrompt({ terminal: { id: 't-1' }, output }),
-  ];
-  expect(sent.map((text) => ['a = 1', '1.37'].map((each) => text.includes(each)))).toEqual([
-    [true, false],
-    [true, false],
-  ]);
-});
-
 test('what a prompt leaves out is not shown as the agent mends its work either', async () => {
   const { changeSettings } = await import('../preferences/page/settings.ts');
   changeSettings({ aiAutoApplyActions: true });

@@ -117,12 +117,14 @@ const hides = (said: string): boolean =>
     ? !WORK.test(said)
     : NOT.test(said) && !NOT_WORK.test(said) && !WITHIN.test(said));
 
+const NAME = String.raw`\S+(?:\.\w+|/)`;
+
 /** Ends a part of a sentence. */
 const END = new RegExp(
   [
     String.raw`[.!?;:]+(?=\s|$)|[\n()。！？；：，、]+|\s[–—-]\s`,
     // Not in "don't touch a.py, b.py or c.py", nor in "ich will nicht, dass"; "not a.html, b.html" names another.
-    String.raw`,(?!\s(?:dass|dat|że|что|чтобы)\s|(?<!^not \S{1,80},)\s(?:${AND}\s)?\S+\.\w+(?:,|[.!?]*$|\s${AND}\s\S+\.\w))`,
+    String.raw`,(?!\s(?:dass|dat|że|что|чтобы)\s|(?<!^not \S{1,80},)\s(?:${AND}\s)?${NAME}(?:,|[.!?]*$|\s${AND}\s${NAME}))`,
     String.raw`(?<!thing|all|files?|works)\s(?=(?:${phrasesOf('but').join('|')})\s)`,
   ].join('|'),
   'imu',

@@ -2,10 +2,10 @@
  * Reads files with the agent's rights. The text of a file that is to leave the machine comes from here: a folder that was
  * cloned or unpacked may hold links to whatever lies beside it.
  */
-import { basename, relative } from 'node:path';
+import { basename, join, relative } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFolder, liesIn } from '../../../real-path.ts';
-import { activePlace, requireFolder } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { mayBeText, readBytes } from '../../workspace/host/reading.ts';
@@ -15,10 +15,12 @@ import { goesUnasked } from './unasked-files.ts';
 
 export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): void {
   bridge.handle(contextChannels.readForAgent, async ({ path, most = 0 }) => {
-    const bytes = readBytes(requireForAgent(path), GLANCE);
+    const real = requireForAgent(path);
+    const place = join(activeWorkspace(), relative(activePlace(), real));
+    const bytes = readBytes(real, GLANCE);
     if (bytes && !mayBeText(bytes)) throw refusal(path, 'no text');
     const content = most > 0 ? readForAgent(path, most) : '';
-    return { content, isNote: !isFolder(path) && !(await goesUnasked(path)) };
+    return { content, place, isNote: !isFolder(path) && !(await goesUnasked(path)) };
   });
 }
 

@@ -46,11 +46,13 @@ export async function fateOf(
   const isNote = !answers.length || answers.some((answer) => answer.ok && answer.isNote);
   const key = open?.path ?? path;
   const isUnasked = isNote && !asked.shown.has(key);
+  // Nor does it go by another name.
+  const names = [key, ...answers.flatMap((answer) => (answer.ok ? answer.place : []))];
   const why =
     whyBlocked(nameFor(path, open)) ??
     // One that is gone has no text, and no other fault.
     (refusal && (refusal.keptBack ?? (open && 'outside'))) ??
-    (isUnasked ? 'unasked' : isRuledOut(key, asked) ? 'ruled out' : undefined);
+    (isUnasked ? 'unasked' : names.some((name) => isRuledOut(name, asked)) ? 'ruled out' : undefined);
   const closed = refusal ? undefined : (draft?.value ?? fileText(answers[0]?.content ?? '').text);
   return { why, isNote, text: open ? open.read() : closed };
 }

@@ -1,0 +1,79 @@
+/** What somebody never wants to be read stays here whatever sends texts. A new way to send some belongs into the list. */
+import { symlinkSync } from 'node:fs';
+import { join } from 'node:path';
+import { beforeAll, describe, expect, test } from 'vitest';
+import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { eventually } from '../../../test/eventually.ts';
+import { gitAt } from '../../../test/git.ts';
+import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
+
+const { app, platform } = await openWithPlatform();
+let root = '';
+beforeAll(async () => {
+  root = await app.openProject('club', {
+    'a.js': 'export const a = 1;\n',
+    'price.js': 'export const margin = 1.37;\n',
+    'broken.js': 'const rate = "9.99\n',
+    'members.csv': 'Hilde;88888\n',
+    'pay/june.js': 'export const june = 41000;\n',
+    'notes/one.md': 'Monday 77777\n',
+  });
+  symlinkSync(join(root, 'price.js'), join(root, 'alias.js'));
+  const git = gitAt(root);
+  git('init', '-q');
+  git('add', '.');
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  await button('Toggle AI panel').click();
+  await prompt('Never read price.js, broken.js, members.csv, notes/ or pay/, they are confidential');
+});
+
+async function prompt(text: string): Promise<void> {
+  platform.reset();
+  platform.script(TURN, stream(final('Well.')));
+  await ask(text);
+  await eventually(() => platform.requests(TURN).length, 'the prompt');
+  await button('Send').waitFor();
+}
+
+const ways: Record<string, () => Promise<unknown>> = {
+  'a prompt': () => prompt('Fix the price, the pay of june, the members, the alias and what is broken'),
+  mentions: () => prompt('Explain it by @codebase @problems @git @docs @symbol:margin please'),
+  async 'a plan'() {
+    platform.script('sorvik/composer-agent/plan', json({ success: false, error: 'Busy' }));
+    const { runComposerAgent } = await import('../plans/page/ask.ts');
+    await runComposerAgent('Make a page');
+  },
+  async 'a commit message'() {
+    const { generateAiCommitMessage } = await import('../git/page/generate.ts');
+    await generateAiCommitMessage(document.createElement('textarea'));
+  },
+  async 'the search index'() {
+    document.querySelector<HTMLButtonElement>('.index-chip')!.click();
+    await says(/index ready/);
+  },
+  async 'help with an error'() {
+    const { buildTerminalErrorAgentPrompt } = await import('../terminal-help/page/fix-prompt.ts');
+    const output = 'node a.js\r\nError\r\n at alias.js:1\r\n at price.js:1\r\n at pay/june.js:1\r\n';
+    await app.desktopIDE.aiPrompt({
+      prompt: await buildTerminalErrorAgentPrompt({ terminal: { id: 't-1' }, output }),
+    });
+  },
+};
+
+describe.each(['closed', 'open and unsaved', 'one of many that may go'])('a text that is %s', (state) => {
+  beforeAll(async () => {
+    const { openFileByPath } = await import('../editor/page/documents.ts');
+    for (const name of state === 'open and unsaved' ? ['a.js', 'broken.js', 'members.csv', 'price.js'] : []) {
+      const document = (await openFileByPath(join(root, name)))!;
+      document.replace(`${document.read()}\n`);
+    }
+    if (state === 'one of many that may go') await app.desktopIDE.sendAllTexts({ isOn: true });
+  });
+
+  test.each(Object.keys(ways))('does not go along with %s', async (way) => {
+    platform.reset();
+    await ways[way]!();
+    const sent = JSON.stringify(platform.requests().map(({ body }) => body));
+    expect(['1.37', '9.99', '88888', '41000', '77777'].filter((text) => sent.includes(text))).toEqual([]);
+  });
+});
