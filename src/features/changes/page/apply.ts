@@ -18,6 +18,7 @@ import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/p
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
+import { isRuledOut } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
 import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
@@ -133,7 +134,8 @@ async function applyBatch(
         : await changeFile(path, textAfter, batch, like);
       remember(changes, change);
       // Under both names: it may be taken back.
-      if (like && keptHere().includes(like)) keepHere([...keptHere(), path]);
+      if (like && isRuledOut(like, { shown: new Set(), ruledOut: new Set(keptHere()) }))
+        keepHere([...keptHere(), path]);
     } catch (failure) {
       if (left.length < steps.length) left = steps.map((action) => unable(action, failure));
     }

@@ -321,19 +321,22 @@ test('once somebody has let them, all texts of the folder go along, but for what
 });
 
 test('what a program says goes along without the lines of a text that is to stay here', async () => {
-  await openFolder({ 'members.csv': 'name;pay\nHilde;41000\n', 'a.js': '' });
+  await openFolder({ 'pay/members.csv': 'name;pay\nHilde;41000\n', 'a.js': '' });
   const output_tail = '$ cat members.csv\nname;pay\nHilde;41000\nno such file: a.txt';
   addContextSource('failed command', async () => ({ fields: { failed_command: { output_tail } } }));
   const sent = [
     await build('Why does a.js fail?'),
     await build('Never read members.csv. Why does a.js fail?'),
+    await build('Read members.csv. Why does a.js fail?'),
+    await build('Never read pay/. Why does a.js fail?'),
   ];
   addContextSource('failed command', async () => undefined);
+  const kept = { output_tail: '$ cat members.csv\n[KEPT HERE]\n[KEPT HERE]\nno such file: a.txt' };
   expect(sent.map(({ failed_command }) => failed_command)).toEqual([
-    { output_tail },
-    { output_tail: '$ cat members.csv\n[KEPT HERE]\n[KEPT HERE]\nno such file: a.txt' },
+    ...[{ output_tail }, kept],
+    ...[{ output_tail }, kept],
   ]);
-  expect(run.audit.keptBack.get('members.csv')).toBe('ruled out');
+  expect(run.audit.keptBack.get('pay/members.csv')).toBe('ruled out');
 });
 
 test('behind other tabs no note goes along, nor what git leaves out', async () => {
