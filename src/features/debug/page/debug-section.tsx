@@ -226,6 +226,8 @@ function Watches() {
         onSubmit={() => {
           addWatch(field.current!.value);
           field.current!.value = '';
+          // Who has pressed the button first types the expression next.
+          field.current!.focus();
         }}
       >
         <input

@@ -7,7 +7,7 @@ import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { documents } from '../../editor/page/documents.ts';
 import { saveDocument, showNotSaved } from '../../editor/page/saving.ts';
-import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import { askFor, report, showFailure, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
@@ -243,7 +243,7 @@ function sayCommitted(): string {
 
 export async function commit(): Promise<void> {
   const message = commitMessage.peek().trim();
-  if (!message) return showStatus('Enter commit message');
+  if (!message) return askFor('Enter commit message', '#gitCommitMessage');
   const staged = changedFiles.peek().filter(({ status }) => !/^[ ?]/.test(status));
   if (!(await saveTyped(staged.map(({ filePath }) => filePath)))) return;
   const answer = await act(

@@ -2,7 +2,7 @@
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
-import { showStatus } from '../../status/page/status.ts';
+import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { act } from './actions.ts';
 import { refreshGitStatus, repository } from './state.ts';
@@ -15,7 +15,7 @@ folder.subscribe(forget);
 
 async function createBranch(): Promise<void> {
   const name = typed.peek().trim();
-  if (!name) return showStatus('Enter a branch name');
+  if (!name) return askFor('Enter a branch name', '#gitNewBranchInput');
   const answer = await act({ done: `Created branch ${name}`, failed: 'Create branch failed' }, () =>
     desktopIDE.gitCreateBranch({ name }),
   );

@@ -296,6 +296,8 @@ test('a remote that was chosen in one project is not where the next one goes', a
   expect(await page.getByLabel('Branch to merge into current').inputValue()).toBe('dev');
   await page.getByLabel('Remote URL').fill('https://example.org/open-source.git');
   await page.getByLabel('PR description').fill('For everybody');
+  await page.getByRole('button', { name: 'Create', exact: true }).click();
+  expect(document.activeElement?.id, 'where the name is missing').toBe('gitNewBranchInput');
   await page.getByLabel('Branch name').fill('shine');
 
   const git = await open('payroll');

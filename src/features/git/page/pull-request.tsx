@@ -4,7 +4,7 @@ import { useEffect } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { recordOf, textOf } from '../../../json.ts';
 import type { Tone } from '../../../ui/controls.tsx';
-import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import { askFor, report, showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { type GitProvider, PROVIDERS } from '../remote-url.ts';
@@ -40,7 +40,7 @@ async function refreshGitTokenStatus(): Promise<void> {
 
 async function saveToken(): Promise<void> {
   const secret = token.peek().trim();
-  if (!secret) return showStatus('Paste a token first');
+  if (!secret) return askFor('Paste a token first', '#gitTokenInput');
   showStatus('Saving token securely…', 0);
   const of = provider.peek();
   const answer = await desktopIDE.gitTokenSet({ provider: of, token: secret, username: user.peek().trim() });
@@ -76,7 +76,7 @@ folder.subscribe(() => {
 const keepDraft = () => writeForFolder(DRAFT, { title: title.peek(), base: base.peek(), body: body.peek() });
 
 async function createPullRequest(): Promise<void> {
-  if (!title.peek().trim()) return showStatus('Enter a PR title');
+  if (!title.peek().trim()) return askFor('Enter a PR title', '#gitPrTitleInput');
   // What somebody writes there until it is its turn is for the next one.
   const wanted = {
     title: title.peek(),

@@ -117,10 +117,7 @@ function CommitForm() {
     <form
       class="fields"
       data-steps="commit"
-      onSubmit={() => {
-        if (!commitMessage.peek().trim()) field.current!.focus();
-        void commitAll();
-      }}
+      onSubmit={() => void commitAll()}
     >
       <div class="git-message">
         <textarea

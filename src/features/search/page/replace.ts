@@ -12,7 +12,7 @@ import {
 } from '../../editor/page/documents.ts';
 import { rewritten } from '../../editor/page/events.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { showStatus } from '../../status/page/status.ts';
+import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import type { ReplaceProgress } from '../channels.ts';
@@ -59,7 +59,7 @@ export async function previewReplace(): Promise<void> {
   const query = searchText.peek();
   const replaceWith = replaceText.peek();
   if (!folder.peek()) return showStatus('Open a folder first');
-  if (!query.trim()) return showStatus('Enter search text first');
+  if (!query.trim()) return askFor('Enter search text first', '#projectSearchInput');
   const root = folder.peek();
   showStatus(SEARCHING, 0);
   const unsaved = await unsavedUnder(root);

@@ -28,6 +28,12 @@ export function createStatusLine(idle: string) {
 /** Says something that the page composed itself, as it stands. */
 export const { text: statusText, say: showStatus } = createStatusLine(IDLE);
 
+/** Says what is still to be typed, and leads there: who presses the button first types it next. */
+export function askFor(message: string, field: string): void {
+  showStatus(message);
+  document.querySelector<HTMLElement>(field)?.focus();
+}
+
 /** What failed last, as the line said it. */
 export const failureText = signal('');
 
