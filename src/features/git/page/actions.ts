@@ -1,7 +1,7 @@
 /** What the buttons of the panel do. Each says how it went, and the panel then shows the repository as it is. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { asName, counted } from '../../../text.ts';
+import { asName } from '../../../text.ts';
 import type { MayAsk } from '../../consent/channels.ts';
 import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
@@ -235,10 +235,8 @@ export function writeCommitMessage(text: string): void {
 
 /** Who has forgotten to save a file believes that it went along. */
 function sayCommitted(): string {
-  const [unsaved, ...others] = typedIn([rootOfRepository()]);
-  if (!unsaved) return 'Commit created';
-  const more = others.length ? ` and ${counted(others.length, 'other file')}` : '';
-  return `Commit created without ${asName(unsaved.name)}${more}: not saved yet`;
+  const unsaved = typedIn([rootOfRepository()]).map(({ name }) => asName(name));
+  return unsaved.length ? `Commit created without ${unsaved.join(', ')}: not saved yet` : 'Commit created';
 }
 
 export async function commit(): Promise<void> {

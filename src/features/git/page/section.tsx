@@ -114,11 +114,7 @@ function CommitForm() {
   // One step stands out: in a merge the conflicts come first, and at its end it is "Continue".
   const { canContinue, conflicts = [] } = repository.value?.merge ?? {};
   return (
-    <form
-      class="fields"
-      data-steps="commit"
-      onSubmit={() => void commitAll()}
-    >
+    <form class="fields" data-steps="commit" onSubmit={() => void commitAll()}>
       <div class="git-message">
         <textarea
           ref={field}

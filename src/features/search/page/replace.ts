@@ -15,7 +15,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
-import type { ReplaceProgress } from '../channels.ts';
+import type { FileLeft, ReplaceProgress } from '../channels.ts';
 import { countOf, linesWith, MOST_SNIPPETS } from '../matching.ts';
 import {
   formatRestorePointTime,
@@ -63,8 +63,6 @@ export async function previewReplace(): Promise<void> {
   const root = folder.peek();
   showStatus(SEARCHING, 0);
   const unsaved = await unsavedUnder(root);
-  // Of what is open here the text counts, and not what its file still holds.
-  const isOpen = new Set(unsavedDocuments().map(({ path }) => path));
   const open = openTextsWith(query).map((document) => {
     const text = document.read();
     const lines = linesWith(text, query, { isExact: true, most: MOST_SNIPPETS });
@@ -92,11 +90,14 @@ export async function previewReplace(): Promise<void> {
     }),
     files,
     unlisted: totalFiles - files.length,
-    left: answer.left.filter(({ path }) => !isOpen.has(path)),
+    left: answer.left.filter(isShut),
   });
   const ready = `Preview ready: ${totalMatches} matches`;
   showStatus(answer.isCut ? `${ready}. The folder is too large to look through all of it.` : ready, 5000);
 }
+
+/** Of what is open here the text counts, and not what its file still holds. */
+const isShut = (file: FileLeft) => !unsavedDocuments().some(({ path }) => path === file.path);
 
 const openTextsWith = (query: string) =>
   unsavedDocuments().filter((document) => document.read().includes(query));
@@ -123,9 +124,7 @@ export async function applyReplace(): Promise<void> {
     takeProgress = () => {};
     if (!answer.ok) return showStatus('Replace failed');
     const { batch, changedFiles, changedMatches, problem } = answer;
-    // As in the preview, the open text counts: where that has no such words, none were left.
-    const without = unsavedDocuments().filter((document) => !document.read().includes(query));
-    const left = answer.left.filter(({ path }) => !without.some((document) => document.path === path));
+    const left = answer.left.filter(isShut);
     const done = `Replaced ${changedMatches} matches in ${changedFiles} files`;
     if (changedFiles) {
       lastPoint.value = { ...about, batch, changedFiles, changedMatches };
