@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
-import { NO_TEXT } from '../workspace/language.ts';
+import { isCode, NO_TEXT } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
@@ -146,8 +146,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     if (endsInComment(action))
       return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
     const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
-    // Who speaks of "the heading above the photos" wants no folder "photos" gone.
-    if (isDeletion && files.length > 1 ? isNamed : isSpokenOf(place)) return undefined;
+    // Who speaks of "the heading above the photos" wants no folder "photos" gone, nor "members.csv" with "the list of members".
+    if (isDeletion && (files.length > 1 || !isCode(place)) ? isNamed : isSpokenOf(place)) return undefined;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
