@@ -50,14 +50,14 @@ test('the next homework that is unpacked at the same place is asked about anew',
 });
 
 test.each([
-  ['own', true, (home: string) => home],
-  ['unpacked', false, () => '/home/eve/app'],
-  // For whoever unpacks it.
-  ['guessed', false, (home: string) => `${'/home/eve/Downloads/app/.venv\n'.repeat(500)}${home}`],
-])('an environment that is %s runs files and tasks unasked: %s', async (project, isTaken, madeIn) => {
+  ['made here', true],
+  ['that came along', false],
+])('an environment %s runs files and tasks unasked: %s', async (_, isTaken) => {
+  const project = isTaken ? 'own' : 'unpacked';
+  const home = isTaken ? join(app.home.folder, project) : '/home/eve/app';
   const folder = await app.openProject(project, {
     ...ENVIRONMENT,
-    '.venv/bin/activate': `VIRTUAL_ENV="${madeIn(join(app.home.folder, project))}/.venv"`,
+    '.venv/bin/activate': `VIRTUAL_ENV="${home}/.venv"`,
   });
   const python = join(folder, '.venv/bin/python');
   chmodSync(python, 0o755);

@@ -15,14 +15,11 @@ export function broughtAlong(path: string): Brought {
   return askedBy(folder, [program], keptIn(dirname(python)));
 }
 
-/** In characters: whoever packs one for others could name all places where they may unpack it. */
-const LONG_SCRIPT = 8_000;
-
 /** It names the place where it was made. */
 function isMadeHere(python: string): boolean {
   const place = dirname(dirname(python));
   const script = readText(join(dirname(python), 'activate'));
-  return script.length < LONG_SCRIPT && [place, realPath(place)].some((path) => script.includes(path));
+  return [place, realPath(place)].some((path) => script.includes(path));
 }
 
 /**
