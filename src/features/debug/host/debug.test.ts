@@ -746,7 +746,7 @@ print('heard')`,
 });
 
 test('python: stops where the program itself calls for a debugger, in each thread', async () => {
-  const { start, next } = await open({
+  const { start, next, at } = await open({
     'a.py': `import pdb, threading
 def work():
     part = 1
@@ -756,13 +756,18 @@ thread = threading.Thread(target=work)
 thread.start()
 thread.join()
 pdb.set_trace()
+done = True
 print('done')`,
   });
-  await start('python', 'a.py');
-  await next();
-  expect(await next('cont')).toMatchObject({ variables: ['part=1'] });
-  expect(await next('cont')).toMatchObject({ stack: [expect.stringMatching(/a\.py:(?:9|10)$/)] });
-  expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+  for (const breakpoints of [[], [at('a.py', 11)]]) {
+    await start('python', 'a.py', { breakpoints });
+    await next();
+    expect(await next('cont')).toMatchObject({ variables: ['part=1'] });
+    // Newer versions stand at the call, others behind it.
+    expect(await next('cont')).toMatchObject({ stack: [expect.stringMatching(/^<module> a\.py:(?:9|10)$/)] });
+    if (breakpoints.length) expect(await next('cont')).toMatchObject({ stack: ['<module> a.py:11'] });
+    expect(await next('cont')).toEqual({ type: 'exit', code: 0 });
+  }
 });
 
 test('python: tests run once, and end with what came of them', async () => {

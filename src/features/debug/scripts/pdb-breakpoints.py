@@ -145,6 +145,8 @@ class Reloaders:
 
 # Where the program itself calls for a debugger, another one would wait for answers that nobody gives.
 def set_trace(self, frame=None, **how):
+    # This here is none of its lines.
+    sys.settrace(None)
     with debug.turn: debug.thread = threading.get_ident()
     first = debug.botframe
     pdb.bdb.Bdb.set_trace(debug, frame or sys._getframe().f_back)
