@@ -4,6 +4,8 @@ import type { PreviewProbeResult } from '../channels.ts';
 
 /** How long, in ms, a server may say nothing. */
 const PATIENCE = 2500;
+/** What a server could say meanwhile that listens and takes its time: its program may stand at a breakpoint. */
+const PROCESSING = 102;
 /** A browser gives up after as many, too. */
 const MOST_REDIRECTS = 20;
 
@@ -15,8 +17,6 @@ interface Reply {
   readonly type?: string | undefined;
   /** Why nobody answered: the system's code, or words. */
   readonly problem?: string;
-  /** It listens, and takes its time: a slow page, or a program that stands at a breakpoint. */
-  readonly isSlow?: true;
 }
 
 /** `isBlocked` is asked about every address to which the server sends on. */
@@ -30,8 +30,7 @@ export async function probe(
   const completed = index && (await askFor(index));
   if (completed && isShown(completed)) [url, reply] = [index, completed];
 
-  const { status, problem = '', isSlow } = reply;
-  if (isSlow) return { url: url.href, reachable: true };
+  const { status, problem = '' } = reply;
   if (await leadsTo(isBlocked, url, reply)) return { url: url.href, reachable: false, blocked: true };
   if (status && status < 500) return { url: url.href, reachable: true, statusCode: status };
   return {
@@ -96,7 +95,7 @@ async function askFor(address: URL): Promise<Reply> {
 async function askAt(url: URL, hostname: string): Promise<Reply> {
   const head = await send('HEAD', url, hostname);
   const isCertain = head.status > 0 && head.status < 500 && head.status !== 404;
-  if (isCertain || head.isSlow || head.problem === 'ECONNREFUSED') return head;
+  if (isCertain || head.problem === 'ECONNREFUSED') return head;
   const reply = await send('GET', url, hostname);
   return reply.status || !head.status ? reply : head;
 }
@@ -108,7 +107,7 @@ function send(method: 'HEAD' | 'GET', url: URL, hostname: string): Promise<Reply
     const options = { servername: url.hostname, rejectUnauthorized: false };
     const asked = requestOut(url, { method, hostname, headers, ...options });
     asked.setTimeout(PATIENCE, () => {
-      if (!asked.socket?.connecting) resolve({ status: 0, isSlow: true });
+      if (!asked.socket?.connecting) resolve({ status: PROCESSING });
       asked.destroy(new Error('Connection timed out.'));
     });
     asked.on('error', (error: NodeJS.ErrnoException) =>

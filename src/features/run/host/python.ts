@@ -25,8 +25,8 @@ export async function pythonTarget(path: string, folder: string, python: string)
   const names = [...text.matchAll(IMPORTED)].map(([, name]) => name!);
   const beside = dirname(path);
   if (IS_TEST.test(path) && HOLDS_TESTS.test(text) && !hasMain(text) && !CALLS_THEM.test(text)) {
-    const above = IS_OF_DJANGO.test(text) ? foldersAbove(path).filter((place) => liesIn(folder, place)) : [];
-    const project = above.find((place) => isFile(join(place, 'manage.py')));
+    const isProject = (place: string) => liesIn(folder, place) && isFile(join(place, 'manage.py'));
+    const project = IS_OF_DJANGO.test(text) && foldersAbove(path).find(isProject);
     if (project && !(await modulesOf(python)).has('pytest_django'))
       return [join(project, 'manage.py'), 'test', moduleAt(relative(project, path))];
     // What it keeps to itself of a test's output it would keep of the debugger's, too.
