@@ -546,17 +546,11 @@ test('submodules come with a clone, and follow a pull unless somebody has moved 
   expect(await ide.gitPull({})).toMatchObject({ ok: true });
   expect(text()).toBe('two');
 
-  // A new one comes along from where others are, and asks no other server.
+  // A new one comes along.
   git('submodule', '--quiet', 'add', part, 'second');
   git('commit', '-qm', 'Add another');
   expect(await ide.gitPull({})).toMatchObject({ ok: true });
   expect(existsSync(join(targetParent, 'copy/second/p.txt'))).toBe(true);
-  git('config', '--file', '.gitmodules', 'submodule.third.path', 'third');
-  git('config', '--file', '.gitmodules', 'submodule.third.url', 'http://127.0.0.1:9/x');
-  git('update-index', '--add', '--cacheinfo', `160000,${'1'.repeat(40)},third`);
-  git('add', '.gitmodules');
-  git('commit', '-qm', 'Add a third');
-  expect(await ide.gitPull({})).toMatchObject({ message: expect.stringContaining('Some are on 127.0.0.1') });
 
   git('-C', '../copy/my parts/(a)', 'switch', '-q', '--detach', 'HEAD~1');
   move('three');

@@ -100,9 +100,6 @@ export const isSecure = (address: string): boolean => /^https:/i.test(address) &
 export const basic = (user: string, password: string): string =>
   `Basic ${Buffer.from(`${user}:${password}`).toString('base64')}`;
 
-/** The addresses of servers where the person has signed in. */
-export const signedInAt = async (): Promise<string[]> => [...(await signIns()).keys()];
-
 const ownFolder = openOwnFolder('git');
 let counter: Promise<string> | undefined;
 
@@ -132,7 +129,7 @@ const HELPER = `!f() { test "$1" != get || "$KUV_IDE_NODE" -e '${ASK}'; }; f`;
 
 /** The environment in which git can sign in. For the same hosts it then asks no other program. */
 export async function signedIn(): Promise<Record<string, string>> {
-  const origins = await signedInAt();
+  const origins = [...(await signIns()).keys()];
   if (!origins.length) return {};
   counter ??= openCounter();
   const settings = origins.flatMap((origin) =>
