@@ -103,15 +103,11 @@ export function followerIn(command: string): string {
   return FOLLOWING.has(name) || isAllowedWorkspaceToolPath(program) ? name : '';
 }
 
-/** Words by which a folder goes online, and programs that do nothing else when they get no other word. */
-const PUBLISHES =
-  /(?:^|[\s/-])(?:deploy|publish|(?:gh-?pages|surge|vercel)(?!\s+(?:dev|env|link|list|login|ls|pull|whoami)\b))(?:[@:]\S*)?(?=[\s;&|]|$)/;
-/** It only speaks of them, or changes a database. */
-const ONLY_NAMES =
-  /^\S+\s+(?:add|i|info|install|remove|uninstall|view)\s|\smigrate\s+deploy\b|\s--(?:help|version)\b/;
-
-/** Whether a line may show a folder to others. */
-export const publishes = (line: string): boolean => PUBLISHES.test(line) && !ONLY_NAMES.test(line);
+/** Whether a folder may go online with a line of these words: neither with an installation nor with a change of a database. */
+export const publishes = (words: readonly string[]): boolean =>
+  words.some((word) =>
+    /^(?:.*\.bin\/|[\w-]+-)?(?:deploy|publish|gh-pages|surge|vercel)(?:[@:].*)?$/.test(word),
+  ) && !words.some((word) => /^(?:add|env|i|install|login|migrate|uninstall)$/.test(word));
 
 /** What follows a redirection at the start is its file; the program that runs comes only after that. */
 const programIn = (command: string): string =>

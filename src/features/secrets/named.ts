@@ -239,11 +239,9 @@ const optionOf = (program: string, option: string) =>
 const COMMANDS = [
   optionOf('mysql(?:dump|admin)?', `-p`),
   optionOf('sshpass', `-p${GAP}*`),
-  optionOf('(?:(?:docker|az) login|mongo\\w*|psexec)', `-p${GAP}+`),
-  optionOf('(?:sqlcmd|bcp|isql|mosquitto_\\w+|ipmitool|(?:un)?zip)', `-P${GAP}*`),
+  optionOf('(?:docker login|mongo\\w*)', `-p${GAP}+`),
+  optionOf('(?:sqlcmd|mosquitto_\\w+)', `-P${GAP}*`),
   optionOf('redis-cli', `-a${GAP}+`),
-  optionOf('ldap(?:search|modify|add|delete|whoami)', `-w${GAP}+`),
-  'openssl[^\\n|;&]{1,100}[ \\t]pass:',
   'ConvertTo-SecureString[ \\t]+(?:-\\w+[ \\t]+){0,3}(?=["\'])',
   'IDENTIFIED (?:WITH \\w+ )?BY[ \\t]+',
   'requirepass[\\s"\',-]{1,40}',
@@ -253,16 +251,13 @@ const COMMANDS = [
 const SIGNS_IN =
   '(?:log_?in|sign_?in\\w*|auth(?:enticat\\w*)?|connect(?:ion)?|credentials?|mysqli|pdo|sequelize|create_\\w*user|pw_set|wifi\\w*\\.\\w+|CW[JS]AP\\w*)';
 
-/** Quoted, with a port or another number behind it. */
 const ARGUMENT = `["'][^"'\\n]{1,80}["'],[ \\t]*(?:\\d+,[ \\t]*)?`;
-/** Calls whose second or third word can hardly be anything but a password, whatever it says. */
-const WITH_WORDS = [
-  `(?<!\\w)(?:log_?in|authenticate|(?:http)?basic_?auth|networkcredential|\\w{0,40}pw_set|auth[ \\t]*=)[ \\t]*\\(["'][\\w.@+-]{1,80}["'],[ \\t]*`,
-  // `signIn('google', 'popup')` tells where to sign in, and how.
-  `sign_?in\\w{0,40}\\((?:\\w+,[ \\t]*)?["'][\\w.+-]+@[\\w.-]+["'],[ \\t]*`,
-  `(?:wi-?fi|wlan|sta(?:_if)?)\\w{0,40}\\.(?:begin|connect|softAP|addAP)\\(${ARGUMENT}`,
-  `CW[JS]AP\\w{0,40}[=:]${ARGUMENT}`,
-  `(?:(?:mysql|mqtt|client|db|ssh)\\w{0,20}\\.connect|mysqli\\w{0,20}|getConnection|pdo|sequelize|create_(?:super)?user)\\((?:${ARGUMENT}){2}`,
+/** Behind these a word can hardly be anything but a password, whatever it says. */
+const BEFORE_ANY = [
+  `(?<!\\w)(?:log_?in|authenticate|\\w{0,9}basic_?auth|networkcredential|username_pw_set|auth[ \\t]*=)[ \\t]*\\(${ARGUMENT}`,
+  `(?:wi-?fi|wlan|sta_if)\\w{0,9}\\.(?:begin|connect|softAP|addAP)\\(${ARGUMENT}`,
+  `CW[JS]AP\\w{0,9}[=:]${ARGUMENT}`,
+  `(?:(?:client|db|mysql|ssh)\\w{0,9}\\.connect|mysqli\\w{0,9}|getConnection|pdo|sequelize)\\((?:${ARGUMENT}){2}`,
 ];
 
 /** What leads to a secret is the first group of each; the second column judges the rest. */
@@ -292,7 +287,7 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
     (value) => isSecretText(value, 'mixed'),
   ],
   [
-    new RegExp(`((?:${WITH_WORDS.join('|')})["'])[^\\s"']{6,80}(?=["'][ \\t]*(?:[),]|$))`, 'gim'),
+    new RegExp(`((?:${BEFORE_ANY.join('|')})["'])[^\\s"']{6,80}(?=["'][ \\t]*(?:[),]|$))`, 'gim'),
     (value) => isSecretText(value, 'any'),
   ],
   // What tokens and messages are signed with: `jwt.sign({ id }, "…")`, `createHmac("sha256", "…")`.

@@ -73,7 +73,10 @@ const foldersFrom = (folder: string, last: string): string[] =>
   folder !== last && liesIn(last, folder) ? [folder, ...foldersFrom(dirname(folder), last)] : [folder];
 
 /** Whatever in a command may be a path, with the lines that stand behind the names of a project's scripts. */
-function wordsOf({ command, args, env }: ServerEntry, start: string): string[] {
+export function wordsOf(
+  { command, args, env }: Pick<ServerEntry, 'command' | 'args' | 'env'>,
+  start: string,
+): string[] {
   const scripts = scriptsIn(start);
   const words = new Set<string>();
   const add = (part: string): void => {
