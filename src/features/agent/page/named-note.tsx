@@ -69,6 +69,18 @@ function perhapsMeant(prompt: string, { shown, ruledOut }: Asked): Set<string> {
   return new Set([...alike.slice(0, MOST_ALIKE), ...meant]);
 }
 
+const MOST_SHOWN = 5;
+
+/** "@docs" may stand for dozens. */
+function Names({ names }: Pick<Named, 'names'>) {
+  if (names.length <= MOST_SHOWN + 1) return <>{names.join(', ')}</>;
+  return (
+    <span data-tip={names.join('\n')}>
+      {names.slice(0, MOST_SHOWN).join(', ')} and {names.length - MOST_SHOWN} more
+    </span>
+  );
+}
+
 export function NamedNote() {
   const text = promptText.value;
   const [found, setFound] = useState<readonly Named[]>([]);
@@ -105,7 +117,7 @@ export function NamedNote() {
     };
     return (
       <p key={`${isRead} ${names}`} class="composer-note" role="status">
-        The agent {isRead ? 'reads' : 'does not read'} {names.join(', ')}.{' '}
+        The agent {isRead ? 'reads' : 'does not read'} <Names names={names} />.{' '}
         <button type="button" class="composer-hide" onClick={() => rewritePrompt(turn)}>
           {isRead ? `Keep ${names.length > 1 ? 'them' : 'it'} here` : 'Let it'}
         </button>
