@@ -249,7 +249,7 @@ const COMMANDS = [
 
 /** Calls that take a password behind who signs in, or a network. */
 const SIGNS_IN =
-  '(?:log_?in|sign_?in\\w*|auth(?:enticat\\w*)?|connect(?:ion)?|credentials?|mysqli|pdo|sequelize|create_\\w*user|pw_set|wifi\\w*\\.\\w+|CW[JS]AP\\w*)';
+  '(?:log_?in|sign_?in\\w{0,30}|auth(?:enticat\\w{0,30})?|connect(?:ion)?|credentials?|mysqli|pdo|sequelize|create_\\w{0,30}user|pw_set|wifi\\w{0,30}\\.\\w+|CW[JS]AP\\w{0,30})';
 
 const ARGUMENT = `["'][^"'\\n]{1,80}["'],[ \\t]*(?:\\d+,[ \\t]*)?`;
 /** Behind these a word can hardly be anything but a password, whatever it says. */

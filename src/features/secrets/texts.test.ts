@@ -55,3 +55,7 @@ it('judges a part of a long log by what stands around it alone', () => {
   expect(scrubPart(text, at, at + 8)).toBe('[REDACTED]');
   expect(isQuick(() => scrubPart(text, at, at + 8))).toBe(true);
 });
+
+it.each(['wifi', 'create_'])('a word that goes on and on with "%s" takes no time', (part) =>
+  expect(isQuick(() => scrubText(repeated(part)))).toBe(true),
+);
