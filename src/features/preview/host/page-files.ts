@@ -30,9 +30,9 @@ function htmlFilesIn(folder: string): string[] {
     .map((name) => join(folder, name));
 }
 
-/** What bundlers have in their pages, and no browser can read. */
+/** What bundlers have in their pages and servers in their templates, and no browser can read. */
 const UNBUILT =
-  /<script\b[^>]*\bsrc\s*=\s*["']?(?:\/src\/|[^"'\s>]*\.(?:tsx?|jsx|vue|svelte)\b)|%PUBLIC_URL%/i;
+  /<script\b[^>]*\bsrc\s*=\s*["']?(?:\/src\/|[^"'\s>]*\.(?:tsx?|jsx|vue|svelte)\b)|%PUBLIC_URL%|\{% /i;
 
 export const previewOf = (file: string): Omit<PreviewPage, 'filePath'> => ({
   url: pathToFileURL(file).href,
