@@ -183,11 +183,18 @@ for (const service of [cssDefaults, scssDefaults, lessDefaults]) {
     useDefaultDataProvider: true,
     dataProviders: { engine: { version: 1.1 as const, properties } },
   };
-  service.setOptions({ ...service.options, data });
+  // Git and npm end a file with a line end. The component's own formatters take it away.
+  const format = { ...service.options.format, insertFinalNewline: true };
+  service.setOptions({ ...service.options, data, format });
 }
 
 type HtmlFormat = NonNullable<typeof htmlDefaults.options.format>;
 htmlDefaults.setOptions({
   ...htmlDefaults.options,
-  format: { ...(htmlDefaults.options.format as HtmlFormat), wrapLineLength: 120, unformatted: 'wbr' },
+  format: {
+    ...(htmlDefaults.options.format as HtmlFormat),
+    wrapLineLength: 120,
+    unformatted: 'wbr',
+    endWithNewline: true,
+  },
 });

@@ -24,8 +24,14 @@ interface Step {
 /** So many of them would keep the page for a minute: it gets them in one. */
 const MANY_STEPS = 10_000;
 
-JSONWorker.prototype.format = async function (address: string, ...how: unknown[]): Promise<readonly Step[]> {
-  const steps: readonly Step[] = await format.call(this, address, ...how);
+JSONWorker.prototype.format = async function (
+  address: string,
+  range: unknown,
+  options: object,
+): Promise<readonly Step[]> {
+  // As npm ends its files.
+  const how = { ...options, insertFinalNewline: !range };
+  const steps: readonly Step[] = await format.call(this, address, range, how);
   if (steps.length < MANY_STEPS) return steps;
   const document = this._getTextDocument(address);
   const text: string = document.getText();

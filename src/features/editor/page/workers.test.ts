@@ -360,5 +360,5 @@ test('an export in one line is formatted in one step', async () => {
   const worker = workerFor('a.json', JSON.stringify(rows));
   const steps = await worker.format(address('a.json'), null, { tabSize: 2, insertSpaces: true });
   expect(steps).toHaveLength(1);
-  expect(steps[0].newText).toBe(JSON.stringify(rows, null, 2));
+  expect(steps[0].newText).toBe(`${JSON.stringify(rows, null, 2)}\n`);
 });
