@@ -147,7 +147,7 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
       return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
     const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
     // Who speaks of "the heading above the photos" wants no folder "photos" gone, nor "members.csv" with "the list of members".
-    if (isDeletion && (files.length > 1 || !isCode(place)) ? isNamed : isSpokenOf(place)) return undefined;
+    if (isDeletion && !isCode(place) ? isNamed : isSpokenOf(place)) return undefined;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });
