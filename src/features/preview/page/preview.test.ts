@@ -137,9 +137,10 @@ test('the server of this folder shows as soon as it answers, also in place of an
     expect(preview.problem.value).toBeUndefined();
     // Whoever has started it means it, and not a page that lies there too.
     writeFileSync(join(folder, 'index.html'), 'static');
+    await preview.navigate(`http://localhost:${port()}/cart`);
     preview.hide();
     await preview.toggle();
-    expect(preview.typed.value).toBe(`http://localhost:${port()}/`);
+    expect(preview.typed.value).toBe(`http://localhost:${port()}/cart`);
     rmSync(join(folder, 'index.html'));
     await desktopIDE.taskStop();
     // Its place is kept.

@@ -158,7 +158,9 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   if (own.ok && !own.needsServer && !isStarted) return navigate(own.url, { isFollowed: !page });
   const isRunning = isStarted || (await isThere(url));
   if (turn !== lastTurn) return;
-  if (isRunning) return navigate(url, { isSilent: true, isFollowed: true });
+  // Who has hidden a page of it goes on there.
+  const shown = currentUrl.peek().startsWith(url) ? currentUrl.peek() : url;
+  if (isRunning) return navigate(shown, { isSilent: true, isFollowed: true });
   if (!isBeingTyped) field.value = '';
   isFollowing = true;
   fail({ kind: 'nothing', url }, 'No preview target');
