@@ -2,6 +2,7 @@
 import './web-view.css';
 import { desktopIDE } from '../../bridge/page/bridge.ts';
 import type { WebViewEvent } from '../channels.ts';
+import { catchDroppedPresses } from './dropped-presses.ts';
 
 export interface WebView {
   /** An http or https address, or `about:blank`. */
@@ -30,9 +31,6 @@ interface Told {
   readonly height?: number;
 }
 
-/** So long, in ms, a page takes to be drawn once it is there. */
-const DRAWN_MS = 60;
-
 let lastView = 0;
 
 /**
@@ -50,30 +48,16 @@ export async function openWebView(place: HTMLElement, tell: (event: WebViewEvent
   place.append(frame);
 
   let address = 'about:blank';
-  let isAwaited = false;
-  let drawing: ReturnType<typeof setTimeout> | undefined;
+  const followPage = catchDroppedPresses(frame);
   const hear = (event: WebViewEvent) => {
     if (event.view !== view) return;
     if (event.kind === 'moved') {
       address = event.address;
       isLeaving = false;
     }
-    // While one page takes the other's place the engine drops each press there, and what one types then would go on where one was.
-    // Until a slow server answers, the page before it is still of use.
-    const isStarted = event.kind === 'started';
-    if (isStarted || (isAwaited && event.kind === 'moved')) {
-      frame.style.pointerEvents = 'none';
-      clearTimeout(drawing);
-      drawing = setTimeout(() => (frame.style.pointerEvents = ''), DRAWN_MS);
-    }
-    isAwaited = isStarted;
+    followPage(event);
     tell(event);
   };
-  place.addEventListener('mousedown', (event) => {
-    // Else the keyboard would stand nowhere.
-    event.preventDefault();
-    frame.focus();
-  });
   const stopListening = desktopIDE.onWebView(hear);
   const sign = crypto.randomUUID();
   let write: ((letter: string) => void) | undefined;
