@@ -91,15 +91,15 @@ async function openBareEditor(text: string, options: object = { language: 'plain
 /** How many times as long a key takes in the workbench; in turns, so that the machine's mood meets both. */
 async function compare(bare: Page): Promise<number> {
   const times = { bare: [] as number[], workbench: [] as number[] };
-  for (let round = 0; round < 8; round++) {
+  for (let round = 0; round < 16; round++) {
     times.bare.push(...(await timeKeys(bare)));
     times.workbench.push(...(await timeKeys(app.page)));
   }
   return quick(times.workbench) / quick(times.bare);
 }
 
-/** The lower quartile: what the key itself takes, without the pauses of a busy machine. */
-const quick = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 4)]!;
+/** The quickest tenth: what the key itself takes. The others also wait for a busy machine, and for the screen's next beat. */
+const quick = (times: number[]) => times.sort((a, b) => a - b)[Math.floor(times.length / 10)]!;
 
 /** In ms, from the browser's own time of each key to the frame that shows it. */
 async function timeKeys(page: Page): Promise<number[]> {
