@@ -53,23 +53,22 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
     editor.onDidChangeModelContent(() => {
       // both may show the file: it is for the one in which somebody types
       if (!editor.hasTextFocus()) return;
-      clearTimeout(pause);
-      const model = editor.getModel();
-      const document = documentOf(model);
-      // Of notes and lists nothing leaves before the person asks, and nothing at all before they have signed in.
-      if (!document || !isCode(document.name) || !account.peek().authenticated) return;
-      // In the file where they have gone meanwhile they have typed nothing.
-      const isHere = () => editor.hasTextFocus() && editor.getModel() === model;
-      const ask = async () => {
-        if (isHere() && (await goesUnasked(document)) && isHere()) void runAgentNextSuggest(editor);
-      };
+      const document = documentOf(editor.getModel());
       queueMicrotask(() => {
         clearTimeout(pause);
         // What another program has written into the file is saved by now, and nobody has typed it.
-        if (document.isDirty) pause = setTimeout(ask, PAUSE_MS);
+        if (document?.isDirty) pause = setTimeout(() => void askUnasked(editor, document), PAUSE_MS);
       });
     });
   }
+}
+
+/** Of notes and lists nothing leaves before the person asks, and nothing at all before they have signed in. */
+async function askUnasked(editor: CodeEditor, document: OpenDocument): Promise<void> {
+  // In the file where they have gone meanwhile they have typed nothing.
+  const isHere = () => editor.hasTextFocus() && documentOf(editor.getModel()) === document;
+  const mayAsk = isCode(document.name) && account.peek().authenticated;
+  if (isHere() && mayAsk && (await goesUnasked(document)) && isHere()) await runAgentNextSuggest(editor);
 }
 
 /** What git leaves out does not, nor what somebody keeps from the agent. */

@@ -21,7 +21,7 @@ export function installCompletion(): void {
       import('./offers.ts'),
       import('./ghost-text.ts'),
     ]);
-    registerOffers(editors.monaco);
+    registerOffers();
     installGhostText(editors);
   });
 }

@@ -9,6 +9,8 @@ import { counted } from '../../../text.ts';
 const FAR = 40;
 /** No editor shows more of a line at once. */
 const IN_VIEW = 1_000;
+/** In ms: nobody needs to be led to what they are typing. */
+const PAUSE = 300;
 
 export function leadToFarText(monaco: typeof Monaco, editor: Monaco.editor.IStandaloneCodeEditor): void {
   const leaders = editor.createDecorationsCollection();
@@ -23,10 +25,14 @@ export function leadToFarText(monaco: typeof Monaco, editor: Monaco.editor.IStan
     const found = model ? lines.flatMap((line) => leadersIn(monaco, model, line, viewportColumn)) : [];
     if (found.length || leaders.length) leaders.set(found);
   };
-  editor.onDidScrollChange(look);
+  editor.onDidScrollChange(({ scrollTopChanged }) => scrollTopChanged && look());
   editor.onDidLayoutChange(look);
   editor.onDidChangeModel(look);
-  editor.onDidChangeModelContent(look);
+  let pause: ReturnType<typeof setTimeout> | undefined;
+  editor.onDidChangeModelContent(() => {
+    clearTimeout(pause);
+    pause = setTimeout(look, PAUSE);
+  });
 }
 
 function leadersIn(

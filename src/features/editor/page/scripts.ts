@@ -50,11 +50,15 @@ export async function askAboutScript<Question extends keyof Questions>(
   return answer as Promise<Awaited<ReturnType<Questions[Question]>>> | undefined;
 }
 
+let loading: ReturnType<typeof load> | undefined;
+const load = () => import('monaco-editor/languages/features/typescript/register.js');
+const loadScripts = () => (loading ??= load());
+
 /** Its reader, which has its text as it stands; undefined for what is no script. */
 export async function scriptWorkerOf(model: Monaco.editor.ITextModel): Promise<ScriptWorker | undefined> {
   const language = model.getLanguageId();
   if (!/^(java|type)script$/.test(language)) return undefined;
-  const scripts = await import('monaco-editor/languages/features/typescript/register.js');
+  const scripts = await loadScripts();
   const workerFor = await (language === 'javascript'
     ? scripts.getJavaScriptWorker()
     : scripts.getTypeScriptWorker());
@@ -63,7 +67,7 @@ export async function scriptWorkerOf(model: Monaco.editor.ITextModel): Promise<S
 
 /** Looks for mistakes in all open scripts again. */
 export async function checkScripts(): Promise<void> {
-  const scripts = await import('monaco-editor/languages/features/typescript/register.js');
+  const scripts = await loadScripts();
   for (const service of [scripts.javascriptDefaults, scripts.typescriptDefaults]) service.setExtraLibs([]);
 }
 

@@ -5,7 +5,12 @@
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { isMac } from '../../../ui/mac.ts';
 import { FIELD } from '../../../ui/typing.ts';
-import { type BindingName, DEFAULT_KEYBINDINGS, isShortcutPressed } from '../../preferences/chords.ts';
+import {
+  type BindingName,
+  chordOf as chordPressed,
+  DEFAULT_KEYBINDINGS,
+  isShortcutPressed,
+} from '../../preferences/chords.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { isKeyboardLed } from './focus.ts';
 import { assistantOpen } from './layout.ts';
@@ -276,12 +281,14 @@ export const hasBinding = (command: string): boolean =>
 export const commandOf = (binding: BindingName): string =>
   KEYMAP.find((row) => row.binding === binding)!.command;
 
-/** The rows that a key fits where it was pressed, the one that takes it first. */
+/** The rows that a key fits where it was pressed, the one that takes it first. None fits a key that writes. */
 export const rowsFor = (event: KeyboardEvent, isFirst: boolean): readonly KeyRow[] =>
-  KEYMAP.filter(
-    (row) =>
-      (row.isFirst ?? false) === isFirst &&
-      !(row.isOfFile && inside(WAITING)(event)) &&
-      isShortcutPressed(event, chordOfRow(row)) &&
-      row.where?.(event) !== false,
-  );
+  chordPressed(event)
+    ? KEYMAP.filter(
+        (row) =>
+          (row.isFirst ?? false) === isFirst &&
+          !(row.isOfFile && inside(WAITING)(event)) &&
+          isShortcutPressed(event, chordOfRow(row)) &&
+          row.where?.(event) !== false,
+      )
+    : [];

@@ -54,7 +54,7 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
       if (activeIdeMenu.peek() && !bar.current?.contains(target as Node)) closeIdeMenuDropdown();
     };
     const key = (event: KeyboardEvent) => {
-      if (!event.defaultPrevented && handleMenuKey(event, shownMenus(isWelcome))) event.preventDefault();
+      if (!event.defaultPrevented && handleMenuKey(event, isWelcome)) event.preventDefault();
     };
     window.addEventListener('pointerdown', leave);
     // A chord leads away from it, too.
@@ -111,7 +111,7 @@ export function MenuBar({ isWelcome }: { isWelcome: boolean }) {
 }
 
 /** Tells whether the key was the menu bar's. */
-function handleMenuKey(event: KeyboardEvent, menus: ReturnType<typeof shownMenus>): boolean {
+function handleMenuKey(event: KeyboardEvent, isWelcome: boolean): boolean {
   const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
   const open = activeIdeMenu.peek();
   if (key === 'Escape' && open) {
@@ -120,7 +120,7 @@ function handleMenuKey(event: KeyboardEvent, menus: ReturnType<typeof shownMenus
   }
   if (key === 'Tab' && open) closeIdeMenuDropdown();
   if (altKey && !ctrlKey && !metaKey && !shiftKey && !document.querySelector(':modal')) {
-    const menu = menus.find((menu) => menu.key === key.toLowerCase());
+    const menu = shownMenus(isWelcome).find((menu) => menu.key === key.toLowerCase());
     if (menu) openIdeMenuById(menu.id, { focusFirstItem: true });
     return menu !== undefined;
   }
@@ -138,6 +138,7 @@ function handleMenuKey(event: KeyboardEvent, menus: ReturnType<typeof shownMenus
   }
   const step = { ArrowRight: 1, ArrowLeft: -1 }[key];
   if (step) {
+    const menus = shownMenus(isWelcome);
     const at = menus.findIndex(({ id }) => id === open);
     openIdeMenuById(menus.at((at + step) % menus.length)!.id, { focusFirstItem: true });
     return true;
