@@ -66,9 +66,9 @@ export interface GitMergeStatus {
   readonly areSidesTurned: boolean;
   /** Files that nobody has settled yet; a stash can leave some without a merge. */
   readonly conflicts: readonly string[];
-  /** Those of them that git has left without marks: whether what stands there stays, nobody has said yet. */
-  readonly unmarked: readonly string[];
-  /** Files that somebody has settled since it began. */
+  /** Those of them in which git's marks stand. */
+  readonly marked: readonly string[];
+  /** Files that somebody has settled since it began, also by hand alone. */
   readonly settled: readonly string[];
   readonly canContinue: boolean;
   readonly summary: string;
@@ -154,7 +154,10 @@ export const gitChannels = {
   gitUnstageFile: request<OneFile>('ide:git-unstage-file', 'or empty'),
   gitUnstageAll: request('ide:git-unstage-all'),
   gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),
-  gitCommit: request<{ message: string }, { output: string } & MayLackAuthor>('ide:git-commit', 'or empty'),
+  gitCommit: request<{ message: string }, { output: string } & MayConflict & MayLackAuthor>(
+    'ide:git-commit',
+    'or empty',
+  ),
   /** In whose name git commits, in all repositories of this person. */
   gitSetAuthor: request<{ name: string; email: string }>('ide:git-set-author', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),

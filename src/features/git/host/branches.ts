@@ -3,9 +3,9 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
 import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
 import { waysIn } from './looking.ts';
+import { repository } from './repository.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './settings.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
-import { repository } from './working-tree.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
 

@@ -10,7 +10,7 @@ import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
 import { openFolder, readAny, refuseWithoutRepository } from './git.ts';
-import { repository } from './working-tree.ts';
+import { repository } from './repository.ts';
 
 const MOST_DIFF = 14_000;
 const MOST_SUBJECTS = 8;

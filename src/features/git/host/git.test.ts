@@ -302,6 +302,21 @@ test('a side is taken where both have changed the same lines, and what is correc
   expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
 });
 
+test('a text in letters that git cannot merge is not taken for settled', async () => {
+  const { ide, root, git } = await openRepository({ 'a.txt': '' });
+  const commit = (text: string) => {
+    writeFileSync(join(root, 'a.txt'), Buffer.from(text, 'utf16le'));
+    git('commit', '-qam', text);
+  };
+  git('switch', '-qc', 'side');
+  commit('theirs');
+  git('switch', '-q', 'main');
+  commit('ours');
+  await ide.gitMergeBranch({ branch: 'side' });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: ['a.txt'] });
+  expect(await ide.gitCommit({ message: 'Both' })).toMatchObject({ ok: false, conflicts: ['a.txt'] });
+});
+
 test('what a rebase, a cherry-pick or a stash leaves half done is settled, with the sides as the person sees them', async () => {
   const { ide, git, write } = await openRepository({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   const commit = (name: string, text: string) => {

@@ -78,6 +78,12 @@ export const readAny = (args: readonly string[], options: Looking = {}): Promise
 /** A path is never taken for a pattern, wherever in the repository the open folder lies. */
 export const exactly = (path: string): string => `:(top,literal)${path}`;
 
+/** Puts what has changed at such places, or is gone there, into the next commit. `except` are paths. */
+export async function stage(places: readonly string[], except: readonly string[] = []): Promise<void> {
+  const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
+  await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
+}
+
 export const isNoRepository = (error: unknown): boolean =>
   error instanceof Refusal && /not a git repository/i.test(error.message);
 

@@ -2,17 +2,15 @@
  * Merges: beginning one, settling its conflicts file by file, and finishing it or taking it back. What else git leaves half
  * done, somebody has begun in a terminal; it ends in the same way.
  */
-import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { entryAt, realPath } from '../../../real-path.ts';
-import { rewriteFile } from '../../userdata/host/atomic-write.ts';
+import { entryAt } from '../../../real-path.ts';
 import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
-import { takeSide } from '../conflict-marks.ts';
 import { existingBranch } from './branches.ts';
-import { exactly, git, gitOnline, openFolder, read, readAny, reword } from './git.ts';
+import { lookAtConflicts, settle, settledFiles, stageSettled } from './conflicts.ts';
+import { exactly, gitOnline, openFolder, read, readAny, reword } from './git.ts';
+import { type Repository, repository } from './repository.ts';
 import { withSubmodules } from './submodules.ts';
-import { type Repository, repository, settledFiles, stageSettled } from './working-tree.ts';
 
 const STRATEGIES: readonly ResolveStrategy[] = ['ours', 'theirs', 'mark-resolved'];
 
@@ -20,13 +18,14 @@ export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
     const now = await repository();
     const { underway, areSidesTurned, conflicts } = now;
+    const { marked, edited } = await lookAtConflicts(now);
     return {
       mergeInProgress: underway !== undefined,
       underway,
       areSidesTurned,
       conflicts: [...conflicts],
-      unmarked: await withoutMarks(now),
-      settled: await settledFiles(now),
+      marked,
+      settled: [...(await settledFiles(now)), ...edited],
       canContinue: underway !== undefined && !conflicts.length,
       summary: summaryOf(now),
     };
@@ -51,13 +50,13 @@ export function registerMerge(bridge: Bridge): void {
   });
 
   bridge.handle(gitChannels.gitMergeContinue, async () => {
-    const { underway, conflicts } = await repository();
+    const { underway } = await repository();
     if (!underway) throw new Refusal('No merge in progress');
+    const conflicts = await stageSettled();
     if (conflicts.length) {
       const message = `Still ${conflicts.length} unresolved conflict file(s)`;
       throw new Refusal(message, { conflict: true, conflicts });
     }
-    await stageSettled();
     const output =
       underway === 'merge'
         ? await gitOnline(['merge', '--continue']).catch(() => gitOnline(['commit', '--no-edit']))
@@ -92,15 +91,6 @@ export async function merge(other: string, ...options: readonly string[]): Promi
   // Before the first commit git would fail with "merge.ff = false", which many have set for all others.
   const way = base ? [] : ['--ff'];
   return gitOnline(['merge', ...way, ...options, other]).catch(refuseWithConflicts);
-}
-
-/** Where only one side has the file, or attributes keep git from merging its lines, it leaves one side's text as it is. */
-async function withoutMarks({ root, files, conflicts }: Repository): Promise<string[]> {
-  if (!conflicts.length) return [];
-  const asked = await read(['check-attr', '-z', 'merge', '--', ...conflicts], { folder: root });
-  const whole = [...asked.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g)].map(([, path]) => path);
-  const marked = files.filter(({ status }) => /^(?:UU|AA)$/.test(status)).map(({ filePath }) => filePath);
-  return conflicts.filter((path) => whole.includes(path) || !marked.includes(path));
 }
 
 /** As many as a command surely takes. */
@@ -150,43 +140,6 @@ function summaryOf({ underway, areSidesTurned, conflicts }: Repository): string 
   }
   const own = areSidesTurned ? 'Mine' : 'Ours';
   return `${conflicts.length} conflict file(s) — pick ${own}/Theirs or edit, then Continue`;
-}
-
-/** How the index numbers the texts of the two sides. */
-const STAGES = { ours: 2, theirs: 3 };
-const TURNED = { ours: 'theirs', theirs: 'ours' } as const;
-
-async function settle(path: string, way: ResolveStrategy): Promise<void> {
-  const place = exactly(path);
-  if (way !== 'mark-resolved') {
-    const { root, areSidesTurned } = await repository();
-    const side = areSidesTurned ? TURNED[way] : way;
-    const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
-    const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[side]}`));
-    // Git would take it as it is staged, and what has been written since would be gone.
-    if (!texts) throw new Refusal(`${path} is not in conflict any more`);
-    // A side that has deleted the file wants it gone.
-    if (!isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
-    if (!(await takeInMarks(root, path, side))) await gitOnline(['checkout', `--${side}`, '--', place]);
-  }
-  await git(['add', '--all', '--', place]);
-}
-
-/**
- * Git would take the side's whole file, and what the other one has changed elsewhere in it would be gone without a word. False where
- * it holds no marks, as no picture does.
- */
-async function takeInMarks(root: string, path: string, side: 'ours' | 'theirs'): Promise<boolean> {
-  const place = join(realPath(root), path);
-  // Through a link it would land elsewhere.
-  if (!entryAt(place)?.isFile() || realPath(place) !== place) return false;
-  const taken = takeSide(readFileSync(place, 'latin1'), side);
-  if (taken === undefined) return false;
-  // Git ends the last line of each conflict, also where the side does not.
-  const whole = await read(['cat-file', 'blob', `:${STAGES[side]}:${path}`], { encoding: 'latin1' });
-  const text = whole.endsWith('\n') ? taken : taken.replace(/\r?\n$/, '');
-  rewriteFile(place, Buffer.from(text, 'latin1'));
-  return true;
 }
 
 /** Tells a merge that waits for the person from one that could not begin. */

@@ -6,8 +6,8 @@ import { fetchFollowing } from '../../platform/host/client.ts';
 import { gitChannels } from '../channels.ts';
 import { type GitProvider, PROVIDERS, parseGitHostingRemote } from '../remote-url.ts';
 import { addressOf, existingRemote } from './remotes.ts';
+import { repository } from './repository.ts';
 import { basic, type Tokens } from './tokens.ts';
-import { repository } from './working-tree.ts';
 
 interface Wanted {
   readonly title: string;

@@ -16,9 +16,9 @@ import { existingBranch } from './branches.ts';
 import { git, gitOnline, openFolder, read, readAny, refuseWithoutRepository, reword } from './git.ts';
 import { waysIn } from './looking.ts';
 import { merge, stillUnderway } from './merge.ts';
+import { type Repository, repository } from './repository.ts';
 import { withSubmodules } from './submodules.ts';
 import { isSecure, type Tokens } from './tokens.ts';
-import { type Repository, repository } from './working-tree.ts';
 
 const NETWORK_LIMIT_MS = 120_000;
 const ADDRESS = '[/:]';

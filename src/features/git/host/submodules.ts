@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { begin, gitOnline, read } from './git.ts';
-import { repository } from './working-tree.ts';
+import { repository } from './repository.ts';
 
 /** Files that git leaves out here are the person's own: another branch that has some of their names would replace them unseen. */
 export const KEEPING = '--no-overwrite-ignore';

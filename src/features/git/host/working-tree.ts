@@ -1,8 +1,6 @@
-/** The repository as it stands now: what has changed, what is staged, and what was committed. */
-import { existsSync, realpathSync } from 'node:fs';
+/** What has changed, what is staged, and what was committed. */
 import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
@@ -12,8 +10,9 @@ import { isForEverything } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
-import { gitChannels, type Underway } from '../channels.ts';
-import { type GitStatus, isConflict, readGitStatus, shortStatus } from '../status.ts';
+import { gitChannels } from '../channels.ts';
+import { shortStatus } from '../status.ts';
+import { stageSettled } from './conflicts.ts';
 import { treesIn } from './consent.ts';
 import { diffOf } from './differences.ts';
 import {
@@ -26,8 +25,9 @@ import {
   readAny,
   refuseWithoutRepository,
   reword,
+  stage,
 } from './git.ts';
-import { waysIn } from './looking.ts';
+import { repository } from './repository.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
 const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
@@ -51,7 +51,7 @@ export function registerWorkingTree(bridge: Bridge): void {
     const { secrets, others } = await newFilesIn(exactly(path));
     // Who stages the file itself, or a folder of nothing else, wants it there.
     const left = others ? secrets : [];
-    await add([path, ...(isOldKnown ? [oldPath] : [])].map(exactly), left);
+    await stage([path, ...(isOldKnown ? [oldPath] : [])].map(exactly), left);
     return left.length ? { left } : {};
   });
   bridge.handle(gitChannels.gitStageAll, async () => {
@@ -63,7 +63,7 @@ export function registerWorkingTree(bridge: Bridge): void {
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
     const { secrets } = await newFilesIn(place);
-    await add([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
+    await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
     return {
       ...(secrets.length && { left: secrets }),
       ...(place === '.' && { within: basename(openFolder()) }),
@@ -82,7 +82,8 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.gitCommit, async ({ message }) => {
     const words = message?.trim();
     if (!words) throw new Refusal('Commit message is required');
-    await stageSettled();
+    const conflicts = await stageSettled();
+    if (conflicts.length) throw new Refusal('Settle the conflicts first', { conflict: true, conflicts });
     // Who has nothing to commit need not say who they are.
     await git(['commit', '--dry-run']).catch(explainNothingStaged);
     return { output: await git(['commit', '-m', words]) };
@@ -102,45 +103,6 @@ export function registerWorkingTree(bridge: Bridge): void {
     return { commits };
   });
 }
-
-export interface Repository extends GitStatus {
-  /** Absolute; the open folder may lie deeper. */
-  readonly root: string;
-  readonly underway?: Underway;
-  /**
-   * Whether git calls "theirs" what the person has written: a rebase puts their commits on top of the others', and a stash their
-   * changes. All else that has conflicts, like a merge with "--squash", has words ready for its commit.
-   */
-  readonly areSidesTurned: boolean;
-}
-
-/** What git leaves in its own folder until that is done. A rebase leaves others beside its own. */
-const TRACES: readonly (readonly [file: string, of: Underway])[] = [
-  ['rebase-merge', 'rebase'],
-  ['rebase-apply/rebasing', 'rebase'],
-  ['MERGE_HEAD', 'merge'],
-  ['CHERRY_PICK_HEAD', 'cherry-pick'],
-  ['REVERT_HEAD', 'revert'],
-];
-
-/** One look at the files serves the whole panel. */
-export const repository = together(async (): Promise<Repository> => {
-  const folder = openFolder();
-  const [{ top, place }, status] = await Promise.all([
-    waysIn(folder),
-    read(['status', '--porcelain=v2', '--branch', '-z']),
-  ]);
-  const root = realpathSync.native(folder) === top ? folder : top;
-  const found = readGitStatus(status);
-  const underway = TRACES.find(([file]) => existsSync(join(place, file)))?.[1];
-  return {
-    ...found,
-    files: found.files.filter(({ filePath }) => basename(filePath) !== HEALTH_PROBE),
-    root,
-    underway,
-    areSidesTurned: underway ? underway === 'rebase' : !existsSync(join(place, 'MERGE_MSG')),
-  };
-});
 
 /** In bytes. */
 const BEGINNING = 4_000;
@@ -191,33 +153,6 @@ export async function withoutNewSecrets<T>(
       () => false,
     ));
   return [result, isOut ? [...staged, ...out] : out];
-}
-
-async function add(places: readonly string[], except: readonly string[]): Promise<void> {
-  const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
-  await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
-}
-
-/** Those that were in conflict, in what is under way now. */
-export async function settledFiles({ root, underway, files }: Repository): Promise<string[]> {
-  if (!underway) return [];
-  const undo = await read(['ls-files', '--resolve-undo', '-z'], { folder: root });
-  const were = new Set(undo.split('\0').map((line) => line.slice(line.indexOf('\t') + 1)));
-  return files.flatMap(({ filePath, status }) =>
-    were.has(filePath) && !isConflict(status) ? [filePath] : [],
-  );
-}
-
-/** What somebody corrects in a file that they have settled belongs to the same merge. */
-export async function stageSettled(): Promise<void> {
-  const now = await repository();
-  const settled = new Set(await settledFiles(now));
-  const edited = now.files.filter(({ filePath, status }) => settled.has(filePath) && status[1] === 'M');
-  if (edited.length)
-    await add(
-      edited.map(({ filePath }) => exactly(filePath)),
-      [],
-    );
 }
 
 function given(path: string | undefined): string {

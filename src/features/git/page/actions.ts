@@ -30,6 +30,7 @@ interface Answer extends MayAsk {
   readonly ok: boolean;
   readonly message?: string;
   readonly conflict?: boolean;
+  readonly conflicts?: readonly string[];
   readonly hasNoAuthor?: boolean;
   readonly signInAt?: string;
   readonly left?: readonly string[];
@@ -69,8 +70,6 @@ const AT_WORK = 'Git is still at work…';
 
 const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
   (await Promise.all(steps.map(({ end }) => end))).every(Boolean);
-/** Resolves once what was pressed before is done. */
-export const untilDone = (): Promise<unknown> => endOf([...pressed.values()]);
 
 /**
  * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
@@ -117,12 +116,15 @@ async function take<A extends Answer>(
     if (answer.left?.length) problem.value = { text: sayLeft(answer.left), at: press.at };
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   else {
-    showFailure(answer.message, step.failed);
-    problem.value = { text: answer.message || step.failed, at: press.at };
+    const text = [answer.message || step.failed, listOf(answer.conflicts ?? [])].filter(Boolean).join(': ');
+    showFailure(text, step.failed);
+    problem.value = { text, at: press.at };
   }
   lookAgain();
   return answer;
 }
+
+export const listOf = (names: readonly string[]): string => new Intl.ListFormat('en').format(names);
 
 const MOST_NAMES = 5;
 
@@ -171,6 +173,10 @@ export async function saveTyped(paths: readonly string[]): Promise<boolean> {
   }
   return true;
 }
+
+/** What belongs to the next commit. */
+export const saveStaged = (): Promise<boolean> =>
+  saveTyped(changedFiles.peek().flatMap(({ status, filePath }) => (/^[ ?]/.test(status) ? [] : filePath)));
 
 export async function initialise(): Promise<void> {
   await act(
@@ -242,8 +248,7 @@ function sayCommitted(): string {
 export async function commit(): Promise<void> {
   const message = commitMessage.peek().trim();
   if (!message) return askFor('Enter commit message', '#gitCommitMessage');
-  const staged = changedFiles.peek().filter(({ status }) => !/^[ ?]/.test(status));
-  if (!(await saveTyped(staged.map(({ filePath }) => filePath)))) return;
+  if (!(await saveStaged())) return;
   const answer = await act(
     { only: 'files', doing: 'Committing…', done: sayCommitted, failed: 'Git commit failed' },
     () => desktopIDE.gitCommit({ message }),

@@ -5,14 +5,13 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { readFromDisk } from '../../editor/page/documents.ts';
 import { openPicked, revealLine } from '../../editor/page/go-to.ts';
-import { report, showReason, showStatus } from '../../status/page/status.ts';
+import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { ResolveStrategy, Underway } from '../channels.ts';
-import { holdsMarks } from '../conflict-marks.ts';
 import { isConflict, nameOf } from '../status.ts';
-import { act, commit, commitMessage, saveTyped, untilDone } from './actions.ts';
+import { act, commit, commitMessage, listOf, saveStaged, saveTyped } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
 
 const others = computed(() => repository.value?.branches.filter(({ current }) => !current) ?? []);
@@ -42,36 +41,17 @@ effect(() => {
   if (now && now.merge.underway !== 'merge') writtenBefore = commitMessage.value;
 });
 
-/** Where a merge has waited for it, its files are settled too. */
-export async function commitAll(): Promise<void> {
-  if (commitMessage.peek().trim() && repository.peek()?.merge.conflicts.length) {
-    if (!(await isSettled())) return;
-    const { conflicts = [] } = await desktopIDE.gitMergeStatus();
-    // Git's own words would lie over the list in which one does that.
-    if (conflicts.length) return showReason(`Settle the conflicts first: ${listOf(conflicts)}`);
-  }
-  await commit();
-}
-
-async function isSettled(): Promise<boolean> {
-  return (await saveTyped(changedFiles.peek().map(({ filePath }) => filePath))) && markEdited();
-}
-
 async function continueMerge(what: Underway): Promise<void> {
-  if (!(await isSettled())) return;
   const message = commitMessage.peek();
   if (what === 'merge' && message.trim() && message !== writtenBefore) return commit();
+  if (!(await saveStaged())) return;
   await act(
     {
       doing: `Continuing ${what}…`,
       done: `${nameOf(what)} completed`,
       failed: `Continue ${what} failed`,
     },
-    async () => {
-      const answer = await desktopIDE.gitMergeContinue();
-      if (answer.ok || !answer.conflicts?.length) return answer;
-      return { ...answer, message: `${answer.message}: ${listOf(answer.conflicts)}` };
-    },
+    desktopIDE.gitMergeContinue,
   );
 }
 
@@ -94,7 +74,7 @@ async function mayLoseEdits(what: Underway): Promise<boolean> {
   if (!now.ok) return report(now, { failed: `Abort ${what} failed` });
   const edited = changedFiles.peek().filter(({ status }) => !isConflict(status) && /^.[MD]/.test(status));
   const beside = what === 'rebase' ? edited.map(({ filePath }) => filePath) : [];
-  const lost = [...new Set([...now.settled, ...(await withoutMarks(now.conflicts)), ...beside])];
+  const lost = [...new Set([...now.settled, ...beside])];
   if (!lost.length) return true;
   return confirm({
     title: `Abort the ${what}?`,
@@ -104,70 +84,31 @@ async function mayLoseEdits(what: Underway): Promise<boolean> {
   });
 }
 
-/** Those of the files in conflict in which somebody has settled all of it by hand. */
-async function withoutMarks(conflicts: readonly string[]): Promise<string[]> {
-  const marked = changedFiles
-    .peek()
-    .filter(({ status, filePath }) => /^(?:UU|AA)$/.test(status) && conflicts.includes(filePath))
-    .map(({ filePath }) => filePath);
-  const texts = await Promise.all(marked.map((path) => savedTextOf(placeOf(path))));
-  return marked.filter((_, at) => texts[at] && !holdsMarks(texts[at]));
-}
-
-const listOf = (names: readonly string[]): string => new Intl.ListFormat('en').format(names);
-
 async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
   // Once it is in the file, undo brings it back also after a side has been taken.
-  if (!(await saveTyped([filePath]))) return;
-  const isMeant = strategy === 'mark-resolved' ? isFreeOfMarks : mayReplace;
-  if (!(await isMeant(filePath))) return;
-  await settle(filePath, strategy);
-}
-
-const settle = (filePath: string, strategy: ResolveStrategy) =>
-  act(
+  if (!(await saveTyped([filePath])) || !(await isMeant(filePath, strategy))) return;
+  await act(
     {
       done: ({ message }) => message ?? '',
       failed: strategy === 'mark-resolved' ? 'Mark failed' : 'Resolve failed',
     },
     () => desktopIDE.gitResolveConflict({ filePath, strategy }),
   );
+}
 
-/** Whoever goes on means the files, too, in which they have settled a conflict by hand, or which they have deleted. */
-async function markEdited(): Promise<boolean> {
-  // One may have been settled only just now.
-  await untilDone();
-  const { conflicts = [], unmarked = [] } = await desktopIDE.gitMergeStatus();
-  const files = await Promise.all(conflicts.map((path) => readFromDisk(placeOf(path))));
-  const isOpen = (file: (typeof files)[number], at: number) =>
-    'text' in file ? holdsMarks(file.text) || unmarked.includes(conflicts[at]!) : !file.isMissing;
-  for (const [at, file] of files.entries()) {
-    if (!isOpen(file, at) && !(await settle(conflicts[at]!, 'mark-resolved'))?.ok) return false;
+/** A file that nobody has edited would be committed with git's marks, and what somebody has written would make way for a side. */
+async function isMeant(path: string, strategy: ResolveStrategy): Promise<boolean> {
+  const now = await desktopIDE.gitMergeStatus();
+  if (!now.ok) return report(now, { failed: 'Resolve failed' });
+  if (strategy === 'mark-resolved') {
+    if (!now.marked.includes(path)) return true;
+    return confirm({
+      title: 'Mark as resolved?',
+      message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
+      confirmLabel: 'Mark anyway',
+    });
   }
-  return true;
-}
-
-/** An open tab may not have heard yet that git has written its marks there. */
-async function savedTextOf(place: string): Promise<string> {
-  const file = await readFromDisk(place);
-  return 'text' in file ? file.text : '';
-}
-
-const placeOf = (path: string) => joinWorkspacePath(repository.peek()!.root!, path);
-
-/** A file that nobody has edited yet would be committed with both texts and git's marks between them. */
-async function isFreeOfMarks(path: string): Promise<boolean> {
-  if (!holdsMarks(await savedTextOf(placeOf(path)))) return true;
-  return confirm({
-    title: 'Mark as resolved?',
-    message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
-    confirmLabel: 'Mark anyway',
-  });
-}
-
-/** Beside "Mark" stand the buttons that take a side. */
-async function mayReplace(path: string): Promise<boolean> {
-  if (!(await withoutMarks([path])).length) return true;
+  if (!now.settled.includes(path)) return true;
   return confirm({
     title: 'Replace what you have written?',
     message: `No marks of a conflict are left in ${path}. Its whole text would be replaced.`,
@@ -196,7 +137,9 @@ async function openConflict(path: string): Promise<void> {
   const place = joinWorkspacePath(root, path);
   if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
   if (!(await saveTyped([path]))) return;
-  const [before = '', ...rest] = (await savedTextOf(place)).split(/^<{7} /m);
+  // An open tab may not have heard yet that git has written its marks there.
+  const file = await readFromDisk(place);
+  const [before = '', ...rest] = 'text' in file ? file.text.split(/^<{7} /m) : [];
   const line = before.split('\n').length;
   const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
   showStatus(isOpen ? `Opened conflict file: ${path}` : `Unable to open ${path}`);

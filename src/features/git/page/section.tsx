@@ -7,6 +7,7 @@ import { Fold } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import {
+  commit,
   commitMessage,
   followPresses,
   initialise,
@@ -17,7 +18,7 @@ import {
 import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
 import { generateAiCommitMessage, isGenerating } from './generate.ts';
-import { commitAll, Merge, Waiting } from './merge.tsx';
+import { Merge, Waiting } from './merge.tsx';
 import { PullRequest } from './pull-request.tsx';
 import { Remote, Sync } from './remote.tsx';
 import { followRepository, repository } from './state.ts';
@@ -114,7 +115,7 @@ function CommitForm() {
   // One step stands out: in a merge the conflicts come first, and at its end it is "Continue".
   const { canContinue, conflicts = [] } = repository.value?.merge ?? {};
   return (
-    <form class="fields" data-steps="commit" onSubmit={() => void commitAll()}>
+    <form class="fields" data-steps="commit" onSubmit={() => void commit()}>
       <div class="git-message">
         <textarea
           ref={field}
@@ -127,7 +128,7 @@ function CommitForm() {
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return;
             event.preventDefault();
-            void commitAll();
+            void commit();
           }}
         />
         <button

@@ -57,7 +57,7 @@ const NO_MERGE = {
   mergeInProgress: false,
   areSidesTurned: false,
   conflicts: [],
-  unmarked: [],
+  marked: [],
   settled: [],
   canContinue: false,
   summary: 'No merge in progress',

@@ -1,0 +1,102 @@
+/** Files in conflict: in which of them one has settled it already, and taking the text of one side. */
+import { readFileSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { entryAt, realPath } from '../../../real-path.ts';
+import { rewriteFile } from '../../userdata/host/atomic-write.ts';
+import type { ResolveStrategy } from '../channels.ts';
+import { holdsMarks, takeSide } from '../conflict-marks.ts';
+import { isConflict } from '../status.ts';
+import { exactly, git, gitOnline, read, stage } from './git.ts';
+import { type Repository, repository } from './repository.ts';
+
+/** Of the rest, one side's text stands there, and nobody has said yet whether it stays. */
+interface Conflicts {
+  /** Git's marks stand in these. */
+  readonly marked: readonly string[];
+  /** None are left in these: somebody has settled all by hand. */
+  readonly edited: readonly string[];
+  readonly deleted: readonly string[];
+}
+
+export async function lookAtConflicts({ root, files, conflicts }: Repository): Promise<Conflicts> {
+  const found = { marked: [] as string[], edited: [] as string[], deleted: [] as string[] };
+  if (!conflicts.length) return found;
+  // Attributes may keep git from merging lines.
+  const asked = await read(['check-attr', '-z', 'merge', '--', ...conflicts], { folder: root });
+  const whole = new Set([...asked.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g)].map(([, path]) => path));
+  for (const { filePath, status } of files) {
+    if (!isConflict(status)) continue;
+    const entry = entryAt(join(root, filePath));
+    if (!entry) found.deleted.push(filePath);
+    // It leaves marks only where both sides have a text.
+    if (!entry?.isFile() || !/^(?:UU|AA)$/.test(status) || whole.has(filePath)) continue;
+    const text = await readFile(join(root, filePath), 'latin1');
+    if (holdsMarks(text)) found.marked.push(filePath);
+    else if (!text.includes('\0')) found.edited.push(filePath);
+  }
+  return found;
+}
+
+/** Those that were in conflict, in what is under way now. */
+export async function settledFiles({ root, underway, files }: Repository): Promise<string[]> {
+  if (!underway) return [];
+  const undo = await read(['ls-files', '--resolve-undo', '-z'], { folder: root });
+  const were = new Set(undo.split('\0').map((line) => line.slice(line.indexOf('\t') + 1)));
+  return files.flatMap(({ filePath, status }) =>
+    were.has(filePath) && !isConflict(status) ? [filePath] : [],
+  );
+}
+
+/**
+ * Whoever goes on means also the files that they have settled by hand or deleted, and what they have corrected in settled ones since.
+ * Gives back those that are still in conflict.
+ */
+export async function stageSettled(): Promise<string[]> {
+  const now = await repository();
+  const { edited, deleted } = await lookAtConflicts(now);
+  const settled = new Set(await settledFiles(now));
+  const corrected = now.files.filter(({ filePath, status }) => settled.has(filePath) && status[1] === 'M');
+  const meant = [...edited, ...deleted, ...corrected.map(({ filePath }) => filePath)];
+  if (meant.length) await stage(meant.map(exactly));
+  return now.conflicts.filter((path) => !meant.includes(path));
+}
+
+/** How the index numbers the texts of the two sides. */
+const STAGES = { ours: 2, theirs: 3 };
+const TURNED = { ours: 'theirs', theirs: 'ours' } as const;
+
+/** Takes one side, or what stands there. */
+export async function settle(path: string, way: ResolveStrategy): Promise<void> {
+  const place = exactly(path);
+  if (way !== 'mark-resolved') {
+    const { root, areSidesTurned } = await repository();
+    const side = areSidesTurned ? TURNED[way] : way;
+    const texts = await read(['ls-files', '--unmerged', '-z', '--', place]);
+    const isThere = texts.split('\0').some((line) => line.split('\t')[0]!.endsWith(` ${STAGES[side]}`));
+    // Git would take it as it is staged, and what has been written since would be gone.
+    if (!texts) throw new Refusal(`${path} is not in conflict any more`);
+    // A side that has deleted the file wants it gone.
+    if (!isThere) return void (await git(['rm', '--quiet', '--force', '--', place]));
+    if (!(await takeInMarks(root, path, side))) await gitOnline(['checkout', `--${side}`, '--', place]);
+  }
+  await stage([place]);
+}
+
+/**
+ * Git would take the side's whole file, and what the other one has changed elsewhere in it would be gone without a word. False where
+ * it holds no marks, as no picture does.
+ */
+async function takeInMarks(root: string, path: string, side: 'ours' | 'theirs'): Promise<boolean> {
+  const place = join(realPath(root), path);
+  // Through a link it would land elsewhere.
+  if (!entryAt(place)?.isFile() || realPath(place) !== place) return false;
+  const taken = takeSide(readFileSync(place, 'latin1'), side);
+  if (taken === undefined) return false;
+  // Git ends the last line of each conflict, also where the side does not.
+  const whole = await read(['cat-file', 'blob', `:${STAGES[side]}:${path}`], { encoding: 'latin1' });
+  const text = whole.endsWith('\n') ? taken : taken.replace(/\r?\n$/, '');
+  rewriteFile(place, Buffer.from(text, 'latin1'));
+  return true;
+}
