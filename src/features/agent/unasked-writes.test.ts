@@ -259,7 +259,7 @@ test('no folder is deleted that nobody has spoken of, and what is deleted is tol
   await says('1 file to review');
   expect(isThere('photos/a.js')).toBe(true);
   platform.script(TURN, stream(final('It is gone.', delete_('old'))));
-  await ask('delete old/');
+  await ask('delete the old folder');
   await says(/^deleted$/);
   expect(isThere('old')).toBe(false);
 });

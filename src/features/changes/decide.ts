@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
-import { isCode, NO_TEXT } from '../workspace/language.ts';
+import { NO_TEXT } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
@@ -107,7 +107,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
   const ruledOut = ruledOutBy(wish, places, project);
   const isDoubt = !isNamedAlone(places, asked);
   const isAboutFiles = partsAboutFiles(asked).length > 0;
-  const isSpokenOf = (place: string) => wish.parts.some((part) => speaksOf(part, place, project));
+  const isSpokenOf = (place: string, isDeletion: boolean) =>
+    wish.parts.some((part) => (isDeletion && !part.removes ? names : speaksOf)(part, place, project));
 
   const linesAfter = changes.map(({ action }) => wordsByLine(textAfter(action)));
   const allAfter = new Set(linesAfter.flat());
@@ -146,8 +147,8 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     if (endsInComment(action))
       return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
     const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
-    // Who speaks of "the heading above the photos" wants no folder "photos" gone, nor "members.csv" with "the list of members".
-    if (isDeletion && !isCode(place) ? isNamed : isSpokenOf(place)) return undefined;
+    // "Make the list of members red" wants no "members.csv" gone.
+    if (isSpokenOf(place, isDeletion)) return undefined;
     if (isDeletion) return { why: 'would be deleted', isForAll: true };
     return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
   });

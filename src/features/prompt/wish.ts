@@ -27,6 +27,8 @@ export interface Part {
   readonly rulesOut: 'this' | 'else' | '';
   /** It holds the agent's work back, or a part of it. */
   readonly isBan: boolean;
+  /** Whether it wants something gone. */
+  readonly removes: boolean;
   /** Whether it says that the agent is not to see what it speaks of. */
   readonly isHidden: boolean;
   /** It says so plainly, and so means later prompts as well. */
@@ -71,7 +73,11 @@ export const wordsIn = (text: string): string[] =>
   (text.match(/[^ ]{3,}/g) ?? []).map((word) => word.replace(/s$/, ''));
 
 type Kind = keyof typeof WORDS;
-const phrasesOf = (kind: Kind): string[] => WORDS[kind].trim().replaceAll('*', '[^ ]*').split(/,\s+/);
+const phrasesOf = (kind: Kind): string[] =>
+  (kind === 'work' ? `${WORDS.work}, ${WORDS.remove}` : WORDS[kind])
+    .trim()
+    .replaceAll('*', '[^ ]*')
+    .split(/,\s+/);
 const isUnparted = (phrase: string): boolean => /[\u3040-\u9fff\uac00-\ud7af]/.test(phrase);
 
 /** Finds a phrase of the kind in a plain text: whole words, but in scripts that part none. */
@@ -82,7 +88,7 @@ function anyOf(kind: Kind, start = ' '): string {
 }
 const finds = (kind: Kind, start?: string) => new RegExp(anyOf(kind, start));
 
-const [KEEP, WORK, READ] = [finds('keep'), finds('work'), finds('read')];
+const [KEEP, WORK, READ, REMOVE] = [finds('keep'), finds('work'), finds('read'), finds('remove')];
 const [ONLY, REST, WHY, SECRET] = [finds('only'), finds('rest'), finds('why'), finds('secret')];
 const [ASKS, TALK, GOES_ON] = [finds('asks', '^ '), finds('talk', '^ '), finds('on', '^ ')];
 const AND = '(?:and|or|then|und|oder|et|ou|y|o|e|и)';
@@ -188,6 +194,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
       text,
       rulesOut: isOfRest || ONLY.test(order) ? 'else' : isBan ? 'this' : '',
       isBan,
+      removes: REMOVE.test(order),
       isHidden,
       isPrivate: isHidden && (isPlain(order) || (hidesIt && isPlain(next))),
       files,

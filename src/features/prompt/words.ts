@@ -28,14 +28,18 @@ export const WORDS = {
     금지, 그대로, اترك, واترك, ما عدا, إلا, חוץ, השאר*`,
   /** Is done to files. A part of a sentence that begins with it is an order, whatever else is asked. */
   work: `
-    touch*, chang*, edit*, modify*, writ*, overwrite, rewrite, creat*, delet*, remove, rename, add, fix, repair, solve, build,
-    make, mess, update, improve, implement, apply, resolve, cod*, files, anything, ander*, geander*, anfass*, angefass*, fass, ruhr,
-    schreib*, losch*, bearbeit*, mach, machen, erstell*, beheb*, reparier*, erganz*, komen, kom, verander*, uberschreib*,
-    wijzig*, aanpassen, schrijf, maak, modifi*, ecri*, cree*, supprim*, ajoute, corrige, fais, toc*, toqu*, cambi*, borr*,
-    hag*, escrib*, crea, arregla, agrega, mex*, mud*, alter*, apag*, escrev*, faca, cria, arruma, tocc*, scriv*, cancell*,
-    fare, aggiungi, rusz*, zmien*, dotyk*, tyka*, edyt*, pisz, rob, usun*, трог*, меня*, измен*, удал*, пиш*, делаи*, исправь,
-    добавь, chhe*, chhu*, badal*, badl*, lagana, छु*, बदल*, 动, 改, 碰, 删, 写, 触, 消, 変更, 変え, 修正, 編集, 書, 건드리, 바꾸, 삭제, 수정, 고치, 변경,
-    손대, *غير*, *تغي*, *عدل*, *تعديل*, *لمس*, *حذف*, *نشئ*, *תיגע*, *תגע*, *תשנ*, *לשנות*, *תמחק*, *ליצור*`,
+    touch*, chang*, edit*, modify*, writ*, overwrite, rewrite, creat*, add, fix, repair, solve, build, make, mess,
+    update, improve, implement, apply, resolve, cod*, files, anything, ander*, geander*, anfass*, angefass*, fass, ruhr,
+    schreib*, bearbeit*, mach, machen, erstell*, beheb*, reparier*, erganz*, komen, kom, verander*, uberschreib*, wijzig*,
+    aanpassen, schrijf, maak, modifi*, ecri*, cree*, ajoute, corrige, fais, toc*, toqu*, cambi*, hag*, escrib*, crea, arregla,
+    agrega, mex*, mud*, alter*, escrev*, faca, cria, arruma, tocc*, scriv*, fare, aggiungi, rusz*, zmien*, dotyk*, tyka*, edyt*,
+    pisz, rob, трог*, меня*, измен*, пиш*, делаи*, исправь, добавь, chhe*, chhu*, badal*, badl*, lagana, छु*, बदल*, 动, 改, 碰, 写,
+    触, 変更, 変え, 修正, 編集, 書, 건드리, 바꾸, 수정, 고치, 변경, 손대, *غير*, *تغي*, *عدل*, *تعديل*, *لمس*, *نشئ*, *תיגע*, *תגע*, *תשנ*, *לשנות*,
+    *ליצור*`,
+  /** Takes something away, or another comes in its place; it counts as `work`, too. */
+  remove: `
+    delet*, remove, rename, get rid, drop, clean up, tidy, dont need, lets use, losch*, supprim*, borr*, apag*, cancell*, usun*,
+    удал*, 删, 消, 삭제, *حذف*, *תמחק*`,
   /** Says that the agent is not to see a text. */
   secret: `
     private, secret*, personal data, classified, sensiti*, only for m*, confiden*, none of your, geheim, vertraulich, privat, vertrouwelijk, prive, privado,
