@@ -311,6 +311,19 @@ test('lines keep to the text of the program, whatever is typed while it runs', a
   await expect.poll(() => debug.stop.value?.frames[0]?.line).toBe(4);
 });
 
+test('Ctrl+C ends a program that runs in the debugger, and not one that stands', async () => {
+  const { debug, documents, folder } = await open({ 'a.py': 'input("Quit with CONTROL-C.")' });
+  await documents.openFileByPath(join(folder, 'a.py'));
+  await debug.startDebugging();
+  await expect.poll(() => debug.stop.value).toBeDefined();
+  debug.shown.output.type('\x03');
+  await debug.act('cont');
+  await expect.poll(() => debug.shown.output.text()).toContain('\nQuit');
+  await expect.poll(() => debug.stop.value).toBeUndefined();
+  debug.shown.output.type('\x03');
+  await expect.poll(() => debug.shown.output.text()).toContain('[debug stopped by user]');
+});
+
 test('a password that the program asks for does not show in the console, which prompts take along', async () => {
   const { debug, documents, folder } = await open({
     'a.py': 'word = input("Password of the shop: ")\nname = input("Name: ")\nprint(len(word), name)',

@@ -137,6 +137,8 @@ export const shown = addSession({
 function type(text: string): void {
   if (!isActive.peek()) return;
   if (!last.typed) isSecret = asksForSecret(output.lastLines.peek().split('\n').at(-1)!);
+  // "Quit the server with CONTROL-C."
+  if (text === '\x03' && !stop.peek()) return void stopDebugging();
   for (const key of text) {
     if (key === '\r') {
       void output.write('\r\n');
