@@ -378,6 +378,23 @@ test('the panel opens with the shell that one used last in the open folder', asy
   await shows('in <garden>');
 });
 
+test('a terminal begins with the environment that is active in the one before it', async () => {
+  home.write('shop/.venv/bin/activate', 'SHOP=active\ndeactivate() { SHOP=; }\n');
+  await openPanel();
+  await enter('. .venv/bin/activate');
+  await shows(/activate\n/);
+  await enter('clear');
+  const isActive = async (text: string) => {
+    await page.keyboard.press('Control+Shift+`');
+    await enter('echo "<$SHOP>"');
+    await shows(text);
+  };
+  await isActive('<active>');
+  await isActive('<active>');
+  await enter('deactivate');
+  await isActive('<>');
+});
+
 test('who opens another folder from a terminal types nothing into that one, and finds it again with its folder', async () => {
   const openByHand = async (name: string, file: string) => {
     await page.keyboard.press('Control+Alt+o');

@@ -3,7 +3,7 @@ import '@xterm/xterm/css/xterm.css';
 import { effect } from '@preact/signals';
 import { FitAddon } from '@xterm/addon-fit';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
-import { type ILink, type ITheme, Terminal } from '@xterm/xterm';
+import { type ILink, type IMarker, type ITheme, Terminal } from '@xterm/xterm';
 import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
@@ -39,6 +39,8 @@ export interface Screen {
    */
   paste(text: string): Promise<void>;
   marksPasted(): boolean;
+  /** Gives back how to read the line that one has just entered, once all of it shows. */
+  lineEntered(): () => string;
   close(): void;
 }
 
@@ -184,6 +186,14 @@ export function createScreen({
     hasFocus: () => terminal.textarea !== undefined && document.activeElement === terminal.textarea,
     paste,
     marksPasted: () => terminal.modes.bracketedPasteMode,
+    lineEntered() {
+      const marker: IMarker | undefined = terminal.registerMarker();
+      return () => {
+        const row = marker?.line ?? -1;
+        marker?.dispose();
+        return row < 0 ? '' : lineAt(terminal.buffer.normal, row).text.trimEnd();
+      };
+    },
     close() {
       stopFollowing();
       terminal.dispose();

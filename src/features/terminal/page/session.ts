@@ -37,6 +37,8 @@ export interface Session extends Terminal {
   beginUnseen(): void;
   /** Its shell has begun in this folder, or would. */
   isOf(folder: string): boolean;
+  /** The line with which somebody has activated an environment in its shell, as of Python; empty where none is. */
+  activation(): string;
   /** Something was typed, so that more than the shell may run by now. */
   isUsed(): boolean;
   /** More than the shell ran a moment after the last Enter, or that moment is not over. What came later it misses. */
@@ -92,10 +94,15 @@ function signForShell(event: KeyboardEvent | ClipboardEvent): string {
   return /^[a-uw-z]$/i.test(event.key) ? String.fromCharCode(event.key.charCodeAt(0) & 31) : '';
 }
 
+/** "source .venv/bin/activate", "conda activate shop": what one enters then means the programs and packages of a project. */
+const ACTIVATION =
+  /(?:^|\s)((?:(?:source|\.|&)\s+)?[^\s;&|]*[\\/]activate(?:\.\w+)?|(?:conda|mamba|micromamba|pyenv) activate(?: [\w./-]+)?)(?=\s*(?:$|[;&]))/i;
+
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
-export function createSession(sessionId: string, profile: string): Session {
+/** Its shells begin with the `activation` of the terminal before it, or of its own last shell. */
+export function createSession(sessionId: string, profile: string, activation = ''): Session {
   const isRunning = signal(false);
   let screen: Screen | undefined;
   /** Where it shows, or did last. */
@@ -110,14 +117,17 @@ export function createSession(sessionId: string, profile: string): Session {
   let isTypedInto = false;
   const programs = watchPrograms(sessionId, place);
   /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
-  const unsent: { data: string; isBinary?: boolean; isPasted?: boolean }[] = [];
+  const unsent: { data: string; isBinary?: boolean; isPasted?: boolean; isForPrompt?: boolean }[] = [];
+  let lastLine = () => '';
   /** The shell has shown its prompt, or takes long to. */
   let isReading = false;
 
   function start(): void {
     run = ++lastRun;
+    if (startedIn !== undefined && startedIn !== folder.peek()) activation = '';
     startedIn = place.value = folder.peek();
     isTypedInto = unsent.length > 0;
+    if (activation) unsent.unshift({ data: `${activation}\r`, isForPrompt: true });
     enteredAt = Number.NEGATIVE_INFINITY;
     isRunning.value = true;
     isReading = false;
@@ -148,7 +158,7 @@ export function createSession(sessionId: string, profile: string): Session {
   /** With its prompt a shell says that it tells pasted text from keys, if it does. */
   function readOnceMarked(): void {
     if (isReading || !isRunning.peek()) return;
-    if (screen?.marksPasted() || !unsent.some(({ isPasted }) => isPasted)) read();
+    if (screen?.marksPasted() || !unsent.some((one) => one.isPasted || one.isForPrompt)) read();
   }
 
   async function paste(text: string): Promise<void> {
@@ -160,7 +170,19 @@ export function createSession(sessionId: string, profile: string): Session {
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
     if (/[\r\x04]/.test(data)) enteredAt = performance.now();
-    if (data.includes('\r')) programs.lookSoon();
+    if (!data.includes('\r')) return;
+    programs.lookSoon();
+    followActivation();
+    // From another folder the same line leads elsewhere.
+    if (screen && place.peek() === startedIn) lastLine = screen.lineEntered();
+  }
+
+  /** Reads what was entered last only now: a line shows a moment after its keys. */
+  function followActivation(): string {
+    const line = lastLine();
+    lastLine = () => '';
+    activation = /\bdeactivate$/.test(line) ? '' : (ACTIVATION.exec(line)?.[1] ?? activation);
+    return activation;
   }
 
   function onInput(data: string, isBinary: boolean): void {
@@ -222,6 +244,7 @@ export function createSession(sessionId: string, profile: string): Session {
       start();
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
+    activation: followActivation,
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: programs.mayRun,
     fitInto(element) {

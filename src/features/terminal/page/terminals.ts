@@ -137,7 +137,9 @@ export function releaseKeyboard(): void {
 let lastNumber = 0;
 
 function add(profile = profileInUse.peek(), beside?: Terminal): Terminal {
-  const session = createSession(`t-${++lastNumber}`, profile);
+  const from = active.peek();
+  const isAlike = from?.profile === profile && isHere(from);
+  const session = createSession(`t-${++lastNumber}`, profile, isAlike ? from.activation() : '');
   if (beside) splitFrom.set(session.id, groupOf(beside.id));
   const isSeen = () => isOnShow(session) && bottomPanel.peek() !== '';
   loadScreens().then(
