@@ -392,6 +392,7 @@ test('a terminal begins with the environment that is active in the one before it
   await isActive('<active>');
   await isActive('<active>');
   await enter('deactivate');
+  await shows(/deactivate\n/);
   await isActive('<>');
 });
 

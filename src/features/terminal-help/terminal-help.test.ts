@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
+import { linesOnScreen, seemsFailed, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand } from './command.ts';
-import { ofFailedCommand, seemsFailed, shellErrorIn } from './shell-errors.ts';
+import { ofFailedCommand, shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([
@@ -20,7 +20,7 @@ describe('an error in the output', () => {
 });
 
 it('a command seems to have failed by what it says, not by what it is called or by data', () => {
-  const text = readFileSync(new URL('failures.txt', import.meta.url), 'utf8');
+  const text = readFileSync(new URL('../processes/failures.txt', import.meta.url), 'utf8');
   const [, failures = '', , others = ''] = text.trim().split('\n\n');
   const failed = (line: string) => seemsFailed(`$ ./fail.sh --error: 1\n${line}\n$ `);
   expect(failures.split('\n').filter((line) => !failed(line))).toEqual([]);

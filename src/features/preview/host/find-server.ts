@@ -27,35 +27,26 @@ export async function findOwnServer(
   return (await only(own, showsPage))[0] ?? own[0] ?? rest;
 }
 
-/** So long, in ms, one may take to begin anew. */
-const RESTART_MS = 3_000;
 const LOOK_MS = 500;
+/** So long one may take to begin anew. */
+const MOST_LOOKS = 6;
 
 /** Waits until a server has ended. It is not asked itself, as some note each visit; false where the system does not tell whose it is. */
 export async function hasEnded(url: string, folder: string, signal: AbortSignal): Promise<boolean> {
   const port = portOf(url);
-  let isUntold = false;
-  for (let seenAt = Date.now(); !signal.aborted; await sleep(LOOK_MS)) {
+  for (let looks = 0; looks < MOST_LOOKS && !signal.aborted; looks++) {
     const listeners = await listenersAt(port, folder);
-    while (listeners.some(isThere) && !signal.aborted) {
-      await sleep(LOOK_MS);
-      seenAt = Date.now();
-    }
-    if (listeners.length) isUntold = false;
-    else if (!(await isTaken(port, 'localhost'))) {
-      if (Date.now() - seenAt > RESTART_MS) return true;
-    } else if (isUntold) return false;
-    // It may have begun anew right after that look.
-    else isUntold = true;
+    for (; listeners.some(isThere) && !signal.aborted; looks = 0) await sleep(LOOK_MS);
+    await sleep(LOOK_MS);
   }
-  return false;
+  return !signal.aborted && !(await isTaken(port, 'localhost'));
 }
 
 function isThere(pid: number): boolean {
   try {
     return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  } catch {
+    return false;
   }
 }
 

@@ -3,13 +3,13 @@ import { computed, signal } from '@preact/signals';
 import { tailOf } from '../../agent/output-prompt.ts';
 import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
+import { linesOnScreen, seemsFailed, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
 import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
 import { cameFrom } from '../../workbench/page/focus.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
-import { type ShellError, seemsFailed, shellErrorIn } from '../shell-errors.ts';
+import { type ShellError, shellErrorIn } from '../shell-errors.ts';
 
 export interface FoundError {
   readonly terminal: Terminal;

@@ -187,12 +187,9 @@ export function createScreen({
     paste,
     marksPasted: () => terminal.modes.bracketedPasteMode,
     lineEntered() {
-      const marker: IMarker | undefined = terminal.registerMarker();
-      return () => {
-        const row = marker?.line ?? -1;
-        marker?.dispose();
-        return row < 0 ? '' : lineAt(terminal.buffer.normal, row).text.trimEnd();
-      };
+      const place: IMarker | undefined = terminal.registerMarker();
+      return () =>
+        place?.isDisposed === false ? lineAt(terminal.buffer.normal, place.line).text.trimEnd() : '';
     },
     close() {
       stopFollowing();

@@ -94,14 +94,13 @@ function signForShell(event: KeyboardEvent | ClipboardEvent): string {
   return /^[a-uw-z]$/i.test(event.key) ? String.fromCharCode(event.key.charCodeAt(0) & 31) : '';
 }
 
-/** "source .venv/bin/activate", "conda activate shop": what one enters then means the programs and packages of a project. */
-const ACTIVATION =
-  /(?:^|\s)((?:(?:source|\.|&)\s+)?[^\s;&|]*[\\/]activate(?:\.\w+)?|(?:conda|mamba|micromamba|pyenv) activate(?: [\w./-]+)?)(?=\s*(?:$|[;&]))/i;
+/** "source .venv/bin/activate", "conda activate shop". */
+const ACTIVATION = /(?:^|\s)((?:(?:source|\.) )?\S*[\\/]activate\S*|conda activate \S+)$/i;
 
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
-/** Its shells begin with the `activation` of the terminal before it, or of its own last shell. */
+/** Its first shell begins with the `activation` of the terminal before it. */
 export function createSession(sessionId: string, profile: string, activation = ''): Session {
   const isRunning = signal(false);
   let screen: Screen | undefined;
@@ -118,16 +117,15 @@ export function createSession(sessionId: string, profile: string, activation = '
   const programs = watchPrograms(sessionId, place);
   /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
   const unsent: { data: string; isBinary?: boolean; isPasted?: boolean; isForPrompt?: boolean }[] = [];
+  if (activation) unsent.push({ data: `${activation}\r`, isForPrompt: true });
   let lastLine = () => '';
   /** The shell has shown its prompt, or takes long to. */
   let isReading = false;
 
   function start(): void {
     run = ++lastRun;
-    if (startedIn !== undefined && startedIn !== folder.peek()) activation = '';
     startedIn = place.value = folder.peek();
     isTypedInto = unsent.length > 0;
-    if (activation) unsent.unshift({ data: `${activation}\r`, isForPrompt: true });
     enteredAt = Number.NEGATIVE_INFINITY;
     isRunning.value = true;
     isReading = false;
@@ -171,10 +169,11 @@ export function createSession(sessionId: string, profile: string, activation = '
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
     if (/[\r\x04]/.test(data)) enteredAt = performance.now();
     if (!data.includes('\r')) return;
-    programs.lookSoon();
     followActivation();
-    // From another folder the same line leads elsewhere.
-    if (screen && place.peek() === startedIn) lastLine = screen.lineEntered();
+    // A program may have written the line itself, and from another folder it leads elsewhere.
+    const isOwn = !programs.now.peek().length && place.peek() === startedIn;
+    if (screen && isOwn) lastLine = screen.lineEntered();
+    programs.lookSoon();
   }
 
   /** Reads what was entered last only now: a line shows a moment after its keys. */
