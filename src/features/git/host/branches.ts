@@ -2,9 +2,9 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
 import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
+import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { waysIn } from './looking.ts';
 import { repository } from './repository.ts';
-import { hooksAmongFiles, WITHOUT_HOOKS } from './settings.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';

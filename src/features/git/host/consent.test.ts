@@ -506,6 +506,20 @@ test('Git LFS raises no question for its own hooks', async () => {
   expect(await ide.gitCreateBranch({ name: 'two' })).toMatchObject(refused(root));
 });
 
+test('Git LFS sends its files with a push, also where a tool has written down where hooks lie as usual', async () => {
+  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  git('clone', '-q', '--bare', '.', '../hub.git');
+  git('remote', 'set-url', 'origin', '../hub.git');
+  git('config', 'core.hooksPath', '.git/hooks');
+  const hook = `#!/bin/sh\ncommand -v git-lfs >/dev/null 2>&1 || { echo >&2 "No Git LFS"; exit 2; }\ngit lfs pre-push "$@"\n`;
+  writeAt(join(root, '.git/hooks/pre-push'), hook, 0o755);
+  writeAt(join(root, '../bin/git-lfs'), `#!/bin/sh\necho ran >>"${mark}"\n`, 0o755);
+  vi.stubEnv('PATH', `${join(root, '../bin')}:${process.env.PATH}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  expect(await ide.gitPush({})).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(true);
+});
+
 test("a shell's prompt starts nothing in ordinary repositories, so that nobody is asked before one", async () => {
   const host = await openHost({ files: { '.gitconfig': ADA } });
   const { ide, root, git, hook } = await openShop(host);

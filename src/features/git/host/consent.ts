@@ -7,7 +7,8 @@ import { askedBy, type Brought, GIT, keptIn, requireYes } from '../../consent/ho
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { orNone, type Ways, waysOfShell } from './looking.ts';
-import { LOOKS, programsOf, SERVERS } from './programs.ts';
+import { programsOf } from './programs.ts';
+import { LOOKS, SERVERS } from './settings.ts';
 
 /**
  * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules

@@ -7,10 +7,10 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { isAllowed, requireConsent } from './consent.ts';
+import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { look, waysIn } from './looking.ts';
-import { withoutFilters } from './programs.ts';
 import { type GitOptions, runGit } from './run-git.ts';
-import { hooksAmongFiles, LIST_SETTINGS, readSettings, type Setting, WITHOUT_HOOKS } from './settings.ts';
+import { LIST_SETTINGS, readSettings, type Setting, withoutFilters } from './settings.ts';
 import { signedIn } from './tokens.ts';
 
 /** Without a folder it is the open one. */
