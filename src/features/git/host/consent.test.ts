@@ -319,6 +319,8 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['protocol.ext.allow', 'always'],
     ['core.sshcommand', 'ssh\n-x \u202e'],
     ['core.gitproxy', 'x'],
+    // What reads like a password in it would start, too.
+    ['core.alternaterefscommand', 'x https://;y;@github.com'],
     ['core.askpass', 'x'],
     ['remote.origin.uploadpack', 'x'],
     ['diff.a.b.textconv', 'x'],

@@ -109,6 +109,8 @@ async function submodulesIn({ top, place }: Ways): Promise<string[]> {
     .filter((path) => existsSync(join(top, path, '.git')));
 }
 
-/** Whole, but for what signs somebody in. */
-const line = ({ key, value }: Setting): string =>
-  `${key} = ${/\.extraheader$/.test(key) ? value.replace(/:.*/s, ': …') : withoutCredentials(value)}`;
+/** Whole, but for what signs somebody in on the way to a server: in a command that would start, too. */
+const line = ({ key, value }: Setting): string => {
+  const shown = /\.(?:proxy|insteadof)$/.test(key) ? withoutCredentials(value) : value;
+  return `${key} = ${/\.extraheader$/.test(key) ? value.replace(/:.*/s, ': …') : shown}`;
+};
