@@ -142,7 +142,12 @@ async function openConflict(path: string): Promise<void> {
   const [before = '', ...rest] = 'text' in file ? file.text.split(/^<{7} /m) : [];
   const line = before.split('\n').length;
   const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
-  showStatus(isOpen ? `Opened conflict file: ${path}` : `Unable to open ${path}`);
+  // Of UTF-16 texts for example, which it takes for no text.
+  const how = rest.length ? '' : ' — without marks, as git may have left one side as it is';
+  showStatus(
+    isOpen ? `Opened conflict file: ${path}${how}` : `Unable to open ${path}`,
+    how ? 8_000 : undefined,
+  );
 }
 
 /** Brings another branch into this one. */
