@@ -1,19 +1,11 @@
 /** What has changed, what is staged, and what was committed. */
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { readText } from '../../../real-path.ts';
-import { isSecretFile } from '../../secrets/files.ts';
-import { holdsPrivateKey } from '../../secrets/forms.ts';
-import { holdsSecret } from '../../secrets/texts.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
-import { beginningOf } from '../../workspace/host/reading.ts';
-import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { isCode } from '../../workspace/language.ts';
 import { gitChannels } from '../channels.ts';
 import { shortStatus } from '../status.ts';
 import { stageSettled } from './conflicts.ts';
-import { treesIn } from './consent.ts';
 import { diffOf } from './differences.ts';
 import {
   begin,
@@ -27,6 +19,7 @@ import {
   reword,
   stage,
 } from './git.ts';
+import { newFilesIn } from './new-secrets.ts';
 import { repository } from './repository.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
@@ -102,57 +95,6 @@ export function registerWorkingTree(bridge: Bridge): void {
       .map((line) => ({ hash: line.split(' ', 1)[0]!, message: line.slice(line.indexOf(' ') + 1) }));
     return { commits };
   });
-}
-
-/** In bytes. */
-const BEGINNING = 4_000;
-
-/** What starts tools for the agent mostly has their keys in it; private ones come under any name, as "shop-4f2a1b.json". */
-const holdsKeys = (path: string): boolean =>
-  basename(path).toLowerCase() === 'mcp.json'
-    ? holdsSecret(readText(path))
-    : !isCode(path) && holdsPrivateKey(beginningOf(path, BEGINNING) ?? '');
-
-/** What the agent keeps in mind may tell of customers, and nobody has written that for others. */
-const MEMORIES = /(?:^|\/)\.qav\/memories\.json$/;
-
-/** Where git does not leave them out, new files of secrets would be published with all the others. */
-async function newFilesIn(place: string, folder = openFolder()) {
-  const others = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z'];
-  const paths = (await read([...others, '--', place], { folder })).split('\0').filter(Boolean);
-  const root = findWorkingTree(folder)?.root ?? folder;
-  const secrets = paths.filter(
-    (path) => isSecretFile(path) || MEMORIES.test(path) || holdsKeys(join(root, path)),
-  );
-  return { secrets, others: paths.length - secrets.length };
-}
-
-/**
- * For a command of the agent's: whoever lets it add "." sees no file's name. Runs it, takes new files of secrets that it has staged
- * without naming them out again, and gives these back.
- */
-export async function withoutNewSecrets<T>(
-  command: string,
-  run: () => Promise<T>,
-  [folder, ...others] = treesIn(command),
-): Promise<[T, string[]]> {
-  if (!folder || !/\bgit\b.*\s(?:add|stage)\b/.test(command)) return [await run(), []];
-  const look = () =>
-    newFilesIn(':(top)', folder).then(
-      ({ secrets }) => secrets,
-      () => [],
-    );
-  const before = (await look()).filter((path) => !command.includes(basename(path)));
-  const [result, out] = await withoutNewSecrets(command, run, others);
-  const still = new Set(before.length ? await look() : []);
-  const staged = before.filter((path) => !still.has(path));
-  const isOut =
-    staged.length > 0 &&
-    (await git(['reset', '--quiet', '--', ...staged.map(exactly)], { folder }).then(
-      () => true,
-      () => false,
-    ));
-  return [result, isOut ? [...staged, ...out] : out];
 }
 
 function given(path: string | undefined): string {

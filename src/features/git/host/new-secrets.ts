@@ -1,0 +1,61 @@
+/** New files that may hold secrets: with all the others they would be published unseen. */
+import { basename, join } from 'node:path';
+import { readText } from '../../../real-path.ts';
+import { isSecretFile } from '../../secrets/files.ts';
+import { holdsPrivateKey } from '../../secrets/forms.ts';
+import { holdsSecret } from '../../secrets/texts.ts';
+import { beginningOf } from '../../workspace/host/reading.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
+import { isCode } from '../../workspace/language.ts';
+import { treesIn } from './consent.ts';
+import { exactly, git, openFolder, read } from './git.ts';
+
+/** In bytes. */
+const BEGINNING = 4_000;
+
+/** What starts tools for the agent mostly has their keys in it; private ones come under any name, as "shop-4f2a1b.json". */
+const holdsKeys = (path: string): boolean =>
+  basename(path).toLowerCase() === 'mcp.json'
+    ? holdsSecret(readText(path))
+    : !isCode(path) && holdsPrivateKey(beginningOf(path, BEGINNING) ?? '');
+
+/** What the agent keeps in mind may tell of customers, and nobody has written that for others. */
+const MEMORIES = /(?:^|\/)\.qav\/memories\.json$/;
+
+/** Where git does not leave them out, new files of secrets would be published with all the others. */
+export async function newFilesIn(place: string, folder = openFolder()) {
+  const others = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z'];
+  const paths = (await read([...others, '--', place], { folder })).split('\0').filter(Boolean);
+  const root = findWorkingTree(folder)?.root ?? folder;
+  const secrets = paths.filter(
+    (path) => isSecretFile(path) || MEMORIES.test(path) || holdsKeys(join(root, path)),
+  );
+  return { secrets, others: paths.length - secrets.length };
+}
+
+const newSecretsIn = (folder: string): Promise<string[]> =>
+  newFilesIn(':(top)', folder).then(
+    ({ secrets }) => secrets,
+    () => [],
+  );
+
+/**
+ * For a command of the agent's: whoever lets it add "." sees no file's name. Runs it, takes new files of secrets that it has staged
+ * without naming them out again, and gives these back.
+ */
+export async function withoutNewSecrets<T>(command: string, run: () => Promise<T>): Promise<[T, string[]]> {
+  const folders = /\bgit\b.*\s(?:add|stage)\b/.test(command) ? treesIn(command) : [];
+  const before = await Promise.all(folders.map(newSecretsIn));
+  const result = await run();
+  const takeOut = async (folder: string, at: number): Promise<string[]> => {
+    const unnamed = before[at]!.filter((path) => !command.includes(basename(path)));
+    const still = new Set(unnamed.length ? await newSecretsIn(folder) : []);
+    const staged = unnamed.filter((path) => !still.has(path));
+    if (!staged.length) return [];
+    return git(['reset', '--quiet', '--', ...staged.map(exactly)], { folder }).then(
+      () => staged,
+      () => [],
+    );
+  };
+  return [result, (await Promise.all(folders.map(takeOut))).flat()];
+}
