@@ -332,6 +332,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['gc.recentobjectshook', 'x'],
     ['branch.main.mergeoptions', '-F ../.ssh/id_rsa'],
     ['alias.st', '!x'],
+    ['alias.credential-x', 'grep -O./x .'],
   ];
   for (const [key, value, what = `${key} = ${value}`] of asked) {
     git('config', '--add', key, value);
@@ -351,7 +352,6 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     git('config', '--unset', key, value);
   }
   for (const [key, value] of [
-    ['alias.st', 'status -sb'],
     ['core.editor', 'vi'],
     ['branch.main.remote', 'mirror'],
     ['branch.main.mergeOptions', '--no-ff'],
