@@ -12,7 +12,7 @@ import { type HostOptions, openHost } from './in-process.ts';
 
 vi.doMock('../src/bridge/page/connect.ts', () => ({}));
 // The editor component never comes.
-vi.doMock('../src/features/editor/page/component.ts', () => new Promise(() => {}));
+vi.doMock('../src/features/editor-component/page/component.ts', () => new Promise(() => {}));
 
 // On a busy machine a prompt would go without what takes long to find, and requests would end too early.
 const { timeout } = AbortSignal;

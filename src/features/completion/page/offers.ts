@@ -1,6 +1,6 @@
 /** Offers starters and common words while one types. Neither needs the network. */
 import { languages, Range } from 'monaco-editor/editor.js';
-import { textKindAt } from '../../editor/page/scripts.ts';
+import { textKindAt } from '../../editor-component/page/scripts.ts';
 import { KEYWORD_PACKS, PACKS } from './packs.ts';
 
 type Item = Omit<languages.CompletionItem, 'range'>;

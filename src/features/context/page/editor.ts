@@ -8,9 +8,9 @@ import {
   type OpenDocument,
   shownDocuments,
 } from '../../editor/page/documents.ts';
-import type { CodeEditor } from '../../editor/page/editors.ts';
 import { resolveFocusedMonacoEditor } from '../../editor/page/editors.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import type { CodeEditor } from '../../editor-component/page/parts.ts';
 import { scrubPart } from '../../secrets/texts.ts';
 import { detectLanguage } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';

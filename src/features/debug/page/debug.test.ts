@@ -6,7 +6,7 @@ import { openHost } from '../../../../test/in-process.ts';
 
 beforeAll(() => void packDemos());
 // The editors need a browser: here they load for ever.
-vi.mock('../../editor/page/component.ts', () => new Promise(() => {}));
+vi.mock('../../editor-component/page/component.ts', () => new Promise(() => {}));
 
 async function open(files: Record<string, string>) {
   const named = Object.entries(files).map(([name, text]) => [`w/${name}`, text]);

@@ -2,6 +2,7 @@
 import { readClipboard } from '../../../ui/clipboard.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
+import { sayAtCursor } from '../../editor-component/page/say.ts';
 import { saveSettings, settings } from '../../preferences/page/settings.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
@@ -39,7 +40,6 @@ import {
   saveCurrentFileAs,
   saveUnderWay,
 } from './saving.ts';
-import { sayAtCursor } from './say.ts';
 import { documentOnShow } from './tabs.tsx';
 import { showTexts } from './texts-page.tsx';
 

@@ -4,30 +4,23 @@
  */
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { caretIsStill } from '../../../ui/caret.ts';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
 import { themeColors } from '../../../ui/theme.ts';
+import { indentAs, indentPages } from '../../editor-component/page/indentation.ts';
+import { mendComponent, mendEditor } from '../../editor-component/page/mend.ts';
+import { optionsFor, preferenceOptions, usualOptions } from '../../editor-component/page/options.ts';
+import type { CodeEditor } from '../../editor-component/page/parts.ts';
+import { applyEditorTheme } from '../../editor-component/page/theme.ts';
+import { isInView } from '../../editor-component/page/view.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
 import { detectLanguage } from '../../workspace/language.ts';
 import { basename } from '../../workspace/paths.ts';
-import { answerKeys, bindKeys } from './component-keys.ts';
 import { activeDocument, focusedPane, type OpenDocument, type Pane, shownIn, workIn } from './documents.ts';
-import { holdKeysOf } from './early-boxes.ts';
 import { onAwaited } from './events.ts';
-import { leadToFarText } from './far-text.ts';
-import { indentPages, indentWhileTyping } from './indentation.ts';
-import { lastPlace, leavePlace, type Place, storePlaces } from './last-places.ts';
-import { keepLongTexts, spareLongLines, watchForLongLines } from './long-lines.ts';
-import { indentAs, modelOf, movedScripts } from './models.ts';
-import { optionsFor, preferenceOptions, usualOptions } from './options.ts';
-import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
-import { drawBeforePress, markFromEdge } from './text-edge.ts';
-import { applyEditorTheme } from './theme.ts';
-import { typeOverSelection } from './type-over.ts';
+import { keepPlace, lastPlace, type Place, storePlaces } from './last-places.ts';
+import { modelOf, movedScripts } from './models.ts';
 import { offerWords } from './word-completion.ts';
-
-export type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
 
 export interface Editors {
   readonly monaco: typeof Monaco;
@@ -68,7 +61,7 @@ let loading: Promise<boolean> | undefined;
 
 /** Loads the component and makes the editors, once; false when that fails, and the next call tries again. */
 export function initMonacoEditor(): Promise<boolean> {
-  loading ??= Promise.all([import('./component.ts'), loadFont()]).then(
+  loading ??= Promise.all([import('../../editor-component/page/component.ts'), loadFont()]).then(
     async ([{ monaco, placeFiles }]) => {
       // They add to languages as these load.
       indentPages(monaco);
@@ -121,64 +114,25 @@ function makeEditors(monaco: typeof Monaco): Editors {
     'change',
     ({ matches }) => matches || applyEditorTheme(monaco),
   );
-  const make = (pane: Pane) => {
-    // Any size will do until it shows, and then it keeps its own: in one of no height the text would scroll away.
-    const dimension = { width: innerWidth, height: innerHeight };
-    const options = { ...usualOptions(), dimension, automaticLayout: false };
-    const editor = monaco.editor.create(containers[pane], options);
-    const observer = new ResizeObserver(([entry]) => {
-      const { width, height } = entry!.contentRect;
-      if (!width || !height) return;
-      const line = lineInView(editor);
-      editor.layout({ width, height });
-      // Its column may go out of view: all lines would lose their beginnings for that.
-      if (line) editor.revealLineInCenterIfOutsideViewport(line.lineNumber);
-    });
-    observer.observe(containers[pane]);
-    answerKeys(monaco, editor);
-    commentAsTags(monaco, editor);
-    markFromEdge(editor);
-    drawBeforePress(editor);
-    holdKeysOf(editor);
-    typeOverSelection(editor);
-    indentWhileTyping(editor);
-    leadToFarText(monaco, editor);
-    return editor;
-  };
-  const both = { monaco, primary: make('primary'), secondary: make('secondary') };
-  effect(() => {
-    for (const editor of [both.primary, both.secondary]) editor.updateOptions(preferenceOptions.value);
-  });
-  effect(() => {
-    const accessibilitySupport = hasScreenReader.value ? 'on' : 'auto';
-    for (const editor of [both.primary, both.secondary]) {
-      editor.updateOptions({ accessibilitySupport });
-      tellCursor(editor);
-    }
-  });
-  effect(() => {
-    const cursorBlinking = caretIsStill.value ? 'solid' : 'blink';
-    for (const editor of [both.primary, both.secondary]) editor.updateOptions({ cursorBlinking });
-  });
-  bindKeys(monaco);
-  commentByActions(monaco);
-  keepLongTexts(monaco, both.primary);
-  colourTags(monaco);
-  markNoKeywords(monaco);
+  const both = { monaco, primary: makeEditor(monaco, 'primary'), secondary: makeEditor(monaco, 'secondary') };
+  mendComponent(monaco, both.primary);
   follow(monaco, both.primary, shownIn.primary);
   follow(monaco, both.secondary, shownIn.secondary);
   return both;
 }
 
-/** The cursor marks its word wherever that stands. A file opens with it at a keyword: all of its "import" would be marked. */
-function markNoKeywords({ editor, languages }: typeof Monaco): void {
-  languages.registerDocumentHighlightProvider('*', {
-    provideDocumentHighlights(model, position) {
-      const { word = '' } = model.getWordAtPosition(position) ?? {};
-      const isKeyword = editor.tokenize(word, model.getLanguageId())[0]?.[0]?.type.startsWith('keyword');
-      return isKeyword ? [] : undefined;
-    },
+function makeEditor(monaco: typeof Monaco, pane: Pane): CodeEditor {
+  // Any size will do until it shows: in one of no height the text would scroll away.
+  const dimension = { width: innerWidth, height: innerHeight };
+  const options = { ...usualOptions(), dimension, automaticLayout: false };
+  const editor = monaco.editor.create(containers[pane], options);
+  mendEditor(monaco, editor);
+  effect(() => editor.updateOptions(preferenceOptions.value));
+  effect(() => {
+    editor.updateOptions({ accessibilitySupport: hasScreenReader.value ? 'on' : 'auto' });
+    tellCursor(editor);
   });
+  return editor;
 }
 
 /** What takes the keys is made anew for a screen reader: until the cursor moves it believes that to be in the first line. */
@@ -188,13 +142,6 @@ function tellCursor(editor: CodeEditor): void {
   editor.setPosition(editor.getModel()!.getFullModelRange().getEndPosition());
   editor.setPosition({ lineNumber: 1, column: 1 });
   editor.setSelections(selections);
-}
-
-/** Where the cursor is, if one sees it. */
-function lineInView(editor: CodeEditor): Monaco.Position | null {
-  const position = editor.getPosition();
-  const { top = -1 } = (position && editor.getScrolledVisiblePosition(position)) ?? {};
-  return top >= 0 && top < editor.getLayoutInfo().height ? position : null;
 }
 
 /** A further editor, for a text that can be read and copied alone. */
@@ -218,7 +165,7 @@ export function keepPlaces(): void {
   for (const pane of ['secondary', 'primary'] as const) {
     const document = shownIn[pane].peek();
     const place = made.peek()?.[pane].saveViewState();
-    if (document && place) leavePlace(document.path, place);
+    if (document && place) keepPlace(document.path, place);
   }
   storePlaces();
 }
@@ -237,7 +184,7 @@ function follow(
     if (before) {
       const place = editor.saveViewState();
       places.set(before, place);
-      leavePlace(before.path, place);
+      keepPlace(before.path, place);
     }
     before = document;
     // Where lines wrap they do so before the file's place is looked for. Once completion is on again the component looks anew
@@ -245,7 +192,6 @@ function follow(
     editor.updateOptions({ ...optionsFor(document?.language ?? 'plaintext'), tabCompletion: 'off' });
     editor.setModel(document ? modelOf(monaco, document) : null);
     if (!document) return;
-    spareLongLines(editor);
     const place = places.get(document) ?? lastPlace(document.path);
     if (place) {
       // With the rest of the state the cursor would scroll to its end of a long line, and all others lose their beginnings.
@@ -264,7 +210,6 @@ function follow(
     if (model) indentAs(language, model, monaco.editor.getModels());
     editor.updateOptions(optionsFor(language));
   });
-  watchForLongLines(monaco, editor);
   effect(() => {
     const name = shown.value?.name ?? 'Editor';
     const ariaLabel = hasScreenReader.value
@@ -290,7 +235,7 @@ export function selectedText(): string {
 export const focusedLine = (): number | undefined => resolveFocusedMonacoEditor()?.getPosition()?.lineNumber;
 
 /** Whether one sees a line there. */
-export const isLineInView = (line: number): boolean =>
-  resolveFocusedMonacoEditor()
-    ?.getVisibleRanges()
-    .some((part) => part.startLineNumber <= line && line <= part.endLineNumber) ?? false;
+export function isLineInView(line: number): boolean {
+  const editor = resolveFocusedMonacoEditor();
+  return editor !== null && isInView(editor, line);
+}

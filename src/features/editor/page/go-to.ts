@@ -4,6 +4,13 @@ import { oneByOne } from '../../../in-turn.ts';
 import { patternFor } from '../../../text.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { wordIsWhole } from '../../../ui/early-keys.ts';
+import {
+  type HeldForText,
+  holdKeysForText,
+  play,
+  typeInto,
+} from '../../editor-component/page/early-moves.ts';
+import { searchOf } from '../../editor-component/page/parts.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import {
   documentAt,
@@ -17,10 +24,8 @@ import {
   paneOf,
   shownIn,
 } from './documents.ts';
-import { type HeldForText, holdKeysForText, play, typeInto } from './early-moves.ts';
 import { containers, editors, editorsExist, initMonacoEditor, whenEditorsExist } from './editors.ts';
 import { documentOf } from './models.ts';
-import { searchOf } from './search-box.ts';
 import { leavePlace, returnFrom } from './visits.ts';
 
 /**

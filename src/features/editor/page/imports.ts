@@ -6,6 +6,14 @@
 import { computed, effect, signal } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { partOf } from '../../editor-component/page/parts.ts';
+import { sayMeanwhile } from '../../editor-component/page/say.ts';
+import {
+  askAboutScript,
+  checkScripts,
+  type Place,
+  scriptWorkerOf,
+} from '../../editor-component/page/scripts.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -13,8 +21,6 @@ import { dirname, relativePath } from '../../workspace/paths.ts';
 import { activeDocument, documentAt, documents, splitDocument, textOf } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
 import { documentOf, hasModel, modelOf } from './models.ts';
-import { sayMeanwhile } from './say.ts';
-import { askAboutScript, checkScripts, type Place, scriptWorkerOf } from './scripts.ts';
 
 type Model = Monaco.editor.ITextModel;
 
@@ -33,9 +39,7 @@ export function installImports(): void {
     changes.value++;
   });
   whenEditorsExist(({ monaco, primary }) => {
-    const { textModelResolverService: texts } = primary.getContribution<WordLinks>(
-      'editor.contrib.gotodefinitionatposition',
-    )!;
+    const { textModelResolverService: texts } = partOf(primary, 'gotodefinitionatposition')!;
     /** By the name that the file has now. */
     const placeOf = ({ address, range }: Place) => {
       const uri = monaco.Uri.parse(address);
@@ -107,14 +111,6 @@ async function lookForUses(model: Model, position: Monaco.IPosition): Promise<vo
   await worker.lookThrough(results.map(({ filePath }) => Uri.file(filePath).toString()));
   await readImports(model);
   if (isFull) showStatus(`"${query}" stands in so many files that only the first were looked through`, 8_000);
-}
-
-/** The component's own part that draws a name as a link while Ctrl is held, if it has a text to show from where that leads. */
-interface WordLinks extends Monaco.editor.IEditorContribution {
-  readonly textModelResolverService: {
-    createModelReference(address: Monaco.Uri): Promise<unknown>;
-    createSyntheticDocument(text: string): Promise<unknown>;
-  };
 }
 
 const filesByName = computed(

@@ -17,7 +17,7 @@ import {
   mayClose,
   sendDrafts,
 } from './drafts.ts';
-import { initMonacoEditor, keepPlaces, whenEditorsExist } from './editors.ts';
+import { initMonacoEditor, keepPlaces } from './editors.ts';
 import { onEdited } from './events.ts';
 import { installFollowDisk } from './follow-disk.ts';
 import { watchHands } from './hands.ts';
@@ -25,7 +25,6 @@ import { installImports } from './imports.ts';
 import { installMarks } from './marks.ts';
 import { SplitButton } from './panes.tsx';
 import { installTextsPage } from './texts-page.tsx';
-import { endWordLinks } from './word-links.ts';
 
 const WHILE_TYPING_MS = 3_000;
 
@@ -37,7 +36,6 @@ export function installEditor(): void {
   watchHands();
   installMarks();
   installImports();
-  whenEditorsExist(endWordLinks);
   installTextsPage();
   addEditorAction({ id: 'split', label: 'Split editor', order: 2, view: SplitButton });
   addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });

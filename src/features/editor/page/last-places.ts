@@ -10,7 +10,7 @@ const left = new Map(Object.entries((readStored(PLACES) ?? {}) as Record<string,
 
 export const lastPlace = (path: string): Place | undefined => left.get(path);
 
-export function leavePlace(path: string, place: Place): void {
+export function keepPlace(path: string, place: Place): void {
   left.delete(path);
   left.set(path, place);
 }

@@ -1,11 +1,11 @@
 /** Offers the words of the open files of the folder while the user types. */
 import type * as Monaco from 'monaco-editor/editor.js';
+import { WITH_SERVICES } from '../../editor-component/page/options.ts';
+import { isSentenceInJson, textKindAt } from '../../editor-component/page/scripts.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { collectWords, typedPrefix } from '../words.ts';
 import { documents } from './documents.ts';
-import { WITH_SERVICES } from './options.ts';
-import { isSentenceInJson, textKindAt } from './scripts.ts';
 
 const LANGUAGES = [
   'javascript typescript php python go java cpp c json html css scss less yaml sql markdown plaintext kotlin',

@@ -1,5 +1,5 @@
 /** Room between the lines of an editor for what is drawn over it: the text makes way, and the document knows nothing of it. */
-import type { CodeEditor } from '../../editor/page/editors.ts';
+import type { CodeEditor } from '../../editor-component/page/parts.ts';
 
 /** Free above and below, in px. */
 const GAP = 4;

@@ -9,7 +9,7 @@ import { type ParseError, parse as parseJson, printParseErrorCode } from 'jsonc-
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { eachOf } from '../../../in-turn.ts';
 import { isFile } from '../../../real-path.ts';
-import { allowsComments } from '../../editor/json-comments.ts';
+import { allowsComments } from '../../editor-component/json-comments.ts';
 import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';

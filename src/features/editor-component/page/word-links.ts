@@ -3,20 +3,16 @@
  * chord like Ctrl+L takes the keyboard elsewhere before, and an answer of the language service may come after: so it is
  * told wherever the key is released, and waits for no answer then.
  */
-import type { Editors } from './editors.ts';
+import type * as Monaco from 'monaco-editor/editor.js';
+import { partOf } from './parts.ts';
 
 const KEYS: Readonly<Record<string, number>> = { Control: 17, Meta: 91 };
 
-interface WordLinks {
-  dispose(): void;
-  readonly previousPromise?: { cancel(): void } | null;
-}
-
-export function endWordLinks({ monaco }: Editors): void {
+export function endWordLinks({ editor: { getEditors } }: typeof Monaco): void {
   const end = (event: Event) => {
     if (!event.isTrusted || (event instanceof KeyboardEvent && !(event.key in KEYS))) return;
-    for (const editor of monaco.editor.getEditors()) {
-      editor.getContribution<WordLinks>('editor.contrib.gotodefinitionatposition')?.previousPromise?.cancel();
+    for (const editor of getEditors()) {
+      partOf(editor, 'gotodefinitionatposition')?.previousPromise?.cancel();
       const field = editor.getDomNode()?.querySelector('.native-edit-context, .inputarea');
       for (const keyCode of Object.values(KEYS))
         field?.dispatchEvent(new KeyboardEvent('keyup', { keyCode }));

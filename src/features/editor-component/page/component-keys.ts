@@ -1,9 +1,7 @@
 /** Keys that mean something else in the editors than the component makes of them. */
 import type * as Monaco from 'monaco-editor/editor.js';
 import { isShortcutPressed } from '../../preferences/chords.ts';
-import { searchOf } from './search-box.ts';
-
-type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
+import { type CodeEditor, type Model, type Offered, partOf, searchOf } from './parts.ts';
 
 const NOTHING_CHOSEN = 'textInputFocus && suggestWidgetVisible && !suggestWidgetHasFocusedSuggestion';
 
@@ -73,34 +71,12 @@ const BOXES = {
   replaceInputFocussed: '.replace-part .input',
 };
 
-/** What the component's types leave out. */
-interface Suggesting extends Monaco.editor.IEditorContribution {
-  readonly model: { onDidTrigger(listener: () => void): Monaco.IDisposable };
-  readonly widget: {
-    readonly value: {
-      showSuggestions(
-        all: { readonly items: readonly Offered[] },
-        at: number,
-        isFrozen: boolean,
-        isUnasked: boolean,
-        isNoneChosen: boolean,
-      ): void;
-    };
-  };
-}
-interface Offered {
-  /** What it would take the place of. */
-  readonly word: string;
-  readonly textLabel: string;
-  readonly completion: Monaco.languages.CompletionItem;
-}
-
 /**
  * Enter takes what is chosen in a list, and of one that has come by itself that is the first. Only what goes on where one has stopped
  * is: else "list" would become "FileList", and a new word an older one that begins with it.
  */
 function chooseLess({ languages }: typeof Monaco, editor: CodeEditor): void {
-  const suggesting = editor.getContribution<Suggesting>('editor.contrib.suggestController')!;
+  const suggesting = partOf(editor, 'suggestController')!;
   const goesOn = ({ word, textLabel, completion: { kind, filterText = textLabel } }: Offered) =>
     kind !== languages.CompletionItemKind.Text &&
     filterText.startsWith(word.slice(0, 1)) &&
@@ -116,12 +92,6 @@ function chooseLess({ languages }: typeof Monaco, editor: CodeEditor): void {
       show(all, at, isFrozen, isUnasked, isNoneChosen || isOther);
     };
   });
-}
-
-/** What the component's types leave out. */
-interface Marks extends Monaco.editor.IEditorContribution {
-  navigate(...how: unknown[]): Promise<void>;
-  close(focusEditor: boolean): void;
 }
 
 export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
@@ -156,7 +126,7 @@ export function answerKeys(monaco: typeof Monaco, editor: CodeEditor): void {
     if (isBehindButton && isShortcutPressed(event, 'Ctrl+Z')) editor.trigger('keyboard', 'undo', null);
   });
   // Where nothing is marked the component waits for an Escape all the same, and the next search would stay open.
-  const marks = editor.getContribution<Marks>('editor.contrib.markerController')!;
+  const marks = partOf(editor, 'markerController')!;
   const goOn = marks.navigate.bind(marks);
   marks.navigate = async (...how) => {
     await goOn(...how);
@@ -223,15 +193,6 @@ function closeComment(monaco: typeof Monaco, editor: CodeEditor): void {
 
 type Ends = Monaco.editor.IEditorDecorationsCollection;
 
-/** What the component's types leave out. */
-interface Paired extends Monaco.editor.ITextModel {
-  readonly bracketPairs: {
-    getBracketPairsInRange(range: Monaco.IRange): {
-      toArray(): { readonly closingBracketRange?: Monaco.IRange }[];
-    };
-  };
-}
-
 /** The ends that the component has written behind brackets, where Enter takes them to a line below. */
 function rememberEnds({ Range }: typeof Monaco, editor: CodeEditor, ends: Ends): void {
   const { lineNumber, column } = editor.getPosition()!;
@@ -249,7 +210,7 @@ function isWritten(
   ends: Ends,
   key: string,
 ): boolean {
-  const model = editor.getModel() as Paired;
+  const model = editor.getModel() as Model;
   const here = Range.fromPositions(editor.getPosition()!);
   const next = ends.getRanges().find((end) => {
     const isBehind = !end.isEmpty() && Range.compareRangesUsingStarts(here, end) <= 0;

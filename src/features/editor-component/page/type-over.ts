@@ -5,21 +5,14 @@
  * follows, as in "(page - 1)" over "page".
  */
 import type * as Monaco from 'monaco-editor/editor.js';
+import type { Typed } from './parts.ts';
 
-/** What the component's types leave out. */
-interface Typed extends Monaco.editor.IStandaloneCodeEditor {
-  onWillType(hear: (text: string) => void): void;
-  onDidType(hear: (text: string) => void): void;
-}
-
-export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): void {
+export function typeOverSelection(editor: Typed): void {
   /** What the last keys have put before what is still selected, and the like behind it: only that leaves a selection. */
   let surrounded = '';
   let repeated = '';
   let isWrittenAnew = false;
-  (editor as Typed).onDidType(
-    (sign) => (surrounded = editor.getSelection()?.isEmpty() ? '' : repeated + sign),
-  );
+  editor.onDidType((sign) => (surrounded = editor.getSelection()?.isEmpty() ? '' : repeated + sign));
   editor.onDidChangeCursorSelection(() => (surrounded = ''));
 
   /** Types the first signs again, over all of it: those behind then give way to the person's own. */
@@ -36,7 +29,7 @@ export function typeOverSelection(editor: Monaco.editor.IStandaloneCodeEditor): 
     isWrittenAnew = false;
   }
 
-  (editor as Typed).onWillType((typed) => {
+  editor.onWillType((typed) => {
     const model = editor.getModel();
     const [selection, ...others] = editor.getSelections() ?? [];
     if (!model || !selection || selection.isEmpty()) return;

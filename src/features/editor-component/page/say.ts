@@ -1,17 +1,9 @@
 import type * as Monaco from 'monaco-editor/editor.js';
-
-/** The component's own part for messages. */
-interface Messages extends Monaco.editor.IEditorContribution {
-  showMessage(text: string, place: Monaco.IPosition): void;
-  closeMessage(): void;
-}
-
-const messagesOf = (editor: Monaco.editor.ICodeEditor) =>
-  editor.getContribution<Messages>('editor.contrib.messageController');
+import { partOf } from './parts.ts';
 
 /** Says something beside the cursor, until one goes on. */
 export function sayAtCursor(editor: Monaco.editor.ICodeEditor, text: string): void {
-  messagesOf(editor)?.showMessage(text, editor.getPosition()!);
+  partOf(editor, 'messageController')?.showMessage(text, editor.getPosition()!);
 }
 
 /** In ms. What is there sooner needs no word. */
@@ -32,6 +24,6 @@ export async function sayMeanwhile<T>(
     return await work;
   } finally {
     clearTimeout(timer);
-    if (isSaid) messagesOf(editor!)?.closeMessage();
+    if (isSaid) partOf(editor!, 'messageController')?.closeMessage();
   }
 }

@@ -6,16 +6,14 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { escapePattern, wordsInAnyForm } from '../../../text.ts';
 import { showReason } from '../../status/page/status.ts';
 import { endsSoon } from '../slow-pattern.ts';
-
-type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
+import { type CodeEditor, type Model, partOf } from './parts.ts';
 
 /** In characters. The component draws no more of a line: what is found behind that would show only where it wraps. */
 const LONG_LINE = 10_000;
 /** In characters. Handed over line by line to the component's helper, such a text would keep the page for a moment. */
 const LONG_TEXT = 2_000_000;
 
-/** For the text that an editor has just got. */
-export function spareLongLines(editor: CodeEditor): void {
+function spareLongLines(editor: CodeEditor): void {
   const isWrapped = hasLongLine(editor.getModel());
   const enabled = !isWrapped && !isLong(editor.getModel());
   editor.updateOptions({ editContext: enabled, wordWrapOverride2: isWrapped ? 'on' : 'inherit' });
@@ -24,12 +22,12 @@ export function spareLongLines(editor: CodeEditor): void {
 }
 
 /** In one of more than 20 MB the component wraps nothing, and of a database's dump one could only read how its lines begin. */
-export function wrapEvenHugeTexts(model: Monaco.editor.ITextModel): void {
-  const huge = model as Monaco.editor.ITextModel & { isTooLargeForTokenization(): boolean };
-  if (huge.isTooLargeForTokenization() && hasLongLine(model)) huge.isTooLargeForTokenization = () => false;
+export function wrapEvenHugeTexts(text: Monaco.editor.ITextModel): void {
+  const model = text as Model;
+  if (model.isTooLargeForTokenization() && hasLongLine(model)) model.isTooLargeForTokenization = () => false;
 }
 
-/** For lines that grow long while one types. */
+/** For each text that the editor gets, and for lines that grow long while one types. */
 export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): void {
   const mayBeLong = ({ range, text }: Monaco.editor.IModelContentChange) => {
     const model = editor.getModel()!;
@@ -37,6 +35,7 @@ export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): vo
     const line = Math.min(range.startLineNumber, model.getLineCount());
     return text.length >= LONG_LINE || model.getLineLength(line) >= LONG_LINE;
   };
+  editor.onDidChangeModel(() => spareLongLines(editor));
   editor.onDidChangeModelContent(({ changes }) => {
     if (editor.getOption(monaco.editor.EditorOption.editContext) && changes.some(mayBeLong)) {
       spareLongLines(editor);
@@ -44,19 +43,9 @@ export function watchForLongLines(monaco: typeof Monaco, editor: CodeEditor): vo
   });
 }
 
-/** What the component's types leave out: the part that has a helper look for links, colours and confusing signs. */
-interface Helped extends Monaco.editor.IEditorContribution {
-  readonly _editorWorkerService: {
-    _workerWithResources(texts: readonly Monaco.Uri[], isForced?: boolean): Promise<unknown>;
-    canComputeUnicodeHighlights(text: Monaco.Uri): boolean;
-  };
-}
-
 /** For all editors. Confusing signs are marked in what shows of a long text; links and colours are not. */
 export function keepLongTexts({ editor: { getModel } }: typeof Monaco, editor: CodeEditor): void {
-  const { _editorWorkerService: helper } = editor.getContribution<Helped>(
-    'editor.contrib.unicodeHighlighter',
-  )!;
+  const { _editorWorkerService: helper } = partOf(editor, 'unicodeHighlighter')!;
   const isShort = (text: Monaco.Uri) => !isLong(getModel(text));
   const handOver = helper._workerWithResources.bind(helper);
   helper._workerWithResources = (texts, isForced) =>

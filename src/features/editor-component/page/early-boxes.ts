@@ -5,8 +5,8 @@ import { everySoon } from '../../../ui/early-keys.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showReason, showStatus } from '../../status/page/status.ts';
 import { type HeldForText, holdKeysForText, play, playIn, typeInto, withoutKeys } from './early-moves.ts';
+import { type Models, partOf, type Renames, searchOf } from './parts.ts';
 import { sayAtCursor } from './say.ts';
-import { searchOf } from './search-box.ts';
 
 type CodeEditor = Monaco.editor.ICodeEditor;
 
@@ -17,45 +17,7 @@ export function holdKeysOf(editor: CodeEditor): void {
   holdKeysForOffers(editor);
 }
 
-interface RenameProviders {
-  ordered(model: Monaco.editor.ITextModel): readonly Monaco.languages.RenameProvider[];
-}
-
-/** The component's own part that renames: F2 and the menu both go through `run`. */
-interface Renames extends Monaco.editor.IEditorContribution {
-  run(): Promise<void>;
-  readonly _renameWidget: {
-    getDomNode(): HTMLElement;
-    /** The new name; else whether the text gets the keyboard back. */
-    getInput(
-      where: Monaco.IRange,
-      name: string,
-      hasPreview: boolean,
-      suggest: undefined,
-      source: { readonly token: Monaco.CancellationToken; dispose(): void },
-    ): Promise<{ readonly newName: string } | boolean>;
-    cancelInput(takesKeyboard: boolean): void;
-  };
-  readonly _languageFeaturesService: { readonly renameProvider: RenameProviders };
-  readonly _bulkEditService: { readonly _modelService: Models };
-}
-
-interface Models {
-  getModel(file: Monaco.Uri): GroupingModel | null;
-}
-
-/** What is done with the same `group` is undone together, in whichever file one undoes it. */
-type GroupingModel = Monaco.editor.ITextModel & {
-  pushEditOperations(
-    before: null,
-    edits: Monaco.editor.IIdentifiedSingleEditOperation[],
-    cursorAfter: () => null,
-    group: { readonly id: string; nextOrder(): number },
-  ): null;
-};
-
-const renamesOf = (editor: CodeEditor): Renames =>
-  editor.getContribution<Renames>('editor.contrib.renameController')!;
+const renamesOf = (editor: CodeEditor): Renames => partOf(editor, 'renameController')!;
 
 /**
  * Whoever knows these keys types a name after them, at once or when they have thought of one. Where the language has no answer
@@ -245,14 +207,9 @@ function goOn(editor: CodeEditor, held: HeldForText): Promise<void> {
   return typeInto(editor, held);
 }
 
-/** The component's own part that offers corrections: Ctrl+. and the lamp both go through `update`. */
-interface Offers extends Monaco.editor.IEditorContribution {
-  update(state: { readonly type: number; readonly trigger?: { readonly type: number } }): Promise<void>;
-}
-
 /** Who knows the correction takes it with Enter before the list is there. Where there is none, the keys for it go nowhere. */
 function holdKeysForOffers(editor: CodeEditor): void {
-  const offers = editor.getContribution<Offers>('editor.contrib.codeActionController')!;
+  const offers = partOf(editor, 'codeActionController')!;
   const update = offers.update.bind(offers);
   offers.update = async (state) => {
     // Both are 1 where the person has asked.

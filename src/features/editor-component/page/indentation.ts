@@ -1,27 +1,17 @@
 /** How far in a line stands that one has just written, where the component would not know it. */
 import type * as Monaco from 'monaco-editor/editor.js';
+import type { CodeEditor, Model, Typed } from './parts.ts';
 import { indentByTags } from './script-tags.ts';
 
-type CodeEditor = Monaco.editor.IStandaloneCodeEditor;
-
-/** What the component's types leave out. */
-interface Typed extends CodeEditor {
-  onDidType(hear: (text: string) => void): void;
-}
-
-export function indentWhileTyping(editor: CodeEditor): void {
+export function indentWhileTyping(editor: Typed): void {
   editor.onDidChangeCursorPosition(({ position, secondaryPositions }) => {
     for (const place of [position, ...secondaryPositions]) readUpTo(editor.getModel()!, place);
   });
   indentPasteOnce(editor);
-  (editor as Typed).onDidType((typed) => {
+  editor.onDidType((typed) => {
     indentByTags(editor, typed);
     if (typed.endsWith('>')) closeElement(editor);
   });
-}
-
-interface Readable extends Monaco.editor.ITextModel {
-  readonly tokenization: Record<'tokenizeIfCheap' | 'forceTokenization', (line: number) => void>;
 }
 
 /**
@@ -32,7 +22,7 @@ function readUpTo(model: Monaco.editor.ITextModel, position: Monaco.IPosition): 
   const isNear = model.getOffsetAt(position) < 200_000;
   const last = Math.min(position.lineNumber + 1, model.getLineCount());
   for (let line = position.lineNumber; line <= last; line++)
-    (model as Readable).tokenization[isNear ? 'forceTokenization' : 'tokenizeIfCheap'](line);
+    (model as Model).tokenization[isNear ? 'forceTokenization' : 'tokenizeIfCheap'](line);
 }
 
 /** A closing tag that begins a line goes back to where its element began. The component loses count behind scripts and styles. */
@@ -92,4 +82,55 @@ function indentPasteOnce(editor: CodeEditor): void {
     ]);
     editor.pushUndoStop();
   });
+}
+
+// ---- steps
+
+type Text = Monaco.editor.ITextModel;
+
+const INDENTED = /\n[\t ]+\S/;
+/** Columns that blanks would make one of. */
+const TABLE = /\S\t/;
+
+const BY_FOUR = { tabSize: 4, indentSize: 4 };
+/** How languages are indented, whatever else one prefers. */
+const CUSTOMS: Readonly<Record<string, Monaco.editor.ITextModelUpdateOptions>> = {
+  go: { insertSpaces: false },
+  makefile: { insertSpaces: false },
+  python: BY_FOUR,
+  php: BY_FOUR,
+  java: BY_FOUR,
+  rust: BY_FOUR,
+};
+
+/** To look through a long log would hold up whoever goes from one file to the next. */
+const BEGINNING = { startLineNumber: 1, startColumn: 1, endLineNumber: 1_000, endColumn: 1 };
+
+const hasSteps = (one: Text): boolean => INDENTED.test(one.getValueInRange(BEGINNING));
+
+/** The component looks at the first text alone, and what is pasted into a new file goes on in steps of its own. */
+export function heedFirstSteps(model: Text): void {
+  if (hasSteps(model)) return;
+  const hearing = model.onDidChangeContent(({ changes }) => {
+    if (!changes.some(({ text }) => INDENTED.test(text))) return;
+    hearing.dispose();
+    model.detectIndentation(true, model.getOptions().tabSize);
+  });
+}
+
+/** A text that has steps of its own goes on in them, a new one in those of another that is open. */
+export function indentAs(language: string, model: Text, all: readonly Text[]): void {
+  const isTable = language === 'plaintext' && TABLE.test(model.getValueInRange(BEGINNING));
+  if (isTable || /\.tsv$/i.test(model.uri.path)) return model.updateOptions({ insertSpaces: false });
+  if (hasSteps(model)) return;
+  const like = all.find((other) => other.getLanguageId() === language && hasSteps(other))?.getOptions();
+  if (!like) return model.updateOptions(CUSTOMS[language] ?? {});
+  const { insertSpaces, tabSize, indentSize } = like;
+  model.updateOptions({ insertSpaces, tabSize, indentSize });
+}
+
+/** One step of indentation, as one types it there. */
+export function stepIn(model: Text): string {
+  const { insertSpaces, indentSize } = model.getOptions();
+  return insertSpaces ? ' '.repeat(indentSize) : '\t';
 }

@@ -1,0 +1,47 @@
+/** Has the component do what people expect of an editor. Each file that is named here mends one thing, and says why. */
+import type * as Monaco from 'monaco-editor/editor.js';
+import { answerKeys, bindKeys } from './component-keys.ts';
+import { holdKeysOf } from './early-boxes.ts';
+import { leadToFarText } from './far-text.ts';
+import { indentWhileTyping } from './indentation.ts';
+import { keepLongTexts, watchForLongLines } from './long-lines.ts';
+import type { CodeEditor, Typed } from './parts.ts';
+import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
+import { drawBeforePress, markFromEdge } from './text-edge.ts';
+import { typeOverSelection } from './type-over.ts';
+import { followSize } from './view.ts';
+import { endWordLinks } from './word-links.ts';
+
+export function mendEditor(monaco: typeof Monaco, editor: CodeEditor): void {
+  followSize(editor);
+  answerKeys(monaco, editor);
+  commentAsTags(monaco, editor);
+  markFromEdge(editor);
+  drawBeforePress(editor);
+  holdKeysOf(editor);
+  typeOverSelection(editor as Typed);
+  indentWhileTyping(editor as Typed);
+  leadToFarText(monaco, editor);
+  watchForLongLines(monaco, editor);
+}
+
+/** What all editors share; `editor` is any of them. */
+export function mendComponent(monaco: typeof Monaco, editor: CodeEditor): void {
+  bindKeys(monaco);
+  commentByActions(monaco);
+  keepLongTexts(monaco, editor);
+  colourTags(monaco);
+  markNoKeywords(monaco);
+  endWordLinks(monaco);
+}
+
+/** The cursor marks its word wherever that stands. A file opens with it at a keyword: all of its "import" would be marked. */
+function markNoKeywords({ editor, languages }: typeof Monaco): void {
+  languages.registerDocumentHighlightProvider('*', {
+    provideDocumentHighlights(model, position) {
+      const { word = '' } = model.getWordAtPosition(position) ?? {};
+      const isKeyword = editor.tokenize(word, model.getLanguageId())[0]?.[0]?.type.startsWith('keyword');
+      return isKeyword ? [] : undefined;
+    },
+  });
+}
