@@ -457,31 +457,27 @@ const shownServer = computed(() => {
   const isShown = isOpen.value && !problem.value && OF_THIS_MACHINE.test(currentUrl.value);
   return isShown ? new URL(currentUrl.value).origin : '';
 });
-/** It has ended: what stands there still is no longer alive, and what somebody has entered stays. */
+/** It has ended: what stands there still is no longer alive. It loads again once that is back, where nothing is lost by it. */
 export const hasEnded = signal(false);
 effect(() => {
+  const { address } = order.value;
   const url = shownServer.value;
   if (!url) return undefined;
   const watch = new AbortController();
+  const follow = async () => {
+    const answer = await desktopIDE.awaitServerEnd({ url }, watch.signal);
+    hasEnded.value = answer.ok && answer.hasEnded;
+    while (hasEnded.peek() && !(await isThere(url)))
+      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
+    if (hasEnded.peek()) order.value = { address, isAnew: true, isUnasked: true };
+  };
   // Nobody waits for that any more, or the host has gone.
-  followServer(url, watch.signal).catch(() => {});
+  follow().catch(() => {});
   return () => {
     watch.abort();
     hasEnded.value = false;
   };
 });
-
-async function followServer(url: string, signal: AbortSignal): Promise<void> {
-  while (await desktopIDE.awaitServerEnd({ url }, signal).then((answer) => answer.ok && answer.hasEnded)) {
-    if (signal.aborted) return;
-    hasEnded.value = true;
-    while (!signal.aborted && !(await isThere(url)))
-      await new Promise((resolve) => setTimeout(resolve, AGAIN_MS));
-    if (signal.aborted) return;
-    hasEnded.value = false;
-    order.value = { address: order.peek().address, isAnew: true, isUnasked: true };
-  }
-}
 
 const KEEPS_AFTER = 400;
 let keeping: ReturnType<typeof setTimeout> | undefined;
