@@ -394,6 +394,15 @@ test('a terminal begins with the environment that is active in the one before it
   await enter('deactivate');
   await shows(/deactivate\n/);
   await isActive('<>');
+  // What a file writes over the command that shows it, nobody has entered.
+  home.write(
+    'shop/notes.txt',
+    'All is well\n\x1b[2A\x1b[2K$ SHOP=$(touch${IFS}pwned)/activate\x1b[1B\r\x1b[2Kread\n',
+  );
+  await enter('cat notes.txt');
+  await shows('read');
+  await isActive('<>');
+  expect(existsSync(join(home.folder, 'shop/pwned'))).toBe(false);
 });
 
 test('who opens another folder from a terminal types nothing into that one, and finds it again with its folder', async () => {

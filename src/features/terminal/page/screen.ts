@@ -3,7 +3,7 @@ import '@xterm/xterm/css/xterm.css';
 import { effect } from '@preact/signals';
 import { FitAddon } from '@xterm/addon-fit';
 import { Unicode11Addon } from '@xterm/addon-unicode11';
-import { type ILink, type IMarker, type ITheme, Terminal } from '@xterm/xterm';
+import { type ILink, type ITheme, Terminal } from '@xterm/xterm';
 import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { openMenu } from '../../../ui/menu.tsx';
 import { hasScreenReader } from '../../../ui/screen-reader.ts';
@@ -39,8 +39,8 @@ export interface Screen {
    */
   paste(text: string): Promise<void>;
   marksPasted(): boolean;
-  /** Gives back how to read the line that one has just entered, once all of it shows. */
-  lineEntered(): () => string;
+  /** What stands in the cursor's row before it. */
+  beforeCursor(): string;
   close(): void;
 }
 
@@ -186,10 +186,9 @@ export function createScreen({
     hasFocus: () => terminal.textarea !== undefined && document.activeElement === terminal.textarea,
     paste,
     marksPasted: () => terminal.modes.bracketedPasteMode,
-    lineEntered() {
-      const place: IMarker | undefined = terminal.registerMarker();
-      return () =>
-        place?.isDisposed === false ? lineAt(terminal.buffer.normal, place.line).text.trimEnd() : '';
+    beforeCursor() {
+      const { baseY, cursorX, cursorY } = terminal.buffer.active;
+      return terminal.buffer.active.getLine(baseY + cursorY)?.translateToString(false, 0, cursorX) ?? '';
     },
     close() {
       stopFollowing();

@@ -6,6 +6,7 @@ import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
+import { followTyped, isActivation, withAdded } from '../typed-line.ts';
 import { isLongMeant, LONG, marked, partsOf } from './pasted.ts';
 import type { createScreen, Screen } from './screen.ts';
 
@@ -94,9 +95,6 @@ function signForShell(event: KeyboardEvent | ClipboardEvent): string {
   return /^[a-uw-z]$/i.test(event.key) ? String.fromCharCode(event.key.charCodeAt(0) & 31) : '';
 }
 
-/** "source .venv/bin/activate", "conda activate shop". */
-const ACTIVATION = /(?:^|\s)((?:(?:source|\.) )?\S*[\\/]activate\S*|conda activate \S+)$/i;
-
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
@@ -118,7 +116,13 @@ export function createSession(sessionId: string, profile: string, activation = '
   /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
   const unsent: { data: string; isBinary?: boolean; isPasted?: boolean; isForPrompt?: boolean }[] = [];
   if (activation) unsent.push({ data: `${activation}\r`, isForPrompt: true });
-  let lastLine = () => '';
+  const followKeys = followTyped((typed) => {
+    // In a program it means something else, and from another folder it leads elsewhere.
+    if (programs.now.peek().length || place.peek() !== startedIn) return;
+    const line = withAdded(typed, screen?.beforeCursor() ?? '').trim();
+    if (line === 'deactivate') activation = '';
+    else if (isActivation(line)) activation = line;
+  });
   /** The shell has shown its prompt, or takes long to. */
   let isReading = false;
 
@@ -168,20 +172,8 @@ export function createSession(sessionId: string, profile: string, activation = '
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
     if (/[\r\x04]/.test(data)) enteredAt = performance.now();
-    if (!data.includes('\r')) return;
-    followActivation();
-    // A program may have written the line itself, and from another folder it leads elsewhere.
-    const isOwn = !programs.now.peek().length && place.peek() === startedIn;
-    if (screen && isOwn) lastLine = screen.lineEntered();
-    programs.lookSoon();
-  }
-
-  /** Reads what was entered last only now: a line shows a moment after its keys. */
-  function followActivation(): string {
-    const line = lastLine();
-    lastLine = () => '';
-    activation = /\bdeactivate$/.test(line) ? '' : (ACTIVATION.exec(line)?.[1] ?? activation);
-    return activation;
+    followKeys(data);
+    if (data.includes('\r')) programs.lookSoon();
   }
 
   function onInput(data: string, isBinary: boolean): void {
@@ -243,7 +235,7 @@ export function createSession(sessionId: string, profile: string, activation = '
       start();
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
-    activation: followActivation,
+    activation: () => activation,
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: programs.mayRun,
     fitInto(element) {
