@@ -127,6 +127,16 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
       hook('origin/hooks/pre-receive');
     },
   ],
+  [
+    'one whose data lie elsewhere',
+    ({ git, hook, root }) => {
+      git('init', '-q', '--bare', 'data');
+      writeAt(join(root, 'hub/.git'), 'gitdir: ../data\n');
+      writeAt(join(root, '.git/info/exclude'), 'hub\n');
+      git('remote', 'set-url', 'origin', 'hub');
+      hook('data/hooks/pre-receive');
+    },
+  ],
 ];
 
 test.each(CASES)('%s starts after a yes only, and then for good', async (_, bring) => {

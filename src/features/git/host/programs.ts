@@ -22,7 +22,7 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
     const inside = await waysOfShell(join(top, path)).catch(orNone);
     if (inside && !seen.has(inside.place)) addFrom(path, await programsOf(inside, seen));
   }
-  for (const data of [...dataIn(join(shared, 'modules')), ...remotesIn(ways)]) {
+  for (const data of dataIn(join(shared, 'modules'))) {
     const other = seen.has(data) ? undefined : await waysOfData(data).catch(orNone);
     seen.add(data);
     if (other) addFrom(relative(top, data), namedBy(other));
@@ -38,7 +38,7 @@ function namedBy(ways: Ways): Program[] {
     ...broughtSettings(settings).map(({ purpose, ...setting }) => ({ purpose, what: line(setting) })),
     ...pushedElsewhere(settings).map((setting) => ({ purpose: SERVERS, what: line(setting) })),
     ...hooksOf(ways),
-    ...[...links, ...goingOn].map((what) => ({ purpose: STEPS, what })),
+    ...[...links, ...goingOn, ...remotesIn(ways)].map((what) => ({ purpose: STEPS, what })),
   ];
 }
 
@@ -93,9 +93,11 @@ function dataIn(folder: string, seen = new Set<string>()): string[] {
 /** Repositories among the files that commits are pushed to: their hooks start here. Git takes a folder "origin" for one, too. */
 const remotesIn = ({ top, settings }: Ways): string[] =>
   ['origin', ...settings.flatMap(({ key, value }) => (/^remote\..*\.(?:push)?url$/s.test(key) ? value : []))]
-    .map((address) => resolve(top, address))
-    .filter((path) => liesIn(top, path))
-    .flatMap((path) => [path, `${path}.git`, join(path, '.git')].filter(isData).map(realPath));
+    .filter((address) => {
+      const path = resolve(top, address);
+      return liesIn(top, path) && ['/HEAD', '/.git', '.git'].some((end) => existsSync(path + end));
+    })
+    .map((address) => `all hooks in ${address}`);
 
 /** Those that are in use: git looks into each. */
 async function submodulesIn({ top, place }: Ways): Promise<string[]> {
@@ -111,6 +113,7 @@ async function submodulesIn({ top, place }: Ways): Promise<string[]> {
 
 /** Whole, but for what signs somebody in on the way to a server: in a command that would start, too. */
 const line = ({ key, value }: Setting): string => {
-  const shown = /\.(?:proxy|insteadof)$/.test(key) ? withoutCredentials(value) : value;
+  const isAddress = /(?:url|\.proxy|insteadof)$/.test(key) && !value.includes('::');
+  const shown = isAddress ? withoutCredentials(value) : value;
   return `${key} = ${/\.extraheader$/.test(key) ? value.replace(/:.*/s, ': …') : shown}`;
 };
