@@ -10,7 +10,7 @@ import { hasUnseen } from '../../unseen.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import type { Part, Wish } from '../prompt/wish.ts';
-import { NO_TEXT } from '../workspace/language.ts';
+import { isCode, NO_TEXT } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
@@ -131,6 +131,10 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
       return { why: 'would leave out fewer files than now', isDoubt };
     }
     const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
+    const { from = '', to = '' } = action.meta?.renaming ?? {};
+    // Its text would then go along with all prompts.
+    if (isNew && from && !isCode(from) && isCode(to) && !isNamed)
+      return { why: `${asName(basename(from))} would pass for code`, isDoubt: true };
     if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
     const { twin } = action.meta ?? {};
     // A mere name may mean either.

@@ -311,7 +311,7 @@ test('the file of a difference is in front, and a text behind it is not', async 
   isOpen.value = false;
 });
 
-test('a table that the agent calls a program stays here, and so does what is never to be read, wherever it puts that', async () => {
+test('a table that the agent would call a program waits for the person, and what is never to be read stays here wherever it puts that', async () => {
   const { changeSettings } = await import('../preferences/page/settings.ts');
   const { openFileByPath, drop } = await import('../editor/page/documents.ts');
   changeSettings({ aiAutoApplyActions: true });
@@ -324,7 +324,7 @@ test('a table that the agent calls a program stays here, and so does what is nev
     const move = { type: 'rename_file', path: 'members.csv', to };
     platform.script(TURN, stream(final('Tidy now.', move)), stream(final('Blue.')));
     await ask(prompt!);
-    await button('Undo').waitFor();
+    await button(at ? 'Undo' : 'Review & Apply').waitFor();
     const document = at ? await openFileByPath(join(root, to!)) : undefined;
     await ask('And now make it blue');
     await expect.poll(() => platform.requests(TURN).length).toBe(2);

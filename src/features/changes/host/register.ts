@@ -16,7 +16,6 @@ import { onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, type Shape, writeTextFile } from '../../workspace/host/text.ts';
-import { noteRenamed } from '../../workspace/host/unasked.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
@@ -212,7 +211,6 @@ function changeFile(store: ReplacedFiles, change: AgentChange): AgentChangeResul
   writeTextFile(target, bytes);
   const mode = model !== target && statSync(model, { throwIfNoEntry: false })?.mode;
   if (mode) chmodSync(target, mode);
-  if (model !== target) noteRenamed(model, target);
   openFiles().touch(target);
   return { batch: id, hash, mtimeMs: entryAt(target)?.mtimeMs ?? 0 };
 }

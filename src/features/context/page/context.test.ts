@@ -145,23 +145,13 @@ test('what defines and reads the tables of a database goes along, and none of th
     'db/4.sql': `${table}insert into item values (1, 'Hilde');\n`,
     'db/5.sql': "insert into item select 1, 'Hilde' union all select 2, 'Ada';\n",
     'db/6.sql': "update item set name = 'Hilde' where id = 1;\n",
-    'db/7.sql': "select 1 as id, 'Hilde' as name union all select 2, 'Ada';\n",
-    'db/8.sql': "update item i set name = 'Hilde' where i.id = 1;\n",
-    'db/9.sql': "call add_item('Hilde Maier', 'Ada');\n",
+    'db/7.sql': "update item i set name = 'Hilde' where i.id = 1;\n",
     'models/day.sql': "select day, count(*) from {{ ref('orders') }} group by day\n",
-    'models/kind.sql':
-      "select case when sum > 9 then 'High value' else 'Low' end, to_char(day, 'Month') from days where state in ('open', 'paid');\n",
     'models/fill.sql': 'insert into days (day, orders)\nselect day, count(*) from orders group by day;\n',
   };
   await openFolder({ 'main.go': 'package main', ...files });
   const { files: sent } = await build('Go on', { wanted: Object.keys(files) });
-  expect(sent.map(({ path }) => path)).toEqual([
-    'db/1.sql',
-    'db/2.sql',
-    'models/day.sql',
-    'models/kind.sql',
-    'models/fill.sql',
-  ]);
+  expect(sent.map(({ path }) => path)).toEqual(['db/1.sql', 'db/2.sql', 'models/day.sql', 'models/fill.sql']);
 });
 
 test('a list that a program has written as a script stays here like one in JSON', async () => {

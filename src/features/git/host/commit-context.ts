@@ -4,7 +4,6 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isBlockedPath } from '../../secrets/files.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { isRuledOut } from '../../workspace/asked.ts';
-import { beginningOf } from '../../workspace/host/reading.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
@@ -72,25 +71,6 @@ function nearChanges(diff: string): string {
     .join('\n');
 }
 
-/** Rows may have been taken out since, or be staged and no longer on the disk: both sides of a difference have to be code. */
-function withoutNotes(diff: string, root: string): string {
-  const isCode = (file: string, side: '-' | '+'): boolean => {
-    const path = join(root, /^(?:---|\+\+\+) "?[ab]\/(.+?)"?$/m.exec(file)?.[1] ?? '');
-    const [, ...hunks] = file.split(/^@@.*\n/m);
-    const lines = hunks.join('').split('\n');
-    const text = lines.flatMap((line) =>
-      line.startsWith(' ') || line.startsWith(side) ? line.slice(1) : [],
-    );
-    // A page tells at its top what it belongs to.
-    const top = /^@@ -[01][ ,]/m.test(file) ? '' : (beginningOf(path) ?? '');
-    return (
-      !text.length || goingAlong([path], (at) => (at === path ? top + text.join('\n') : undefined)).length > 0
-    );
-  };
-  const files = diff.split(/^(?=diff --)/m);
-  return files.filter((file) => isCode(file, '-') && isCode(file, '+')).join('');
-}
-
 interface Told {
   readonly root: string;
   readonly within: string;
@@ -113,5 +93,5 @@ async function differences({ root, within, isSent }: Told, ...staged: readonly '
       : '',
     readAny(['diff', ...staged, '--no-color', '--stat', '--', within, ...kept]),
   ]);
-  return { names, diff: nearChanges(scrubText(withoutNotes(diff, root).trim())), diffStat: diffStat.trim() };
+  return { names, diff: nearChanges(scrubText(diff.trim())), diffStat: diffStat.trim() };
 }

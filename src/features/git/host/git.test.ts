@@ -601,29 +601,6 @@ test('what is told of the work at hand holds no secret, and of all but code only
   expect(await ide.gitCommitContext({ unsaved })).toMatchObject({ status: context.status, diff: '' });
 });
 
-test('rows that somebody has taken out of a program are not told either', async () => {
-  const long = Array.from({ length: 500 }, (_, at) => `<p>${at}</p>\n`).join('');
-  const { ide, write, git } = await openRepository({
-    'site.css': '',
-    'index.html': '<link href="site.css">\n',
-    'about.html': `<link href="site.css">\n${long}`,
-    'db.sql': "create table a (b text);\ninsert into a values ('Hilde');\n",
-    'members.js': 'const members = [{ "name": "Hilde" }];\n',
-    'letter.html': '<p>Dear Hilde</p>\n',
-  });
-  write('about.html', `<link href="site.css">\n${long}<p>new</p>\n`);
-  write('db.sql', 'create table a (b text);\n');
-  write('members.js', 'const members = load();\n');
-  write('letter.html', '<p>Dear {{ name }}</p>\n');
-  const sent = [await ide.gitCommitContext({})];
-  git('add', '.');
-  sent.push(await ide.gitCommitContext({}));
-  for (const context of sent) {
-    expect(context).toMatchObject({ ok: true, diff: expect.stringContaining('+<p>new</p>') });
-    expect(JSON.stringify(context)).not.toContain('Hilde');
-  }
-});
-
 test('what is a password in a row that has changed, the head of its table tells', async () => {
   const rows = Array.from({ length: 40 }, (_, at) => `  ('ann${at}', 'Brook${at}x'),`);
   const text = (of: readonly string[]) =>

@@ -2,18 +2,16 @@
  * What goes from the open folder to the platform along with a prompt, though nobody shows or names it: programs alone, until the
  * person lets all texts go. Letters, lists and settings may say anything about anybody.
  */
-import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
-import { isFile } from '../../../real-path.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { fileChannels } from '../channels.ts';
 import { isCode, isManifest } from '../language.ts';
-import { basename, isWithin, relativePath } from '../paths.ts';
+import { basename, isWithin } from '../paths.ts';
 import { activeWorkspace } from './active.ts';
 import { isForEverything } from './projects.ts';
 import { beginningOf } from './reading.ts';
-import { hashOf } from './text.ts';
 
 const SENDS_ALL = 'sends-all.json';
 let trustIn: UserData['trustIn'];
@@ -29,20 +27,6 @@ export function registerUnasked({ bridge, userData }: { bridge: Bridge; userData
 export const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
 
-const RENAMED = 'renamed-notes.json';
-/** Each as seen from the folder, with its hash. */
-const renamedIn = (folder: string): Readonly<Record<string, string>> =>
-  folder && trustIn ? trustIn(folder).readJson(RENAMED, {}) : {};
-
-/** The agent has given a file another name: a note becomes no program by that, as long as it reads so. */
-export function noteRenamed(from: string, to: string): void {
-  const folder = activeWorkspace();
-  const isProgram = programsIn();
-  if (isProgram(from) || !isProgram(to)) return;
-  const renamed = { ...renamedIn(folder), [relativePath(folder, to)]: hashOf(readFileSync(to)) };
-  trustIn(folder).writeJson(RENAMED, renamed);
-}
-
 /** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
 const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
 
@@ -50,15 +34,7 @@ const README = /^readme(?:\.(?:md|markdown|rst|txt|adoc))?$/i;
 const SQL = /\.(?:sql|psql|mysql)$/i;
 /** Rows that stand in the text, and not those that come from another table. */
 const ROWS =
-  /\bvalues\s*\(|\b(?:insert|replace)\s+(?:\w+\s+)*?into\b(?![^;]*\bfrom\b)|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|(?<!\b(?:on|do|for|then)\s+)\bupdate\b[^;]*\sset\b/i;
-/** Whatever is done with them, names and sentences stand there in a row: `select 1, 'Hilde Maier', 'asthma' union all`. */
-const TEXT = String.raw`'(?=(?:[^'\n]*[^'\p{L}\n])?(?:\p{Lu}\p{Ll}|\p{L}+ \p{L}))[^'\n]*'`;
-const NEXT = String.raw`(?:\s+as\s+\w+)?\s*,\s*(?:@?\w+\s*=>?\s*)?`;
-const CELLS = new RegExp(`${TEXT}${NEXT}N?['\\d]|['\\d]${NEXT}N?${TEXT}`, 'u');
-/** "A letter from Hilde" names no table. */
-const withoutTexts = (sql: string): string => sql.replace(/'[^'\n]*'/g, "''");
-const holdsRows = (sql: string): boolean =>
-  [sql, withoutTexts(sql)].some((text) => ROWS.test(text)) || CELLS.test(sql);
+  /\bvalues\s*\(|\b(?:insert|replace)\s+(?:\w+\s+)*?into\b(?![^;]*\bfrom\b)|\bcopy\s[^;]*\sfrom\b|\bload\s+data\b|\bupdate\s+\S+\s+(?:(?:as\s+)?\w+\s+)?set\b/i;
 
 /** Servers also give their reports such names. */
 const PAGE = /\.(?:html?|aspx?|jsp)$/i;
@@ -94,13 +70,9 @@ const MOST_NAMES = 10;
 /**
  * Tells for any file whether it is part of a program. Bank statements, invoices, chats and reports are HTML, too, and may lie in the
  * folder of a site. Its own pages hang together: they name the first one or share a file with it. Others of a program have blanks to
- * fill in, or scripts of their own beside them. `read` gives what counts in place of a file's text now.
+ * fill in, or scripts of their own beside them.
  */
-export function programsIn(
-  folder = activeWorkspace(),
-  read: (path: string) => string | undefined = () => undefined,
-): (path: string) => boolean {
-  const textOf = (path: string) => read(path) ?? beginningOf(path, BEGINNING);
+export function programsIn(folder = activeWorkspace()): (path: string) => boolean {
   let looked = 0;
   let scripts = 0;
   const namesIn = (text: string) => Array.from(text.matchAll(NAMED), ([, name]) => name!);
@@ -121,13 +93,13 @@ export function programsIn(
   const siteAround = (place: string): ReadonlySet<string | undefined> | undefined => {
     const first = FIRST.map((name) => find(name, place)).find((path) => path !== undefined);
     if (first && !sites.has(first)) {
-      const names = namesIn(textOf(first) ?? '');
+      const names = namesIn(beginningOf(first, BEGINNING) ?? '');
       sites.set(first, new Set([first, ...names.map((name) => find(name, dirname(first)))]));
     }
     return first === undefined ? undefined : sites.get(first);
   };
   const isPage = (path: string) => {
-    const text = ++looked > MOST_PAGES ? undefined : textOf(path);
+    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
     if (text === undefined || OF_SAVED.test(text)) return false;
     if (FIRST.includes(basename(path)) || TO_FILL.test(text.replace(SCRIPTS, ''))) return true;
     const site = siteAround(dirname(path));
@@ -138,19 +110,16 @@ export function programsIn(
     return namesIn(text).slice(0, MOST_NAMES).some(hangsTogether);
   };
   const holdsNoRows = (path: string) => {
-    const text = ++looked > MOST_PAGES ? undefined : textOf(path);
-    return text !== undefined && text.length < BEGINNING && !holdsRows(text);
+    const text = ++looked > MOST_PAGES ? undefined : beginningOf(path, BEGINNING);
+    return text !== undefined && text.length < BEGINNING && !ROWS.test(text);
   };
-  const renamed = renamedIn(folder);
   return (path) => {
-    const hash = renamed[relativePath(folder, path)];
-    if (hash && isFile(path) && hashOf(readFileSync(path)) === hash) return false;
     if (SQL.test(path)) return holdsNoRows(path);
     if (README.test(basename(path))) return liesBesideManifest(path);
     if (!isCode(path)) return false;
     const [, page] = SAVED_WITH.exec(path) ?? [];
     if (page && (existsSync(`${page}.html`) || existsSync(`${page}.htm`))) return false;
-    if (JAVASCRIPT.test(path)) return ++scripts > MOST_PAGES || !isList(textOf(path) ?? '');
+    if (JAVASCRIPT.test(path)) return ++scripts > MOST_PAGES || !isList(beginningOf(path, BEGINNING) ?? '');
     return !PAGE.test(path) || isPage(path);
   };
 }
@@ -164,10 +133,8 @@ function liesBesideManifest(path: string): boolean {
 }
 
 /** Those of the files that go unasked. */
-export const goingAlong = (
-  paths: readonly string[],
-  read?: (path: string) => string | undefined,
-): readonly string[] => (sendsAllTexts() ? paths : paths.filter(programsIn(activeWorkspace(), read)));
+export const goingAlong = (paths: readonly string[]): readonly string[] =>
+  sendsAllTexts() ? paths : paths.filter(programsIn());
 
 /** Whether no program lies in the open folder, but a person's own files: their names say a lot, too. */
 export const isPersonal = (paths: readonly string[]): boolean =>
