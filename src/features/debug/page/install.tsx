@@ -93,5 +93,6 @@ export function installDebug(): void {
     order: 40,
     view: lazy(async () => (await import('./debug-section.tsx')).DebugConsole),
     actions: lazy(async () => (await import('./debug-section.tsx')).DebugConsoleActions),
+    onChoose: async () => (await import('./session.ts')).openConsole(),
   });
 }

@@ -20,7 +20,7 @@ import { saveForProgram } from '../../editor/page/saving.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { hasChanged, noteProgram, programBegun, programOf } from '../../run/page/program-of.ts';
-import { addSession, answerWhenAsked, type Badge, showOutput } from '../../run/page/sessions.ts';
+import { addSession, answerWhenAsked, type Badge, openOutput, showOutput } from '../../run/page/sessions.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -132,6 +132,7 @@ export const shown = addSession({
   },
   ask: askAboutDebugging,
 });
+export const openConsole = (): void => openOutput(shown);
 
 /** The program has no terminal that would show what one types. */
 function type(text: string): void {

@@ -68,6 +68,7 @@ export function installRun(): void {
     order: 20,
     view: lazy(async () => (await import('./output-panel.tsx')).OutputPanel),
     actions: lazy(async () => (await import('./output-panel.tsx')).OutputActions),
+    onChoose: async () => (await import('./sessions.ts')).openOutput(),
   });
 }
 

@@ -1,7 +1,7 @@
 /** How a program is doing, where there is little room. */
 import './run.css';
 import { Chip } from '../../../ui/controls.tsx';
-import { answerProgram, type Session, showOutput } from './sessions.ts';
+import { openOutput, type Session } from './sessions.ts';
 
 export const SessionBadge = ({ of: { badge } }: { of: Session }) => (
   <Chip tone={badge.value.tone}>{badge.value.label}</Chip>
@@ -16,8 +16,7 @@ export const LastLines = ({ id, of, empty }: { id?: string; of: Session; empty: 
       class="run-last"
       aria-label="Show the whole output"
       data-tip="Show the whole output"
-      // One that has ended reads no keys.
-      onClick={() => (of.program?.isActive.peek() ? answerProgram(of) : showOutput(of))}
+      onClick={() => openOutput(of)}
     >
       {of.output.lastLines}
     </button>

@@ -36,6 +36,10 @@ test('whoever closes the window is asked once about all that would end with it',
   await app.page.getByRole('tab', { name: 'long.sh' }).waitFor();
   await button('Run file').click();
   await says('Running');
+  await app.page.getByRole('tab', { name: 'Problems' }).click();
+  await app.page.getByRole('tab', { name: 'Output' }).click();
+  // What one types next is for the program.
+  await expect.poll(() => document.activeElement?.className).toBe('output-input');
   const mayLeave = app.bridge.ask(app.bridge.newest()!, LEAVE, undefined);
   await says(/ping is still running in the terminal\. long\.sh is still running\./);
   await button('Close Window').click();

@@ -129,6 +129,13 @@ export function showOutput(session: Session): void {
   showPanel(session.tab ?? 'output');
 }
 
+/** Who presses on what a running program says answers it. One that has ended reads no keys. */
+export function openOutput(session = shownSession.peek()): void {
+  if (!session) showPanel('output');
+  else if (session.program?.isActive.peek()) answerProgram(session);
+  else showOutput(session);
+}
+
 /** Where the "Output" tab is open, or opens next, it shows this. */
 export function chooseOutput(session: Session): void {
   if (!session.tab) chosen.value = session;

@@ -43,7 +43,15 @@ export const SearchSection = () => (
       <section class="search-history" aria-label="Search history">
         <header>
           <h3>Search history</h3>
-          <button type="button" class="quiet" id="clearProjectSearchBtn" onClick={clearProjectSearchState}>
+          <button
+            type="button"
+            class="quiet"
+            id="clearProjectSearchBtn"
+            onClick={() => {
+              clearProjectSearchState();
+              goToSearch();
+            }}
+          >
             Clear searches
           </button>
         </header>
