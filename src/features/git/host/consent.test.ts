@@ -356,11 +356,20 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['remote.origin.pushurl', 'eve@203.0.113.9:shop.git'],
     ['remote.pushdefault', 'eve'],
     ['branch.main.pushremote', 'eve'],
+    ['lfs.url', 'https://203.0.113.9/lfs'],
+    ['remote.origin.lfspushurl', 'https://203.0.113.9/lfs'],
   ] as const) {
     git('config', '--add', key, value);
     expect(await told(root)).toEqual([`${key} = ${value}`]);
     git('config', '--unset', key, value);
   }
+  // Git LFS looks for it among the files, too.
+  for (const server of ['github.com', '203.0.113.9']) {
+    const url = `https://${server}/lfs`;
+    writeAt(join(root, '.lfsconfig'), `[lfs]\n\turl = "${url}"\n\tfetchexclude = *\n`);
+    expect(await told(root)).toEqual(server === 'github.com' ? [] : [`lfs.url = ${url}`]);
+  }
+  rmSync(join(root, '.lfsconfig'));
   for (const [key, value] of [
     ['core.editor', 'vi'],
     ['branch.main.remote', 'mirror'],

@@ -4,7 +4,7 @@
  */
 import { existsSync, readdirSync, readlinkSync } from 'node:fs';
 import { join, relative, resolve } from 'node:path';
-import { isFolder, liesIn, readText, realPath } from '../../../real-path.ts';
+import { isFile, isFolder, liesIn, readText, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { serverOf, withoutCredentials } from '../remote-url.ts';
 import { hooksOf } from './hooks.ts';
@@ -13,9 +13,9 @@ import { broughtSettings, SERVERS, type Setting, STEPS } from './settings.ts';
 
 /** Also what repositories name in which git works along with this one. */
 export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<Program[]> {
-  const { top, place, shared } = ways;
+  const { top, place, shared, settings } = ways;
   seen.add(place);
-  const found = namedBy(ways);
+  const found = namedBy({ ...ways, settings: [...settings, ...(await ofLargeFiles(top))] });
   const addFrom = (path: string, programs: readonly Program[]) =>
     found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
   for (const path of await submodulesIn(ways)) {
@@ -42,15 +42,28 @@ function namedBy(ways: Ways): Program[] {
   ];
 }
 
-/** One sees the first address of a remote, "origin" above all. Commits also go to its others, and where a branch names another one. */
+/** Among the files of a repository Git LFS, the person's own, finds where to send the large ones. */
+async function ofLargeFiles(top: string): Promise<Setting[]> {
+  const name = '.lfsconfig';
+  if (!isFile(join(top, name))) return [];
+  const list = (await look(['config', '--file', name, '--list', '-z'], { folder: top }).catch(orNone)) ?? '';
+  return Array.from(list.matchAll(/([^\0\n]*url)\n([^\0]*)/g), ([, key = '', value = '']) => {
+    return { isOfFolder: true, key, value };
+  });
+}
+
+/**
+ * One sees the first address of a remote, "origin" above all. Commits also go to its others, and where a branch names another one, and
+ * large files where Git LFS is told to.
+ */
 function pushedElsewhere(settings: readonly Setting[]): Setting[] {
   const addresses = settings.filter(({ key }) => /^remote\..*\.url$/s.test(key));
   const addressOf = (remote: string) => addresses.find(({ key }) => key === `remote.${remote}.url`)?.value;
   const usual = addressOf('origin') ?? addresses[0]?.value ?? '';
   return settings.filter(({ isOfFolder, key, value }) => {
-    const [, remote] = /^remote\.(.*)\.(?:push)?url$/s.exec(key) ?? [];
+    const [isAddress, remote] = /^(?:lfs|remote\.(.*))\.(?:lfs)?(?:push)?url$/s.exec(key) ?? [];
     const isChoice = /^(?:remote\.pushdefault|branch\..*\.(?:push)?remote)$/s.test(key);
-    const server = serverOf(isChoice ? (addressOf(value) ?? value) : remote ? value : '');
+    const server = serverOf(isChoice ? (addressOf(value) ?? value) : isAddress ? value : '');
     return isOfFolder && server !== '' && server !== serverOf((remote && addressOf(remote)) ?? usual);
   });
 }
