@@ -314,6 +314,7 @@ test('lines keep to the text of the program, whatever is typed while it runs', a
 test('Ctrl+C ends a program that runs in the debugger, and not one that stands', async () => {
   const { debug, documents, folder } = await open({ 'a.py': 'input("Quit with CONTROL-C.")' });
   await documents.openFileByPath(join(folder, 'a.py'));
+  debug.profile.edit({ runtime: 'python', targetPath: 'a.py' });
   await debug.startDebugging();
   await expect.poll(() => debug.stop.value).toBeDefined();
   debug.shown.output.type('\x03');

@@ -300,7 +300,7 @@ function hear(event: DebugEvent): Promise<void> | undefined {
 function isOnItsWayAtStart({ frames: [top] }: Stop): boolean {
   const { path, line: first } = top!;
   const { runtime, targetPath } = session.peek();
-  if (runtime === 'python' && !isSamePath(path, targetPath)) return true;
+  if (runtime === 'python' && basename(path) !== basename(targetPath)) return true;
   const all = allBreakpoints().filter(
     ({ filePath }) => isSamePath(filePath, targetPath) || detectRuntimeFromPath(filePath) === runtime,
   );
