@@ -20,7 +20,6 @@ import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import { linesWith, MOST_HITS } from '../matching.ts';
 import { addressesOf, namesOldPath, withoutEnding, wordsFor } from '../old-path.ts';
-import { searchFor } from './search.ts';
 import { goToSearch } from './search-section.tsx';
 
 type CodeEditor = Monaco.editor.ICodeEditor;
@@ -173,9 +172,7 @@ function Notice({ old, files, isAll, onSearch }: NoticeProps) {
     : 'may still stand in other files';
   const search = () => {
     onSearch();
-    void searchFor(old);
-    // What one types next is the new name, to replace it with.
-    goToSearch();
+    goToSearch(old);
   };
   return (
     <button type="button" class="old-name-button" onClick={search}>

@@ -55,7 +55,7 @@ export const SearchSection = () => (
             Clear searches
           </button>
         </header>
-        <HistoryChips label="Search history" values={searchHistory.value} onChoose={searchFor} />
+        <HistoryChips label="Search history" values={searchHistory.value} onChoose={goToSearch} />
       </section>
     )}
     {restorePoints.value.length > 0 && (
@@ -72,7 +72,9 @@ export const SearchSection = () => (
   </div>
 );
 
-export function goToSearch(): void {
+/** Takes the keyboard there, as what one types next is another word, or the one to put in its place. */
+export function goToSearch(query?: string): void {
+  if (query) void searchFor(query);
   showSection('search');
   onceDrawn(() => {
     const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
