@@ -63,9 +63,10 @@ export const shortStatus = (files: readonly GitChangedFile[]): string =>
 
 const WORDS = { A: 'Added', M: 'Modified', D: 'Deleted', R: 'Renamed' };
 
-export function statusWord({ status }: GitChangedFile): string {
+export function statusWord(file: GitChangedFile): string {
+  const { status } = file;
   if (status === '??') return 'Untracked';
-  if (isConflict(status)) return 'Conflict';
+  if (isConflict(file)) return 'Conflict';
   const letter = (Object.keys(WORDS) as (keyof typeof WORDS)[]).find((letter) => status.includes(letter));
   return letter ? WORDS[letter] : status.trim() || 'Changed';
 }
@@ -73,5 +74,8 @@ export function statusWord({ status }: GitChangedFile): string {
 /** As a sentence begins. */
 export const nameOf = (what: Underway): string => what[0]!.toUpperCase() + what.slice(1);
 
+/** At least in part. */
+export const isStaged = ({ status }: GitChangedFile): boolean => !/^[ ?]/.test(status);
+
 /** Both sides changed the file, added it or deleted it. */
-export const isConflict = (status: string): boolean => /U|AA|DD/.test(status);
+export const isConflict = ({ status }: GitChangedFile): boolean => /U|AA|DD/.test(status);

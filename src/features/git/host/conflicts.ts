@@ -26,8 +26,7 @@ export async function lookAtConflicts({ root, files, conflicts }: Repository): P
   // Attributes may keep git from merging lines.
   const asked = await read(['check-attr', '-z', 'merge', '--', ...conflicts], { folder: root });
   const whole = new Set([...asked.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g)].map(([, path]) => path));
-  for (const { filePath, status } of files) {
-    if (!isConflict(status)) continue;
+  for (const { filePath, status } of files.filter(isConflict)) {
     const entry = entryAt(join(root, filePath));
     if (!entry) found.deleted.push(filePath);
     // It leaves marks only where both sides have a text.
@@ -44,9 +43,7 @@ export async function settledFiles({ root, underway, files }: Repository): Promi
   if (!underway) return [];
   const undo = await read(['ls-files', '--resolve-undo', '-z'], { folder: root });
   const were = new Set(undo.split('\0').map((line) => line.slice(line.indexOf('\t') + 1)));
-  return files.flatMap(({ filePath, status }) =>
-    were.has(filePath) && !isConflict(status) ? [filePath] : [],
-  );
+  return files.flatMap((file) => (were.has(file.filePath) && !isConflict(file) ? file.filePath : []));
 }
 
 /**

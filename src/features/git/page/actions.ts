@@ -13,6 +13,7 @@ import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { GitChangedFile } from '../channels.ts';
+import { isStaged } from '../status.ts';
 import { changedFiles, lookAgain, repository } from './state.ts';
 
 interface Problem {
@@ -164,9 +165,10 @@ const typedIn = (places: readonly string[]) =>
     );
 
 /** Git sees what is on disk: text that was typed into these files goes there first. */
-export async function saveTyped(paths: readonly string[]): Promise<boolean> {
+export async function saveTyped(files: readonly Pick<GitChangedFile, 'filePath'>[]): Promise<boolean> {
   const root = rootOfRepository();
-  for (const document of typedIn(paths.map((path) => joinWorkspacePath(root, path.replace(/\/$/, ''))))) {
+  const places = files.map(({ filePath }) => joinWorkspacePath(root, filePath.replace(/\/$/, '')));
+  for (const document of typedIn(places)) {
     if (await saveDocument(document)) continue;
     showNotSaved(`${document.name} was not saved`, document);
     return false;
@@ -175,8 +177,7 @@ export async function saveTyped(paths: readonly string[]): Promise<boolean> {
 }
 
 /** What belongs to the next commit. */
-export const saveStaged = (): Promise<boolean> =>
-  saveTyped(changedFiles.peek().flatMap(({ status, filePath }) => (/^[ ?]/.test(status) ? [] : filePath)));
+export const saveStaged = (): Promise<boolean> => saveTyped(changedFiles.peek().filter(isStaged));
 
 export async function initialise(): Promise<void> {
   await act(
@@ -191,7 +192,7 @@ export async function initialise(): Promise<void> {
 
 export async function stageAll(): Promise<void> {
   // A file that only holds unsaved text is not in the list, and stays out of the commit.
-  if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
+  if (!(await saveTyped(changedFiles.peek()))) return;
   await act(
     {
       only: 'files',
@@ -211,7 +212,7 @@ export async function unstageAll(): Promise<void> {
 }
 
 export async function stage(file: GitChangedFile): Promise<void> {
-  if (!(await saveTyped([file.filePath]))) return;
+  if (!(await saveTyped([file]))) return;
   await act({ only: 'files', done: `Staged ${file.filePath}`, failed: 'Stage failed' }, () =>
     desktopIDE.gitStageFile(file),
   );

@@ -5,14 +5,14 @@ import { PathName } from '../../../ui/file-name.tsx';
 import { createList } from '../../../ui/list.ts';
 import { ListView } from '../../../ui/list-view.tsx';
 import type { GitChangedFile } from '../channels.ts';
-import { isConflict, statusWord } from '../status.ts';
+import { isConflict, isStaged, statusWord } from '../status.ts';
 import { stage, unstage } from './actions.ts';
 import { showDiff, shownDiff } from './diff.ts';
 import { changedFiles } from './state.ts';
 
 const files = createList({
   // What is in conflict is settled in its own list.
-  rows: () => changedFiles.value.filter(({ status }) => !isConflict(status)),
+  rows: () => changedFiles.value.filter((file) => !isConflict(file)),
   keyOf: ({ filePath }) => filePath,
 });
 
@@ -52,7 +52,7 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
             Stage
           </button>
         )}
-        {!/^[ ?]/.test(file.status) && (
+        {isStaged(file) && (
           <button type="button" onClick={() => unstage(file)}>
             Unstage
           </button>
@@ -63,9 +63,9 @@ function ChangedFile({ file }: { readonly file: GitChangedFile }) {
 }
 
 /** How far a file is staged: a mark for those who see it, a word for those who hear it. */
-function markOf({ status: [index, now] }: GitChangedFile) {
-  if (index === ' ' || index === '?') return { word: 'not staged' };
-  return now === ' ' ? { Icon: Check, word: 'staged' } : { Icon: Minus, word: 'staged in part' };
+function markOf(file: GitChangedFile) {
+  if (!isStaged(file)) return { word: 'not staged' };
+  return file.status[1] === ' ' ? { Icon: Check, word: 'staged' } : { Icon: Minus, word: 'staged in part' };
 }
 
 /** The buttons of a row. They show, and can be reached with Tab, on the row under the pointer and on the current one. */

@@ -27,7 +27,7 @@ export async function generateAiCommitMessage(field: HTMLTextAreaElement): Promi
 async function generate(field: HTMLTextAreaElement): Promise<void> {
   const [from, written] = [folder.peek(), commitMessage.peek()];
   // Git would tell what somebody has deleted in an editor. "Stage All" is next, and saves it as well.
-  if (!(await saveTyped(changedFiles.peek().map(({ filePath }) => filePath)))) return;
+  if (!(await saveTyped(changedFiles.peek()))) return;
   const context = await desktopIDE.gitCommitContext({ ruledOut: keptHere() });
   if (!context.ok) return showFailure(context.message, 'No git changes to summarize');
   if (context.usedUnstaged) showStatus('No staged files — summarizing unstaged changes…', 0);

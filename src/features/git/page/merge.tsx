@@ -9,7 +9,7 @@ import { report, showStatus } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import type { ResolveStrategy, Underway } from '../channels.ts';
+import type { GitChangedFile, ResolveStrategy, Underway } from '../channels.ts';
 import { isConflict, nameOf } from '../status.ts';
 import { act, commit, commitMessage, listOf, saveStaged, saveTyped } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
@@ -55,11 +55,6 @@ async function continueMerge(what: Underway): Promise<void> {
   );
 }
 
-const statusOf = (path: string): string =>
-  changedFiles.peek().find(({ filePath }) => filePath === path)?.status ?? '';
-/** Git leaves the other side's text there, and nobody has said yet whether it stays. */
-const isDeletedOnce = (path: string): boolean => /^(?:DU|UD)$/.test(statusOf(path));
-
 async function abortMerge(what: Underway): Promise<void> {
   if (!(await mayLoseEdits(what))) return;
   await act(
@@ -72,7 +67,7 @@ async function abortMerge(what: Underway): Promise<void> {
 async function mayLoseEdits(what: Underway): Promise<boolean> {
   const now = await desktopIDE.gitMergeStatus();
   if (!now.ok) return report(now, { failed: `Abort ${what} failed` });
-  const edited = changedFiles.peek().filter(({ status }) => !isConflict(status) && /^.[MD]/.test(status));
+  const edited = changedFiles.peek().filter((file) => !isConflict(file) && /^.[MD]/.test(file.status));
   const beside = what === 'rebase' ? edited.map(({ filePath }) => filePath) : [];
   const lost = [...new Set([...now.settled, ...beside])];
   if (!lost.length) return true;
@@ -84,9 +79,10 @@ async function mayLoseEdits(what: Underway): Promise<boolean> {
   });
 }
 
-async function resolve(filePath: string, strategy: ResolveStrategy): Promise<void> {
+async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise<void> {
+  const { filePath } = file;
   // Once it is in the file, undo brings it back also after a side has been taken.
-  if (!(await saveTyped([filePath])) || !(await isMeant(filePath, strategy))) return;
+  if (!(await saveTyped([file])) || !(await isMeant(filePath, strategy))) return;
   await act(
     {
       done: ({ message }) => message ?? '',
@@ -132,14 +128,15 @@ async function openWhole(root: string, path: string): Promise<boolean> {
 }
 
 /** Shows the first place in conflict. What has been typed there is saved, which brings git's marks into it. */
-async function openConflict(path: string): Promise<void> {
+async function openConflict(file: GitChangedFile): Promise<void> {
+  const { filePath: path } = file;
   const root = repository.peek()!.root!;
   const place = joinWorkspacePath(root, path);
   if (!isWithin(folder.peek(), place) && !(await openWhole(root, path))) return;
-  if (!(await saveTyped([path]))) return;
+  if (!(await saveTyped([file]))) return;
   // An open tab may not have heard yet that git has written its marks there.
-  const file = await readFromDisk(place);
-  const [before = '', ...rest] = 'text' in file ? file.text.split(/^<{7} /m) : [];
+  const now = await readFromDisk(place);
+  const [before = '', ...rest] = 'text' in now ? now.text.split(/^<{7} /m) : [];
   const line = before.split('\n').length;
   const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
   // Of UTF-16 texts for example, which it takes for no text.
@@ -178,7 +175,8 @@ export function Merge() {
 
 /** What git leaves to the person, while there is something. */
 export function Waiting() {
-  const { underway, areSidesTurned, conflicts, canContinue, summary } = repository.value!.merge;
+  const { underway, areSidesTurned, canContinue, summary } = repository.value!.merge;
+  const conflicts = changedFiles.value.filter(isConflict);
   if (!underway && !conflicts.length) return null;
   return (
     <section class="git-waiting" aria-label="Merge & conflicts">
@@ -206,7 +204,7 @@ export function Waiting() {
           </div>
         </>
       )}
-      {conflicts.length > 0 && <Conflicts paths={conflicts} areTurned={areSidesTurned} />}
+      {conflicts.length > 0 && <Conflicts files={conflicts} areTurned={areSidesTurned} />}
     </section>
   );
 }
@@ -227,44 +225,45 @@ const PLAIN_WAYS = [
 ] as const;
 
 interface ConflictsProps {
-  readonly paths: readonly string[];
+  readonly files: readonly GitChangedFile[];
   /** Git means the others' by "ours". */
   readonly areTurned: boolean;
 }
 
-function Conflicts({ paths, areTurned }: ConflictsProps) {
+function Conflicts({ files, areTurned }: ConflictsProps) {
   const ways = areTurned ? PLAIN_WAYS : WAYS;
-  const deletedBy = (path: string) =>
-    isDeletedOnce(path) &&
-    ((statusOf(path) === 'DU') === areTurned ? 'deleted by the others' : 'deleted here');
+  // Git leaves the other side's text there, and nobody has said yet whether it stays.
+  const deletedBy = ({ status }: GitChangedFile) =>
+    /^(?:DU|UD)$/.test(status) &&
+    ((status === 'DU') === areTurned ? 'deleted by the others' : 'deleted here');
   return (
     <ul class="git-conflicts" aria-label="Conflict files">
-      {paths.slice(0, MOST_SHOWN).map((path) => (
-        <li key={path} aria-label={path}>
+      {files.slice(0, MOST_SHOWN).map((file) => (
+        <li key={file.filePath} aria-label={file.filePath}>
           <GitPullRequest size={14} class="git-conflict" aria-label="Conflict" />
           <button
             type="button"
             class="git-path-place"
             tabIndex={-1}
-            data-tip={path}
-            onClick={() => openConflict(path)}
+            data-tip={file.filePath}
+            onClick={() => openConflict(file)}
           >
-            {path}
+            {file.filePath}
           </button>
-          {deletedBy(path) && <small>{deletedBy(path)}</small>}
+          {deletedBy(file) && <small>{deletedBy(file)}</small>}
           <span class="git-actions">
-            <button type="button" onClick={() => openConflict(path)}>
+            <button type="button" onClick={() => openConflict(file)}>
               Open
             </button>
             {ways.map(([strategy, label, tip]) => (
-              <button key={strategy} type="button" data-tip={tip} onClick={() => resolve(path, strategy)}>
+              <button key={strategy} type="button" data-tip={tip} onClick={() => resolve(file, strategy)}>
                 {label}
               </button>
             ))}
           </span>
         </li>
       ))}
-      {paths.length > MOST_SHOWN && <li>… and {paths.length - MOST_SHOWN} more</li>}
+      {files.length > MOST_SHOWN && <li>… and {files.length - MOST_SHOWN} more</li>}
     </ul>
   );
 }
