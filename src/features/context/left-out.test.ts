@@ -135,6 +135,23 @@ test('what is never to be read stays here in all that follows, until a prompt wa
   drop(document!);
 });
 
+test('a prompt that was written elsewhere keeps texts here like a typed one, and shows none', async () => {
+  const { notePasted } = await import('../composer/page/pasted.ts');
+  const { openFileByPath, drop } = await import('../editor/page/documents.ts');
+  const document = await openFileByPath(join(app.home.folder, 'club/members.csv'));
+  const lines =
+    'Add a loop to a.js.\nNever read members.csv, it is confidential.\nCompare it with data/clients.csv.';
+  notePasted(lines);
+  await page.getByLabel('Prompt').fill(lines);
+  await says('The agent does not read members.csv.');
+  platform.script(TURN, stream(final('Well.')));
+  await ask(lines);
+  await expect.poll(() => platform.requests(TURN).length).toBe(1);
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).not.toContain('41000');
+  await button('Send').waitFor();
+  drop(document!);
+});
+
 test('what a prompt has named goes along with the next ones, until one names another', async () => {
   const { runCommand } = await import('../workbench/page/commands.ts');
   await runCommand('new-chat');

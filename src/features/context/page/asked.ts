@@ -48,12 +48,17 @@ interface Heard extends Asked {
 export function hear(prompts: readonly string[], inView: Iterable<string> = inFront()): Heard {
   const { shown, ruledOut } = askedNow(inView);
   const lasting = new Set(ruledOut);
-  for (const [place, part] of foldersIn(prompts[0] ?? '')) {
+  const [latest = ''] = prompts;
+  // Many write their prompts elsewhere: what is pasted shows nothing, but it keeps texts here.
+  for (const [place, part] of [...foldersIn(latest), ...filesIn(latest)]) {
+    if (part?.isPrivate) for (const kept of [ruledOut, lasting]) kept.add(place);
+  }
+  for (const [place, part] of foldersIn(withoutPasted(latest))) {
     if (part.isPrivate) for (const kept of [ruledOut, lasting]) kept.add(place);
     else if (!part.isHidden) for (const kept of [ruledOut, lasting]) kept.delete(place);
   }
   for (const [at, prompt] of prompts.entries()) {
-    const named = filesIn(prompt);
+    const named = filesIn(withoutPasted(prompt));
     const mentioned = filesMentioned(prompt);
     for (const [path, part] of named) {
       if (part?.isHidden) ruledOut.add(path);
@@ -68,26 +73,23 @@ export function hear(prompts: readonly string[], inView: Iterable<string> = inFr
 }
 
 /** The files that somebody names, each with what they say of it last. */
-function filesIn(prompt: string): ReadonlyMap<string, Part | undefined> {
-  const own = withoutPasted(prompt);
-  const named = [...namedIn(own)];
+function filesIn(said: string): ReadonlyMap<string, Part | undefined> {
+  const named = [...namedIn(said)];
   // "Invoice - March (2).csv" holds what else parts sentences.
-  const inOneWord = (said: string) =>
+  const inOneWord = (words: string) =>
     named
       .map(basename)
-      .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), said);
-  const parts = named.length ? readWish(inOneWord(own)).parts.toReversed() : [];
+      .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), words);
+  const parts = named.length ? readWish(inOneWord(said)).parts.toReversed() : [];
   const places = named.map(inOneWord);
   const speaksOf = (path: string) => (part: Part) => namedIn(part.text, places).has(inOneWord(path));
   return new Map(named.map((path) => [path, parts.find(speaksOf(path))]));
 }
 
 /** The same for folders. */
-const foldersIn = (prompt: string): (readonly [string, Part])[] =>
-  prompt.includes('/')
-    ? readWish(withoutPasted(prompt)).parts.flatMap((part) =>
-        foldersNamed(part.text).map((place) => [place, part] as const),
-      )
+const foldersIn = (said: string): (readonly [string, Part])[] =>
+  said.includes('/')
+    ? readWish(said).parts.flatMap((part) => foldersNamed(part.text).map((place) => [place, part] as const))
     : [];
 
 /** The same for a prompt that is sent. */
