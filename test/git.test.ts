@@ -192,11 +192,11 @@ test('a press on the name of a changed file shows its differences, however long 
   app.home.write(`shop/${path}`, 'one\n');
   git('add', '--intent-to-add', path);
   await page.mouse.move(0, 0);
+  const row = page.getByRole('option', { name: path });
+  // It takes no press that comes together with it.
+  await row.evaluate((element) => Promise.all(element.getAnimations().map(({ finished }) => finished)));
   // Where the name stands before the pointer is there.
-  const { x, y, width } = (await page
-    .getByRole('option', { name: path })
-    .locator('.file-name')
-    .boundingBox())!;
+  const { x, y, width } = (await row.locator('.file-name').boundingBox())!;
   await page.mouse.click(x + width / 2, y + 5);
   await page.getByRole('heading', { name: `Git Diff - ${path}` }).waitFor();
   expect(git('diff', '--cached', '--name-only')).toBe('');

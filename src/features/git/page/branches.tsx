@@ -1,17 +1,17 @@
 /** The branch that one works on, and the way to another. */
-import { signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { act } from './actions.ts';
-import { refreshGitStatus, repository } from './state.ts';
+import { repository } from './state.ts';
 
 const typed = signal('');
-/** From the list, where git has not gone there yet, or has refused to: "Switch" means that one, too. */
-let chosen = '';
-const forget = () => void (typed.value = chosen = '');
-folder.subscribe(forget);
+folder.subscribe(() => void (typed.value = ''));
+/** From the list, which shows it until another branch is there: where git refuses to go, "Switch" tries again. */
+const chosen = signal('');
+computed(() => repository.value?.branch).subscribe(() => void (chosen.value = ''));
 
 async function createBranch(): Promise<void> {
   const name = typed.peek().trim();
@@ -46,11 +46,7 @@ async function switchGitBranch(name: string): Promise<void> {
     });
     if (isWanted) answer = await switchTo(true);
   }
-  if (!answer?.ok) return;
-  typed.value = '';
-  // Until it shows, "Switch" still means this one.
-  await refreshGitStatus().catch(() => {});
-  if (chosen === name) chosen = '';
+  if (answer?.ok) typed.value = '';
 }
 
 export function Branches() {
@@ -62,10 +58,10 @@ export function Branches() {
         id="gitBranchSelect"
         aria-label="Branch"
         data-tip="Switch to another branch"
-        value={isKnown ? branch : ''}
+        value={chosen.value || (isKnown ? branch : '')}
         onChange={({ currentTarget }) => {
-          chosen = currentTarget.value;
-          void switchGitBranch(chosen);
+          chosen.value = currentTarget.value;
+          void switchGitBranch(currentTarget.value);
         }}
         onKeyDown={({ key, ctrlKey, metaKey, altKey, currentTarget }) => {
           // In a closed list the first letter of a name would already switch.
@@ -103,7 +99,7 @@ export function Branches() {
           type="button"
           id="gitSwitchBranchBtn"
           data-tip="To the branch of this name, also one that only a remote has"
-          onClick={() => switchGitBranch(typed.value.trim() || chosen || branch)}
+          onClick={() => switchGitBranch(typed.value.trim() || chosen.value || branch)}
         >
           Switch
         </button>
