@@ -129,7 +129,12 @@ function makeEditor(monaco: typeof Monaco, pane: Pane): CodeEditor {
   mendEditor(monaco, editor);
   effect(() => editor.updateOptions(preferenceOptions.value));
   effect(() => {
-    editor.updateOptions({ accessibilitySupport: hasScreenReader.value ? 'on' : 'auto' });
+    editor.updateOptions(
+      hasScreenReader.value
+        ? { accessibilitySupport: 'on', accessibilityPageSize: 500 }
+        : // Those of a long text go to a field that holds so many lines, and is filled anew at each key.
+          { accessibilitySupport: 'auto', accessibilityPageSize: 1 },
+    );
     tellCursor(editor);
   });
   return editor;
