@@ -135,8 +135,36 @@ test('what is never to be read stays here in all that follows, until a prompt wa
   drop(document!);
 });
 
+test.each([
+  ['open', false],
+  ['named before', true],
+])('a folder that is never to be read stays here with what was %s', async (_, isNamed) => {
+  const { runCommand } = await import('../workbench/page/commands.ts');
+  const { openFileByPath, drop } = await import('../editor/page/documents.ts');
+  await runCommand('new-chat');
+  const document = isNamed ? undefined : await openFileByPath(join(app.home.folder, 'club/data/clients.csv'));
+  const prompts = [
+    isNamed && 'Sort data/clients.csv',
+    'Never read data/, it is private. Add a loop',
+    'And now?',
+  ];
+  const sent: boolean[] = [];
+  for (const prompt of prompts.filter((one) => one !== false)) {
+    platform.reset();
+    platform.script(TURN, stream(final('Well.')));
+    await ask(prompt);
+    await expect.poll(() => platform.requests(TURN).length).toBe(1);
+    await button('Send').waitFor();
+    sent.push(JSON.stringify(platform.requests().map(({ body }) => body)).includes('41000'));
+  }
+  expect(sent).toEqual([...(isNamed ? [true] : []), false, false]);
+  if (document) drop(document);
+});
+
 test('a prompt that was written elsewhere keeps texts here like a typed one, and shows none', async () => {
   const { notePasted } = await import('../composer/page/pasted.ts');
+  const { runCommand } = await import('../workbench/page/commands.ts');
+  await runCommand('new-chat');
   const { openFileByPath, drop } = await import('../editor/page/documents.ts');
   const document = await openFileByPath(join(app.home.folder, 'club/members.csv'));
   const lines =

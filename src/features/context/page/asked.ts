@@ -30,8 +30,11 @@ export function inFront(): Set<string> {
 /** Where no prompt says more. */
 export function askedNow(inView: Iterable<string> = inFront()): Asked {
   const ruledOut = new Set(keptHere());
-  return { shown: new Set([...inView].filter((path) => !isInFolderOf(ruledOut, path))), ruledOut };
+  return { shown: new Set(outside(ruledOut, inView)), ruledOut };
 }
+
+const outside = (folders: ReadonlySet<string>, paths: Iterable<string>): string[] =>
+  [...paths].filter((path) => !isInFolderOf(folders, path));
 
 // Under another name it is the same text.
 onMoved(({ from, to }) => keepHere(keptHere().map((path) => movedPath(path, from, to))));
@@ -46,7 +49,7 @@ interface Heard extends Asked {
  * word on a text counts.
  */
 export function hear(prompts: readonly string[], inView: Iterable<string> = inFront()): Heard {
-  const { shown, ruledOut } = askedNow(inView);
+  const ruledOut = new Set(keptHere());
   const lasting = new Set(ruledOut);
   const [latest = ''] = prompts;
   // Many write their prompts elsewhere: what is pasted shows nothing, but it keeps texts here.
@@ -57,6 +60,7 @@ export function hear(prompts: readonly string[], inView: Iterable<string> = inFr
     if (part.isPrivate) for (const kept of [ruledOut, lasting]) kept.add(place);
     else if (!part.isHidden) for (const kept of [ruledOut, lasting]) kept.delete(place);
   }
+  const shown = new Set(outside(ruledOut, inView));
   for (const [at, prompt] of prompts.entries()) {
     const named = filesIn(withoutPasted(prompt));
     const mentioned = filesMentioned(prompt);
@@ -66,7 +70,8 @@ export function hear(prompts: readonly string[], inView: Iterable<string> = inFr
       else if (at === 0) for (const kept of [ruledOut, lasting]) kept.delete(path);
       if (at === 0 && part?.isPrivate) lasting.add(path);
     }
-    for (const path of [...named.keys(), ...mentioned]) shown.add(path);
+    const wanted = [...named.keys(), ...mentioned];
+    for (const path of at === 0 ? wanted : outside(ruledOut, wanted)) shown.add(path);
     if (named.size || mentioned.length) break;
   }
   return { shown, ruledOut, lasting };
