@@ -236,8 +236,8 @@ test('Ctrl+L leads to the prompt from a terminal, with what is marked there; pre
   await press('Control+`');
 });
 
-test('what a command has said that failed goes along when one comes from there to the prompt', async () => {
-  const sentAfter = async (command: string) => {
+test('what a command has said goes along when one comes from there to the prompt, and a note tells so before', async () => {
+  const sentAfter = async (command: string, isKept = false) => {
     await press('Control+`');
     await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });
     await type(`${command}; echo over-$((6 * 7))\n`);
@@ -246,15 +246,26 @@ test('what a command has said that failed goes along when one comes from there t
       .last()
       .waitFor();
     await press('Control+l');
-    await ask(`Say why, after ${command}`);
-    await says(`Done: Say why, after ${command}.`);
-    const { context } = platform.requests(TURN).at(-1)!.body as { context: { failed_command?: object } };
-    await prompt().fill('');
-    return context.failed_command;
+    await type(`Say why, after ${command}`);
+    await says('The agent reads what the terminal says.');
+    if (isKept) {
+      await button('Keep it here').click();
+      await says('The agent does not read what the terminal says.');
+    }
+    const earlier = platform.requests(TURN).length;
+    await press('Enter');
+    await expect.poll(() => platform.requests(TURN).length).toBeGreaterThan(earlier);
+    await button('Send').waitFor();
+    const { context } = platform.requests(TURN).at(-1)!.body as { context: { last_command?: object } };
+    return context.last_command;
   };
   expect(await sentAfter('ls gone')).toMatchObject({ output_tail: expect.stringContaining('No such file') });
-  expect(await sentAfter('clear; cat other.txt')).toBeUndefined();
-  expect(await sentAfter('cat .env.gone')).toBeUndefined();
+  expect(await sentAfter('clear; cat other.txt', true)).toBeUndefined();
+  await openFile('old.txt');
+  await press('Control+l');
+  await type('Say something else');
+  await expect.poll(() => app.page.getByText('what the terminal says').count()).toBe(1);
+  await prompt().fill('');
   await app.page.locator('.bottom-panel .xterm-screen').click();
   await press('Control+`');
 });

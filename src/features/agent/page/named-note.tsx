@@ -7,7 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
-import { hear, inFront } from '../../context/page/asked.ts';
+import { hear, inFront, saidInFront } from '../../context/page/asked.ts';
 import { type Fate, fateWhileTyping } from '../../context/page/sendable.ts';
 import { filesMeantBy, namedIn } from '../../context/page/targets.ts';
 import type { Asked } from '../../workspace/asked.ts';
@@ -44,6 +44,7 @@ async function textsSpokenOf(prompt: string): Promise<Named[]> {
     namesOf(perhapsMeant(prompt, asked), ({ why }) => why === 'unasked'),
   ]);
   return [
+    ...saidInFront().map((name) => ({ isRead: !asked.ruledOut.has(name), names: [name] })),
     { isRead: true, names: read },
     { isRead: false, names: ruledOut },
     ...unasked.map((name) => ({ isRead: false, names: [name] })),

@@ -7,24 +7,39 @@ import { isLeftOver, shownDocuments, shownIn } from '../../editor/page/documents
 import { onMoved } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
-import { type Asked, isInFolderOf } from '../../workspace/asked.ts';
+import { type Asked, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
 import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
 import { basename, movedPath } from '../../workspace/paths.ts';
 import { filesMentioned, foldersNamed, namedIn } from './targets.ts';
 
-/** What else than files may be in front: what a program says, under a name of its own, which is empty while it does not show. */
-const others: (() => string)[] = [];
-export const showInFront = (nameOf: () => string): void => void others.push(nameOf);
+/**
+ * What programs say and hold may be in front, too. Each has a name for the note above the prompt, and tells how it stands: empty while
+ * it does not show, or would not go along.
+ */
+const programs = new Map<string, () => string>();
+export const showInFront = (name: string, stateOf: () => string): void => void programs.set(name, stateOf);
+
+const SAID = ':\n';
+export const isSaid = (shown: string): boolean => shown.includes(SAID);
+export const saidInFront = (): string[] =>
+  [...programs].flatMap(([name, stateOf]) => (stateOf() ? name : []));
+
+/** How it stood when somebody asked with it in front of them; undefined where they did not, or keep it here. */
+export const shownAs = (name: string, { shown, ruledOut }: Asked): string | undefined =>
+  ruledOut.has(name)
+    ? undefined
+    : [...shown].find((one) => one.startsWith(name + SAID))?.slice(name.length + SAID.length);
 
 /** What a difference is about that stands before the texts; undefined where these are to be seen, empty for one of many files. */
 export const fileOver = (): string | undefined => openOne(documentViews.peek())?.file?.peek();
 
-/** What the person has in front of them now: files by path, the rest by name. */
+/** What the person has in front of them now: files by path, the rest by name and as it stands. */
 export function inFront(): Set<string> {
   const over = fileOver();
   const shown = over === undefined ? shownDocuments.peek() : [shownIn.secondary.peek()];
   const paths = shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : []));
-  return new Set([over ?? '', ...paths, ...others.map((nameOf) => nameOf())].filter(Boolean));
+  const said = saidInFront().map((name) => name + SAID + programs.get(name)!());
+  return new Set([over ?? '', ...paths, ...said].filter(Boolean));
 }
 
 /** Where no prompt says more. */
@@ -74,7 +89,20 @@ export function hear(prompts: readonly string[], inView: Iterable<string> = inFr
     for (const path of at === 0 ? wanted : outside(ruledOut, wanted)) shown.add(path);
     if (named.size || mentioned.length) break;
   }
+  for (const name of keptOfSaid(prompts[0] ?? '', { shown, ruledOut })) ruledOut.add(name);
   return { shown, ruledOut, lasting };
+}
+
+/** What programs say stays here where the note above the prompt was told so, and where it is about such a text: "cat members.csv". */
+function keptOfSaid(prompt: string, asked: Asked): string[] {
+  const lines = withoutPasted(prompt).split('\n');
+  return [...asked.shown].filter(isSaid).flatMap((one) => {
+    const [name = '', about = ''] = one.split('\n', 2).map((line) => line.replace(/:$/, ''));
+    const isAboutKept = [...namedIn(about)].some((path) => isRuledOut(path, asked));
+    const isKept =
+      lines.includes(`Do not read ${name}.`) || (isAboutKept && !lines.includes(`Read ${name}.`));
+    return isKept ? name : [];
+  });
 }
 
 /** The files that somebody names, each with what they say of it last. */

@@ -310,23 +310,24 @@ test('once somebody has let them, all texts of the folder go along, but for what
   expect((await page.fateOf(rain.path, run.audit)).why).toBe('ruled out');
 });
 
-test('what a program says goes along without the lines of a text that is to stay here', async () => {
+test('what a program says stays here where it is about such a text, or somebody says so', async () => {
   await openFolder({ 'pay/members.csv': 'name;pay\nHilde;41000\n', 'a.js': '' });
-  const output_tail = '$ cat members.csv\nname;pay\nHilde;41000\nno such file: a.txt';
-  addContextSource('failed command', async () => ({ fields: { failed_command: { output_tail } } }));
-  const sent = [
-    await build('Why does a.js fail?'),
-    await build('Never read members.csv. Why does a.js fail?'),
-    await build('Read members.csv. Why does a.js fail?'),
-    await build('Never read pay/. Why does a.js fail?'),
-  ];
-  addContextSource('failed command', async () => undefined);
-  const kept = { output_tail: '$ cat members.csv\n[KEPT HERE]\n[KEPT HERE]\nno such file: a.txt' };
-  expect(sent.map(({ failed_command }) => failed_command)).toEqual([
-    ...[{ output_tail }, kept],
-    ...[{ output_tail }, kept],
-  ]);
-  expect(run.audit.keptBack.get('pay/members.csv')).toBe('ruled out');
+  const name = 'what the terminal says';
+  const said = '$ cat members.csv\nname;pay\nHilde;41000\n$';
+  page.showInFront(name, () => said);
+  for (const [prompt, isSent] of [
+    ['Why does a.js fail?', true],
+    ['Why does a.js fail?\nDo not read what the terminal says.', false],
+    ['Never read members.csv. Why does a.js fail?', false],
+    ['Why does a.js fail?', false],
+    ['Why does a.js fail?\nRead what the terminal says.', true],
+    ['Read members.csv', true],
+    ['Never read pay/. Why does a.js fail?', false],
+  ] as const) {
+    await build(prompt);
+    expect(page.shownAs(name, run.audit), prompt).toBe(isSent ? said : undefined);
+  }
+  page.showInFront(name, () => '');
 });
 
 test('behind other tabs no note goes along, nor what git leaves out', async () => {

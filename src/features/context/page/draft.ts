@@ -6,7 +6,6 @@ import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { FileText, RedactionAudit } from '../redact.ts';
 import type { AiTaskType } from '../task-type.ts';
-import { SAID_BY_PROGRAMS, withoutRuledOut } from './quoted.ts';
 import { textToSend } from './sendable.ts';
 import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
 
@@ -113,10 +112,7 @@ export function startDraft(prompt: string, run: ContextRun, order = prompt): Dra
     async ask(place) {
       const answer = answers.get(place) ?? askSource(place, { prompt, order, run });
       const { fields, chunks, files } = await answer;
-      Object.assign(
-        context,
-        fields && SAID_BY_PROGRAMS.has(place) ? await withoutRuledOut(fields, run.audit) : fields,
-      );
+      Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
       if (files) await draft.addFiles(files);
     },

@@ -25,7 +25,7 @@ export interface Fate {
 /** Whether a click sends it after all. */
 export const isOffered = ({ why }: Pick<Fate, 'why'>): boolean => why === 'unasked' || why === 'ruled out';
 
-export const nameOf = (path: string): string => relativePath(folder.peek(), path);
+const nameOf = (path: string): string => relativePath(folder.peek(), path);
 /** An untitled text may have been typed into a file, and still goes by its name. */
 const nameFor = (path: string, open?: OpenDocument) => (open?.isUntitled ? open.name : nameOf(path));
 

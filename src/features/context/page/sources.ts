@@ -18,7 +18,7 @@ export type ContextPlace =
   | 'retrieval'
   | 'debug session'
   | 'failed run'
-  | 'failed command'
+  | 'last command'
   | 'lint fixes';
 
 export interface ContextAddition {

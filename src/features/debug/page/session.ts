@@ -3,8 +3,9 @@ import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { type OutputQuestion, tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
+import { mode } from '../../composer/page/composer.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
-import { showInFront } from '../../context/page/asked.ts';
+import { showInFront, shownAs } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
 import {
@@ -430,20 +431,23 @@ export function askAboutDebugging(): Promise<void> {
 }
 
 /** At the next stop it is another one: that may hold anybody's data. */
-const nameOfShown = () => `what the debugger shows: ${JSON.stringify(stop.peek())}`;
-showInFront(() => {
+const stateNow = () => JSON.stringify(stop.peek() ?? '');
+const isOn = () => isActive.peek() || output.text(MOST_ASKED).trim() !== '';
+const SHOWN = 'what the debugger shows';
+showInFront(SHOWN, () => {
   const place = stop.peek()?.frames[0]?.path;
   const isInText = shownDocuments.peek().some(({ path }) => place && isSamePath(path, place));
   const isBeside = isActive.peek() && sidebarShown.peek() && sidebarSection.peek() === 'debug';
-  return isInText || isBeside || bottomPanel.peek() === shown.tab ? nameOfShown() : '';
+  const isInView = isInText || isBeside || bottomPanel.peek() === shown.tab || mode.peek() === 'debug';
+  return isInView && isOn() ? stateNow() : '';
 });
 
 addContextSource('debug session', async ({ run }) => {
   if (last.home && last.home !== folder.peek()) return undefined;
   const console_tail = tailOf(output.text(MOST_ASKED));
-  const isOn = isActive.peek() || console_tail !== '';
   // What a program holds and says may be anybody's data: it goes along where the person had it in front as they asked.
-  const isWanted = run.mode === 'debug' || (isOn && run.audit.shown.has(nameOfShown()));
+  const isInDebugMode = run.mode === 'debug' && !run.audit.ruledOut.has(SHOWN);
+  const isWanted = isInDebugMode || (isOn() && shownAs(SHOWN, run.audit) === stateNow());
   if (!isWanted && isActive.peek()) noteKeptBack(run.audit, 'What the debugger shows', 'unasked');
   if (!isWanted) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};

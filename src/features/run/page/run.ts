@@ -7,7 +7,7 @@ import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { openIn } from '../../chat/page/turn.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
-import { showInFront } from '../../context/page/asked.ts';
+import { showInFront, shownAs } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
@@ -307,15 +307,20 @@ export function askAboutRun(): Promise<void> {
   });
 }
 
-const nameOfOutput = () => `what run ${lastStart} says`;
-showInFront(() => (bottomPanel.peek() === 'output' && shownSession.peek() === run ? nameOfOutput() : ''));
+const SAID = 'what the failed program has said';
+const hasFailedHere = () =>
+  badge.peek().tone === 'danger' && isWithin(folder.peek(), lastRun?.targetPath ?? '');
+const stateNow = () => `${lastStart} ${lastRun?.targetPath}`;
+showInFront(SAID, () => {
+  const isInView = bottomPanel.peek() === 'output' && shownSession.peek() === run;
+  return isInView && hasFailedHere() ? stateNow() : '';
+});
 
 /** "There is an error again": whoever writes so has it in front. Later, what a program has said may be anybody's data. */
 addContextSource('failed run', async ({ prompt, run: { audit, noteStep } }) => {
   const { targetPath = '' } = lastRun ?? {};
-  const isOnShow = audit.shown.has(nameOfOutput());
   const output_tail = tailOf(output.text(MOST_ASKED));
-  if (badge.peek().tone !== 'danger' || !isOnShow || !isWithin(folder.peek(), targetPath)) return undefined;
+  if (shownAs(SAID, audit) !== stateNow() || !hasFailedHere()) return undefined;
   if (prompt.includes(output_tail)) return undefined;
   noteStep(`Sent with your prompt: what ${basename(targetPath)} said`);
   const target_path = relativePath(folder.peek(), targetPath);

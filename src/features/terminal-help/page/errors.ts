@@ -1,10 +1,9 @@
 /** Watches what the terminals say for a command that was not found or not permitted, until the next one is entered. */
 import { computed, signal } from '@preact/signals';
 import { tailOf } from '../../agent/output-prompt.ts';
-import { showInFront } from '../../context/page/asked.ts';
+import { showInFront, shownAs } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
-import { linesOnScreen, seemsFailed, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
-import { isSecretFile } from '../../secrets/files.ts';
+import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
 import { activeTerminal, onTerminalOutput } from '../../terminal/page/terminals.ts';
 import { cameFrom } from '../../workbench/page/focus.ts';
@@ -28,37 +27,29 @@ export const shownError = computed(() =>
   found.value?.terminal === activeTerminal.value ? found.value : undefined,
 );
 
-/** The shell's next prompt stands at its end. */
-const lastCommand = (): string => {
+/** The last command, what it has said, and the shell's next prompt; empty where it has said nothing. */
+function lastCommand(): string {
   const { said = '' } = outputs.get(activeTerminal.peek()!) ?? {};
-  return linesOnScreen(shownOf(said)).join('\n');
-};
+  const lines = linesOnScreen(shownOf(said)).filter(Boolean);
+  return lines.length > 2 ? tailOf(lines.join('\n')) : '';
+}
 
-/** Who goes from there to the prompt has it in front, until they enter another one. */
-const nameOfCommand = () => {
-  const { id, enteredAt } = activeTerminal.peek() ?? {};
-  return `what terminal ${id} says since ${enteredAt?.()}`;
-};
-
-function showFailedCommand(): void {
-  showInFront(() => (bottomPanel.peek() === 'terminal' && cameFrom('.xterm') ? nameOfCommand() : ''));
-  addContextSource('failed command', async ({ prompt, run: { audit, noteStep } }) => {
-    const said = lastCommand();
-    const output_tail = tailOf(said);
-    if (!audit.shown.has(nameOfCommand()) || !seemsFailed(said) || prompt.includes(output_tail))
-      return undefined;
-    const [command = ''] = said.split('\n', 1);
-    // "LOG_LEVEL=error" is no failure, and of such a file nothing ever goes.
-    if (command.split(/[\s"'<;|&]+/).some(isSecretFile)) return undefined;
+/** Who goes from there to the prompt has it in front of them, until they click elsewhere. */
+function showLastCommand(): void {
+  const name = 'what the terminal says';
+  showInFront(name, () => (bottomPanel.peek() === 'terminal' && cameFrom('.xterm') ? lastCommand() : ''));
+  addContextSource('last command', async ({ prompt, run: { audit, noteStep } }) => {
+    const output_tail = shownAs(name, audit);
+    if (!output_tail || prompt.includes(output_tail)) return undefined;
     noteStep('Sent with your prompt: what the last command in the terminal said');
-    return { fields: { failed_command: { output_tail } } };
+    return { fields: { last_command: { output_tail } } };
   });
 }
 
 const shownOf = (said: string): string => stripAnsiSequences(sinceCleared(said));
 
 export function watchOutput(): void {
-  showFailedCommand();
+  showLastCommand();
   onTerminalOutput((terminal, chunk) => {
     const enteredAt = terminal.enteredAt();
     const before = outputs.get(terminal) ?? { said: '\n', enteredAt };
