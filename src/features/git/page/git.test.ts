@@ -145,11 +145,11 @@ test('who writes a message goes on in it after a change of folder, not in a file
   expect(await page.getByLabel('Commit message').inputValue()).toBe('');
 });
 
-/** A repository whose branch `side` has another text in this file than the current one. */
-function makeConflict(root: string, name: string) {
+/** A repository whose branch `side` has another text in these files than the current one. */
+function makeConflict(root: string, ...names: readonly string[]) {
   const git = gitAt(root);
   const commit = (text: string) => {
-    writeFileSync(join(root, name), text);
+    for (const name of names) writeFileSync(join(root, name), text);
     git('add', '.');
     git('commit', '-qm', text);
   };
@@ -196,6 +196,18 @@ test('a conflict above the open folder can be edited too, and is not settled whi
   await page.getByRole('button', { name: 'Continue' }).click();
   await expect.poll(() => git('log', '-1', '--format=%s')).toBe('Take both\n');
   expect(git('show', 'HEAD:top.txt')).toBe('both\n');
+});
+
+test('who takes a side in one file after another need not wait for git', async () => {
+  const { page } = app;
+  const root = await app.openProject('quick', { 'a.txt': '' });
+  const git = makeConflict(root, 'a.txt', 'b.txt', 'c.txt');
+  expect(() => git('merge', '-q', 'side')).toThrow();
+  await page.getByRole('listitem', { name: 'c.txt' }).waitFor();
+  for (const button of document.querySelectorAll<HTMLElement>('[data-tip="Take incoming branch version"]'))
+    button.click();
+  await expect.poll(() => git('ls-files', '--unmerged')).toBe('');
+  expect(git('show', ':c.txt')).toBe('theirs\n');
 });
 
 test('the marks of a conflict are seen also in a file whose tab was open before', async () => {

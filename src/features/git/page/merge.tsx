@@ -85,6 +85,7 @@ async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise
   if (!(await saveTyped([file])) || !(await isMeant(filePath, strategy))) return;
   await act(
     {
+      doing: `Resolving ${filePath}…`,
       done: ({ message }) => message ?? '',
       failed: strategy === 'mark-resolved' ? 'Mark failed' : 'Resolve failed',
     },
