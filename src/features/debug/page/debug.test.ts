@@ -239,7 +239,7 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   // That breakpoint is none of its own, and in the debugger it would have no terminal.
   await openFile('game.py');
   await page.runCommand('debug-current-file');
-  await expect.poll(() => run.output.text()).toMatch(/^no debugger here\n/m);
+  await expect.poll(() => run.output.text()).toMatch(/^no debugger here\n\n\[process exited: 0\]/m);
   expect(debug.isActive.value).toBe(false);
   await openFile('shop/main.py');
   await page.runCommand('debug-current-file');
