@@ -6,6 +6,7 @@ import { withoutPasted } from '../../composer/page/pasted.ts';
 import { isLeftOver, shownDocuments, shownIn } from '../../editor/page/documents.ts';
 import { onMoved } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
+import { isSecretFile } from '../../secrets/files.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { type Asked, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
 import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
@@ -98,7 +99,7 @@ function keptOfSaid(prompt: string, asked: Asked): string[] {
   const lines = withoutPasted(prompt).split('\n');
   return [...asked.shown].filter(isSaid).flatMap((one) => {
     const [name = '', about = ''] = one.split('\n', 2).map((line) => line.replace(/:$/, ''));
-    const isAboutKept = [...namedIn(about)].some((path) => isRuledOut(path, asked));
+    const isAboutKept = [...namedIn(about)].some((path) => isSecretFile(path) || isRuledOut(path, asked));
     const isKept =
       lines.includes(`Do not read ${name}.`) || (isAboutKept && !lines.includes(`Read ${name}.`));
     return isKept ? name : [];

@@ -311,7 +311,7 @@ test('once somebody has let them, all texts of the folder go along, but for what
 });
 
 test('what a program says stays here where it is about such a text, or somebody says so', async () => {
-  await openFolder({ 'pay/members.csv': 'name;pay\nHilde;41000\n', 'a.js': '' });
+  await openFolder({ 'pay/members.csv': 'name;pay\nHilde;41000\n', 'a.js': '', '.env': 'MODE=local' });
   const name = 'what the terminal says';
   const said = '$ cat members.csv\nname;pay\nHilde;41000\n$';
   page.showInFront(name, () => said);
@@ -327,6 +327,9 @@ test('what a program says stays here where it is about such a text, or somebody 
     await build(prompt);
     expect(page.shownAs(name, run.audit), prompt).toBe(isSent ? said : undefined);
   }
+  page.showInFront(name, () => '$ cat .env\nMODE=local\n$');
+  await build('Why does a.js fail?');
+  expect(page.shownAs(name, run.audit)).toBeUndefined();
   page.showInFront(name, () => '');
 });
 

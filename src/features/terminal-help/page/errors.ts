@@ -30,8 +30,8 @@ export const shownError = computed(() =>
 /** The last command, what it has said, and the shell's next prompt; empty where it has said nothing. */
 function lastCommand(): string {
   const { said = '' } = outputs.get(activeTerminal.peek()!) ?? {};
-  const lines = linesOnScreen(shownOf(said)).filter(Boolean);
-  return lines.length > 2 ? tailOf(lines.join('\n')) : '';
+  const [command = '', ...lines] = linesOnScreen(shownOf(said)).filter(Boolean);
+  return lines.length > 1 ? `${tailOf(command)}\n${tailOf(lines.join('\n'))}` : '';
 }
 
 /** Who goes from there to the prompt has it in front of them, until they click elsewhere. */
@@ -55,7 +55,9 @@ export function watchOutput(): void {
     const before = outputs.get(terminal) ?? { said: '\n', enteredAt };
     const kept = before.enteredAt === enteredAt ? before.said : before.said.replace(/^.*\n/s, '');
     // With what came before, as a sequence may arrive in pieces.
-    const said = (kept + chunk).slice(-KEPT);
+    const all = kept + chunk;
+    // What is said may be long: the command tells what it is about.
+    const said = all.length > KEPT ? all.slice(0, all.indexOf('\n') + 1) + all.slice(-KEPT) : all;
     outputs.set(terminal, { said, enteredAt });
     // What one types there, now or before that Enter, is no error.
     const kind = shellErrorIn(shownOf(said.slice(said.indexOf('\n') + 1, said.lastIndexOf('\n') + 1)));
