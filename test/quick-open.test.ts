@@ -46,6 +46,10 @@ test('a part of a path and Enter open a file, with the keyboard in its text', as
     .toBe(true);
   await type('typed ');
   await expect.poll(shown).toContain('typed');
+  // It is the text behind it that one saves.
+  await press('Control+p', 'Control+s');
+  await expect.poll(() => readFileSync(join(app.home.folder, 'shop/b/index.js'), 'utf8')).toContain('typed');
+  await press('Escape');
 });
 
 test('of several files with one name, the one used last is one key away', async () => {

@@ -252,6 +252,10 @@ const WebSwitch = () => (
   />
 );
 
+/** In ms: who sees nothing happen presses "Send" again sooner than that, and means no "Stop". */
+const AGAIN_MS = 1_000;
+let sentAt = -Infinity;
+
 function SendButton() {
   const isLocked = demoRunning.value;
   const isStop = running.value && !isLocked;
@@ -265,7 +269,12 @@ function SendButton() {
       aria-label={label}
       data-tip={label}
       disabled={isLocked}
-      onClick={() => (isStop ? stopRun('AI stream stopped') : sendPrompt())}
+      onClick={({ timeStamp, detail }) => {
+        if (!isStop) {
+          sentAt = timeStamp;
+          sendPrompt();
+        } else if (!detail || timeStamp - sentAt > AGAIN_MS) stopRun('AI stream stopped');
+      }}
     >
       {isStop ? <Square size={12} fill="currentcolor" /> : <ArrowUp size={16} />}
     </button>

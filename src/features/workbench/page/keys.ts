@@ -33,11 +33,11 @@ function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
   return true;
 }
 
-/** Nothing acts behind a dialog that one looks at; quick open and the palette lead to each other. */
+/** Nothing acts behind a dialog that one looks at; quick open and the palette lead to each other, and save. */
 function isBehindDialog(command: string): boolean {
   const dialog = document.querySelector(':modal');
   const isPicker = dialog?.querySelector('[data-picker]');
-  return dialog !== null && !(isPicker && /^(quick-open|open-command-palette)$/.test(command));
+  return dialog !== null && !(isPicker && /^(quick-open|open-command-palette|save|save-all)$/.test(command));
 }
 
 /** Keys that edit or move within text, which fields leave to the browser. */
