@@ -24,7 +24,7 @@ interface Problem {
 
 /** Why the last step failed, in git's own words; they are often too long for the status line. */
 export const problem = signal<Problem | undefined>();
-// Who has gone to another branch in a terminal since has dealt with it.
+// Who has gone to another folder since, or in a terminal to another branch, has dealt with it.
 computed(() => repository.value?.branch).subscribe(() => void (problem.value = undefined));
 
 interface Answer extends MayAsk {
@@ -232,7 +232,6 @@ const DRAFT = 'kuv_ide_git_commit_message_';
 export const commitMessage = signal('');
 folder.subscribe(() => {
   commitMessage.value = String(readForFolder(DRAFT) ?? '');
-  problem.value = undefined;
 });
 
 export function writeCommitMessage(text: string): void {

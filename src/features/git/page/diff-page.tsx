@@ -1,7 +1,7 @@
 /** What has changed in a file, side by side: what is not staged yet, and below it what is. */
 import './diff.css';
 import { FileDiff, UnfoldVertical } from 'lucide-preact';
-import { useEffect, useMemo, useState } from 'preact/hooks';
+import { useLayoutEffect, useMemo, useState } from 'preact/hooks';
 import { onFreeEscape } from '../../../ui/escape.ts';
 import { LineCounts } from '../../../ui/line-counts.tsx';
 import { alignedDiff, countChangedLines, type DiffLine } from '../../changes/aligned-diff.ts';
@@ -12,8 +12,8 @@ import { type Stretch, sideBySide } from '../side-by-side.ts';
 import { closeDiff, leaveDiff, shownDiff } from './diff.ts';
 
 export function DiffPage() {
-  // Who writes in the other half has a use of their own for it.
-  useEffect(() => onFreeEscape(() => (isInEditors() ? false : closeDiff())), []);
+  // From the first moment that it shows. Who writes in the other half has a use of their own for it.
+  useLayoutEffect(() => onFreeEscape(() => (isInEditors() ? false : closeDiff())), []);
   const diff = shownDiff.value;
   if (!diff) return null;
   const { file, unstaged, unstagedTexts, staged, stagedTexts } = diff;

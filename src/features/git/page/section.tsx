@@ -44,7 +44,7 @@ export function GitSection() {
             <Waiting />
             <ChangedFiles />
           </div>
-          <Steps name="sync" side="above">
+          <Steps name="sync">
             <Sync />
           </Steps>
           <Part title="Branches & merge" name="branches">
@@ -143,8 +143,7 @@ function CommitForm() {
           {isGenerating.value ? '…' : 'Generate'}
         </button>
       </div>
-      {/* The files below it are what one needs next. */}
-      <Steps name="commit" side="above">
+      <Steps name="commit">
         <div class="beside">
           <button type="button" id="gitStageAllBtn" data-tip="Stage all changes" onClick={stageAll}>
             Stage All

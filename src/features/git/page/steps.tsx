@@ -1,51 +1,48 @@
 /** Buttons that belong together, and beside them why the last step from there failed. */
 import { X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
-import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onFreeEscape } from '../../../ui/escape.ts';
 import { problem } from './actions.ts';
 
-type Side = 'above' | 'below';
-
 interface StepsProps {
   readonly name: string;
-  /** Where a problem stands while there is room. It lies over what is there, so that no button moves. */
-  readonly side?: Side;
   readonly children: ComponentChildren;
 }
 
-export function Steps({ name, side = 'below', children }: StepsProps) {
+export function Steps({ name, children }: StepsProps) {
   const { text, at } = problem.value ?? {};
   return (
     <div class="git-steps" data-steps={name}>
       {children}
-      {text && at === name && <Problem key={text} text={text} side={side} />}
+      {text && at === name && <Problem key={text} text={text} />}
     </div>
   );
 }
 
-function Problem({ text, side }: { readonly text: string; readonly side: Side }) {
+/** Between buttons and what they have to say. */
+const GAP = 4;
+
+/** It lies over what is there, so that no button moves. */
+function Problem({ text }: { readonly text: string }) {
   const element = useRef<HTMLDivElement>(null);
-  const [at, setAt] = useState(side);
   useLayoutEffect(() => {
-    const { parentElement: steps, offsetHeight: height } = element.current!;
+    const { parentElement: steps, offsetHeight: height, style } = element.current!;
     const git = steps!.closest('.git')!;
     const view = git.getBoundingClientRect();
     const { top, bottom } = steps!.getBoundingClientRect();
-    // At the foot of the changed files it covers no button that one may need next.
+    const [above, below] = [top - view.top, view.bottom - bottom];
     const files = git.querySelector('.git-changes')?.getBoundingClientRect();
-    const hasRoom = files && files.bottom - Math.max(files.top, view.top) >= height;
-    if (hasRoom && top >= files.bottom) {
-      element.current!.style.inset = `${files.bottom - height - top}px 0 auto`;
-      return;
-    }
-    const room = { above: top - view.top, below: view.bottom - bottom };
-    const other = side === 'above' ? 'below' : 'above';
-    if (room[side] < height && room[other] > room[side]) setAt(other);
+    const isPastFiles = files !== undefined && top >= files.bottom;
+    const isAbove = isPastFiles ? below < Math.min(height, above) : above >= Math.min(height, below);
+    // At the foot of the changed files it covers no button that one may need next.
+    const isInFiles = isPastFiles && files.bottom - Math.max(files.top, view.top) >= height;
+    const end = isInFiles ? files.bottom : isAbove ? top - GAP : bottom + GAP + height;
+    style.top = `${end - height - top}px`;
   }, []);
   const dismiss = () => void (problem.value = undefined);
-  useEffect(() => onFreeEscape(dismiss), []);
+  useLayoutEffect(() => onFreeEscape(dismiss), []);
   // It lies over files that one may need next.
   useEffect(() => {
     const press = ({ target }: Event) => element.current!.contains(target as Node) || dismiss();
@@ -53,7 +50,7 @@ function Problem({ text, side }: { readonly text: string; readonly side: Side })
     return () => removeEventListener('pointerdown', press);
   }, []);
   return (
-    <div ref={element} class="git-problem" data-side={at} role="alert">
+    <div ref={element} class="git-problem" role="alert">
       <p>{text}</p>
       <IconButton icon={X} label="Dismiss" size={14} onClick={dismiss} />
     </div>
