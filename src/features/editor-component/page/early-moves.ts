@@ -59,6 +59,7 @@ const leadsElsewhere = (event: KeyboardEvent): boolean =>
 
 /** Once the text is there, also where the person has gone elsewhere since. */
 export async function typeInto(editor: CodeEditor, held: HeldForText): Promise<void> {
+  if (held.isInUse) editor.focus();
   if (!held.keys.length) {
     for (const text of held.text) editor.trigger('keyboard', 'type', { text });
     return;

@@ -1,24 +1,35 @@
 /** Has the component do what people expect of an editor. Each file that is named here mends one thing, and says why. */
+import './component.css';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { answerKeys, bindKeys } from './component-keys.ts';
-import { holdKeysOf } from './early-boxes.ts';
+import { mendBoxes } from './boxes.ts';
+import { bindKeys, runBySign } from './component-keys.ts';
+import { playIn } from './early-moves.ts';
 import { leadToFarText } from './far-text.ts';
 import { indentWhileTyping } from './indentation.ts';
 import { keepLongTexts, watchForLongLines } from './long-lines.ts';
+import { openNearest } from './nearest.ts';
 import type { CodeEditor, Typed } from './parts.ts';
+import { renameAtOnce } from './renaming.ts';
 import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
+import { leaveKeysToText } from './suggestions.ts';
 import { drawBeforePress, markFromEdge } from './text-edge.ts';
 import { typeOverSelection } from './type-over.ts';
 import { followSize } from './view.ts';
 import { endWordLinks } from './word-links.ts';
+import { writeEndsOnce } from './written-ends.ts';
 
 export function mendEditor(monaco: typeof Monaco, editor: CodeEditor): void {
   followSize(editor);
-  answerKeys(monaco, editor);
+  leaveKeysToText(monaco, editor);
+  mendBoxes(editor);
+  writeEndsOnce(monaco, editor);
+  runBySign(editor);
   commentAsTags(monaco, editor);
   markFromEdge(editor);
   drawBeforePress(editor);
-  holdKeysOf(editor);
+  playIn(editor);
+  openNearest(editor);
+  renameAtOnce(editor);
   typeOverSelection(editor as Typed);
   indentWhileTyping(editor as Typed);
   leadToFarText(monaco, editor);

@@ -12,7 +12,7 @@ import { placeElement } from '../../../ui/place.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
 import { onRewritten } from '../../editor/page/events.ts';
 import { documentOf } from '../../editor/page/models.ts';
-import { onNameChanged } from '../../editor-component/page/early-boxes.ts';
+import { onNameChanged } from '../../editor-component/page/renaming.ts';
 import { askAboutScript } from '../../editor-component/page/scripts.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
