@@ -21,7 +21,7 @@ test('whoever asks, wants to talk or wants no change leaves one', () => {
 
 test('"do not read it" hides a text from the agent, "do not change it" and "who has not paid" do not', () => {
   const isHidden = (prompt: string) => {
-    const naming = readWish(prompt).parts.filter(({ text }) => /\S\.(?:csv|md|txt|yaml)/.test(text));
+    const naming = readWish(prompt).parts.filter(({ text }) => /\S\.(?:csv|md|txt|yaml|html|js)/.test(text));
     return naming.every((part) => part.isHidden);
   };
   expect(seen.filter(isHidden)).toEqual([]);

@@ -108,6 +108,8 @@ const NOT_FILE = new RegExp(`${NO} (?:[^ ]+ )?@ `);
 const NOT_READ = new RegExp(
   `${NO}(?: [^ ]+){0,3}?(?! leave )${anyOf('read')}(?: [^ ]+)? @ |^ @${NO}${anyOf('read')} $|${anyOf('read')}.{0,12}${anyOf('behind')}`,
 );
+/** "Price.js holds our margins, don't read it", and not "don't open it at the start". */
+const THIS = / (?:it|them|sie|es|ihn|la|le|lo|las|les|los|het|его|ее|их) $/;
 /** "No emojis in notes.md" */
 const WITHIN = / (?:in|into|from|of|en|dans|de|em|no) @ /;
 /** "A.py is fine, don't touch it", "a.py is done, hands off" */
@@ -186,7 +188,8 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
     const files = filesNamedIn(about);
 
     const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
-    const isUnseen = NOT_READ.test(order);
+    const isUnseen =
+      NOT_READ.test(order) || (!next.includes('@') && NOT_READ.test(next.replace(THIS, ' @ ')));
     const isHidden = files.some(isCode) ? isUnseen : hides(order) || hidesIt;
     // A folder may hold code.
     const isPlain = (said: string) => (files.some(isFolder) ? isUnseen : isUnread(said) || SECRET.test(said));
