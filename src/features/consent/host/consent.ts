@@ -17,7 +17,8 @@ export interface Brought {
   allow(): Promise<void> | void;
 }
 
-type Look = () => Promise<Brought>;
+/** Finds nothing where there is nothing to ask. */
+type Look = () => Promise<Brought | undefined>;
 
 let trustIn: UserData['trustIn'];
 /** How to look again at what was asked about, by the questions' ids. */
@@ -35,18 +36,16 @@ export function registerConsent({ bridge, userData }: { bridge: Bridge; userData
   });
 }
 
-/** Fails, with all that the person has to know for their answer, where they have not allowed what one of the looks finds. */
-export async function requireYes(...ways: readonly Look[]): Promise<void> {
-  for (const look of ways) {
-    const brought = await look();
-    if (!brought.programs.length) continue;
-    const asks = questionAbout(brought);
-    looks.set(asks.id, look);
-    throw new Refusal(
-      'Not done: this folder brings programs or settings that you have not allowed. The next step asks again.',
-      { asks },
-    );
-  }
+/** Fails, with all that the person has to know for their answer, where they have not allowed what a look finds. */
+export async function requireYes(look: Look): Promise<void> {
+  const brought = await look();
+  if (!brought?.programs.length) return;
+  const asks = questionAbout(brought);
+  looks.set(asks.id, look);
+  throw new Refusal(
+    'Not done: this folder brings programs or settings that you have not allowed. The next step asks again.',
+    { asks },
+  );
 }
 
 /** A yes counts for what has such a name, in this folder or where else it is `kept`. */

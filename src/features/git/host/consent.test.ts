@@ -371,6 +371,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   }
   rmSync(join(root, '.lfsconfig'));
   for (const [key, value] of [
+    ['alias.st', 'status -sb'],
     ['core.editor', 'vi'],
     ['branch.main.remote', 'mirror'],
     ['branch.main.mergeOptions', '--no-ff'],

@@ -3,7 +3,7 @@ import { homedir } from 'node:os';
 import { resolve } from 'node:path';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
-import { askedBy, type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
+import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { orNone, type Ways, waysOfShell } from './looking.ts';
@@ -20,28 +20,28 @@ export function isAllowed({ shared }: Ways): boolean {
 }
 
 /** `isPrompt`: that of a shell only looks. */
-async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought> {
+async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought | undefined> {
   const ways = await waysOfShell(folder).catch(orNone);
-  if (!ways || isAllowed(ways)) return askedBy(folder, []);
+  if (!ways || isAllowed(ways)) return undefined;
   const programs = await programsOf(ways);
   // What is missing of a partial clone, a mere look fetches.
   const isPartial = ways.settings.some(({ key }) =>
     /^(?:extensions\.partialclone|remote\..*\.promisor)$/s.test(key),
   );
   const isForLook = ({ purpose }: Program) => purpose === LOOKS || (isPartial && purpose === SERVERS);
-  if (isPrompt && !programs.some(isForLook)) return askedBy(folder, []);
+  if (isPrompt && !programs.some(isForLook)) return undefined;
   return { folder: ways.top, programs, allow: () => keptIn(ways.shared).add([GIT]) };
 }
 
 /** Fails where the person has not allowed what a step would start. */
 export const requireConsent = (folder: string): Promise<void> => requireYes(() => broughtIn(folder));
 
-/**
- * How to look for what git brings along where a command line leads it. An empty one stands for a shell that shows the state of git as
- * soon as it opens.
- */
-export const looksOfShell = (command: string): (() => Promise<Brought>)[] =>
-  [...foldersIn(command)].map((folder) => () => broughtIn(folder, { isPrompt: !command }));
+/** The same wherever a command line leads git. An empty one stands for a shell that shows the state of git as soon as it opens. */
+export async function requireConsentForShell(command: string): Promise<void> {
+  const isPrompt = !command;
+  if (!isPrompt && !/\bgit\b/i.test(command)) return;
+  for (const folder of foldersIn(command)) await requireYes(() => broughtIn(folder, { isPrompt }));
+}
 
 /** What a command line may name, whatever stands there: `git -C ~/shop/api status`. */
 export function pathsIn(command: string): string[] {

@@ -34,12 +34,12 @@ export async function git(args: readonly string[], options: Options = {}): Promi
   if (ways?.isElsewhere) throw new Refusal(ELSEWHERE);
   await requireConsent(folder);
   // Where nobody had to be asked, hooks may still come with this very step.
-  const quietly = ways && isAllowed(ways) ? [] : withoutNewHooks(ways?.settings);
+  const quietly = ways && !isAllowed(ways) ? withoutNewHooks(ways.settings) : [];
   return (await runGit([...quietly, ...args], { ...options, folder })).text;
 }
 
 /** Those that others have laid out among the files. */
-const withoutNewHooks = (settings: readonly Setting[] = []): readonly string[] =>
+const withoutNewHooks = (settings: readonly Setting[]): readonly string[] =>
   hooksAmongFiles(settings) ? WITHOUT_HOOKS : [];
 
 /** Makes a repository: there is none yet that could bring something along but hooks among the files that come. */

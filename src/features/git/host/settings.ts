@@ -61,8 +61,8 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^submodule\..*\.update$/s, STEPS, /^(?!!)/],
   // One has the words for a commit come from any file.
   [/^branch\..*\.mergeoptions$/s, STEPS, /^--[a-z-]+$/],
-  // Also one that starts with no "!" may run a file, and git looks for the helpers below among them.
-  [/^alias\./, STEPS],
+  // A command of git's with its switches. What else stands there may run a file, and git looks for the helpers below among them.
+  [/^alias\./, STEPS, /^[a-z][a-z-]*(?: --?[a-z-]+)*$/],
   [/^core\.askpass$/, SERVERS, /^$/],
   // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
   [/^credential\.(?:.*\.)?helper$/s, SERVERS, /^(?!store$)[a-z-]*$/],

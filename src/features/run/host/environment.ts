@@ -7,10 +7,10 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { ownPython } from './launch.ts';
 
 /** What it would start of a file's environment: one that was made elsewhere has come with the folder, and is asked about once. */
-export function broughtAlong(path: string): Brought {
+export function broughtAlong(path: string): Brought | undefined {
   const folder = activeWorkspace();
   const python = ownPython(path);
-  if (!python || isMadeHere(python)) return askedBy(folder, []);
+  if (!python || isMadeHere(python)) return undefined;
   const program = { purpose: 'When you run a file', what: relative(folder, python) };
   return askedBy(folder, [program], keptIn(dirname(python)));
 }
@@ -29,7 +29,7 @@ function isMadeHere(python: string): boolean {
 export async function activated(): Promise<Record<string, string>> {
   const file = join(activeWorkspace(), 'any.py');
   const python = ownPython(file);
-  if (!python || broughtAlong(file).programs.length) return {};
+  if (!python || broughtAlong(file)?.programs.length) return {};
   const programs = dirname(python);
   const own = await personalEnvironment();
   const name = Object.keys(own).find((one) => one.toUpperCase() === 'PATH') ?? 'PATH';

@@ -4,7 +4,7 @@ import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
 import { requireYes } from '../../consent/host/consent.ts';
-import { looksOfShell, pathsIn } from '../../git/host/consent.ts';
+import { pathsIn, requireConsentForShell } from '../../git/host/consent.ts';
 import { giveWayTo } from '../../processes/host/local-server.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
@@ -87,7 +87,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     return {};
   });
   handle(runChannels.shellMayStart, async ({ command }) => {
-    if (!command || /\bgit\b/i.test(command)) await requireYes(...looksOfShell(command));
+    await requireConsentForShell(command);
     return {};
   });
 
