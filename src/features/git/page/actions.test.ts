@@ -13,7 +13,7 @@ test('what was typed into a file is staged with it, and what could not be saved 
   git('add', 'c.txt');
   git('commit', '-qm', 'c');
   const { desktopIDE, actions, documents, folder, state } = await host.openWindow(async () => ({
-    actions: await import('./actions.ts'),
+    actions: { ...(await import('./actions.ts')), ...(await import('./act.ts')) },
     state: await import('./state.ts'),
     documents: await import('../../editor/page/documents.ts'),
     folder: await import('../../workspace/page/folder.ts'),
@@ -45,7 +45,7 @@ test('steps that are pressed while git works follow one another, each once, and 
   const git = gitAt(root);
   git('init', '-q');
   const { desktopIDE, actions, folder, state, status } = await host.openWindow(async () => ({
-    actions: await import('./actions.ts'),
+    actions: { ...(await import('./actions.ts')), ...(await import('./act.ts')) },
     state: await import('./state.ts'),
     folder: await import('../../workspace/page/folder.ts'),
     status: await import('../../status/page/status.ts'),
@@ -85,7 +85,7 @@ test('a step that waits for its turn does nothing in the folder that somebody op
   const [shop, other] = ['shop', 'other'].map((name) => join(host.home.folder, name)) as [string, string];
   for (const root of [shop, other]) gitAt(root)('init', '-q');
   const { desktopIDE, actions, folder, state } = await host.openWindow(async () => ({
-    actions: await import('./actions.ts'),
+    actions: { ...(await import('./actions.ts')), ...(await import('./act.ts')) },
     state: await import('./state.ts'),
     folder: await import('../../workspace/page/folder.ts'),
   }));

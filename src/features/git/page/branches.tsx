@@ -4,7 +4,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { act } from './actions.ts';
+import { act } from './act.ts';
 import { repository } from './state.ts';
 
 const typed = signal('');

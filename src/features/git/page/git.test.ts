@@ -348,7 +348,7 @@ test('what waits to be published is the branch, and the words, that were there a
   git('remote', 'add', 'origin', '../letters.git');
   await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'letters') });
   await expect.poll(() => page.getByLabel('Remote URL').inputValue()).toBe('../letters.git');
-  const { act } = await import('./actions.ts');
+  const { act } = await import('./act.ts');
   let arrive = () => {};
   const server = new Promise<void>((resolve) => (arrive = resolve));
   const fetching = { only: 'server', doing: 'Fetching…', done: '', failed: '' } as const;

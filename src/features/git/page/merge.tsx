@@ -11,7 +11,8 @@ import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { GitChangedFile, ResolveStrategy, Underway } from '../channels.ts';
 import { isConflict, nameOf } from '../status.ts';
-import { act, commit, commitMessage, listOf, saveStaged, saveTyped } from './actions.ts';
+import { act, listOf } from './act.ts';
+import { commit, commitMessage, saveStaged, saveTyped } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
 
 const others = computed(() => repository.value?.branches.filter(({ current }) => !current) ?? []);

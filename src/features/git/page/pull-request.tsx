@@ -8,7 +8,7 @@ import { askFor, report, showFailure, showStatus } from '../../status/page/statu
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { type GitProvider, PROVIDERS } from '../remote-url.ts';
-import { act } from './actions.ts';
+import { act } from './act.ts';
 import { mergeSource } from './merge.tsx';
 import { selectedRemote } from './remote.tsx';
 import { repository } from './state.ts';

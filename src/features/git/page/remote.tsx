@@ -7,7 +7,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showReason, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
-import { act, problem } from './actions.ts';
+import { act, problem } from './act.ts';
 import { changeCount, repository } from './state.ts';
 import { State } from './state-line.tsx';
 

@@ -6,15 +6,8 @@ import { useEffect, useRef } from 'preact/hooks';
 import { Fold } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
-import {
-  commit,
-  commitMessage,
-  followPresses,
-  initialise,
-  stageAll,
-  unstageAll,
-  writeCommitMessage,
-} from './actions.ts';
+import { followPresses } from './act.ts';
+import { commit, commitMessage, initialise, stageAll, unstageAll, writeCommitMessage } from './actions.ts';
 import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
 import { generateAiCommitMessage, isGenerating } from './generate.ts';

@@ -4,7 +4,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onFreeEscape } from '../../../ui/escape.ts';
-import { problem } from './actions.ts';
+import { problem } from './act.ts';
 
 interface StepsProps {
   readonly name: string;

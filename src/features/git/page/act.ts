@@ -1,0 +1,150 @@
+/**
+ * Takes the steps of git that somebody has pressed, one after another, asks for what one lacks, and tells how each went. The panel
+ * then shows the repository as it is.
+ */
+import { computed, signal } from '@preact/signals';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { asName } from '../../../text.ts';
+import type { MayAsk } from '../../consent/channels.ts';
+import { askToAllow } from '../../consent/page/ask.tsx';
+import { askText } from '../../dialogs/page/dialogs.tsx';
+import { report, showFailure, showStatus } from '../../status/page/status.ts';
+import { folder } from '../../workspace/page/folder.ts';
+import { lookAgain, repository } from './state.ts';
+
+interface Problem {
+  readonly text: string;
+  /** Name of the `Steps` that it came from. */
+  readonly at: string;
+}
+
+/** Why the last step failed, in git's own words; they are often too long for the status line. */
+export const problem = signal<Problem | undefined>();
+// Who has gone to another folder since, or in a terminal to another branch, has dealt with it.
+computed(() => repository.value?.branch).subscribe(() => void (problem.value = undefined));
+
+interface Answer extends MayAsk {
+  readonly ok: boolean;
+  readonly message?: string;
+  readonly conflict?: boolean;
+  readonly conflicts?: readonly string[];
+  readonly hasNoAuthor?: boolean;
+  readonly signInAt?: string;
+  readonly left?: readonly string[];
+}
+
+interface Step<A> {
+  /** All that it has to do with. What only needs the files here goes on beside what only talks with a server. */
+  readonly only?: 'files' | 'server';
+  /** Says what goes on, for what may take a while. */
+  readonly doing?: string;
+  readonly done: string | ((answer: Extract<A, { readonly ok: true }>) => string);
+  readonly failed: string;
+  /** Says that files are left for the person to settle. */
+  readonly conflict?: string;
+}
+
+interface Press {
+  /** Name of the `Steps` that it was among. */
+  readonly at: string;
+  readonly in: string;
+}
+
+/** Among which steps somebody has pressed something last. */
+let wherePressed = 'commit';
+export function followPresses({ target }: Event): void {
+  wherePressed = (target as Element).closest<HTMLElement>('[data-steps]')?.dataset.steps ?? wherePressed;
+}
+
+interface Pressed extends Pick<Step<never>, 'only' | 'doing'> {
+  /** Whether it went well. */
+  readonly end: Promise<boolean>;
+}
+
+/** Steps that are under way or wait for their turn, by their words, the first one first. */
+const pressed = new Map<string, Pressed>();
+const AT_WORK = 'Git is still at work…';
+
+const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
+  (await Promise.all(steps.map(({ end }) => end))).every(Boolean);
+
+/**
+ * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
+ * not the same step twice, and nothing after a step that has failed.
+ */
+export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
+  const press = { at: wherePressed, in: folder.peek() };
+  const { doing, done, failed, only } = step;
+  const words = [doing, failed, typeof done === 'string' && done].join();
+  if (pressed.has(words)) return void showStatus(doing ?? AT_WORK);
+  // In a tunnel a server does not answer for minutes, and a commit must not take what one writes by then.
+  const before = [...pressed.values()].filter((one) => only !== 'files' || one.only !== 'server');
+  if (before[0]) showStatus(`${before[0].doing ?? AT_WORK} Your next step waits for that.`, 0);
+  const run = endOf(before)
+    .then((isWell) =>
+      isWell ? take(step, ask, press) : void showStatus(`${failed}, as the step before it did`),
+    )
+    .finally(() => pressed.delete(words));
+  const end = run.then(
+    (answer) => answer?.ok === true,
+    () => false,
+  );
+  pressed.set(words, { only, doing, end });
+  return run;
+}
+
+async function take<A extends Answer>(
+  step: Step<A>,
+  ask: () => Promise<A>,
+  press: Press,
+): Promise<A | undefined> {
+  problem.value = undefined;
+  if (step.doing) showStatus(step.doing, 0);
+  // The host knows it first. There the same step would commit or publish what nobody has shown.
+  if ((await desktopIDE.getActiveWorkspace()).workspace !== press.in) {
+    return void showFailure(`${step.failed}: another folder was opened first`);
+  }
+  const answer = await ask();
+  if (answer.asks && (await askToAllow(answer.asks))) return take(step, ask, press);
+  if (answer.hasNoAuthor && (await askAuthor())) return take(step, ask, press);
+  if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, press);
+  if (answer.ok) {
+    showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
+    if (answer.left?.length) problem.value = { text: sayLeft(answer.left), at: press.at };
+  } else if (answer.conflict && step.conflict) showFailure(step.conflict);
+  else {
+    const text = [answer.message || step.failed, listOf(answer.conflicts ?? [])].filter(Boolean).join(': ');
+    showFailure(text, step.failed);
+    problem.value = { text, at: press.at };
+  }
+  lookAgain();
+  return answer;
+}
+
+export const listOf = (names: readonly string[]): string => new Intl.ListFormat('en').format(names);
+
+const MOST_NAMES = 5;
+
+function sayLeft(files: readonly string[]): string {
+  const more = files.length - MOST_NAMES;
+  const names = [...files.slice(0, MOST_NAMES).map(asName), ...(more > 0 ? [`${more} more`] : [])].join(', ');
+  return `Not staged, as they may hold secrets: ${names}. "Stage" beside such a file adds it all the same.`;
+}
+
+/** Git commits in somebody's name, and on a new machine it does not know whose. */
+async function askAuthor(): Promise<boolean> {
+  const hint = 'Git writes it into each of your commits, in all your repositories.';
+  const name = await askText({ title: 'Who commits?', label: 'Your name', hint, confirmLabel: 'Next' });
+  const email = name && (await askText({ title: 'Who commits?', label: 'Your e-mail address', hint }));
+  return !!name && !!email && report(await desktopIDE.gitSetAuthor({ name, email }), { failed: 'Not kept' });
+}
+
+async function askSignIn(address: string): Promise<boolean> {
+  const title = `Sign in at ${new URL(address).host}`;
+  const hint = 'Kept until Quorvia ends, and sent to this host alone.';
+  const username = await askText({ title, label: 'Username', confirmLabel: 'Next' });
+  const label = 'Access token / App password';
+  const password = username && (await askText({ title, label, hint, secret: true, confirmLabel: 'Sign in' }));
+  if (!username || !password) return false;
+  return report(await desktopIDE.gitSignIn({ address, username, password }), { failed: 'Not signed in' });
+}
