@@ -23,19 +23,31 @@ interface Conflicts {
 export async function lookAtConflicts({ root, files, conflicts }: Repository): Promise<Conflicts> {
   const found = { marked: [] as string[], edited: [] as string[], deleted: [] as string[] };
   if (!conflicts.length) return found;
-  // Attributes may keep git from merging lines.
-  const asked = await read(['check-attr', '-z', 'merge', '--', ...conflicts], { folder: root });
-  const whole = new Set([...asked.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g)].map(([, path]) => path));
+  const { whole, sizes } = await attributesOf(root, conflicts);
   for (const { filePath, status } of files.filter(isConflict)) {
     const entry = entryAt(join(root, filePath));
     if (!entry) found.deleted.push(filePath);
     // It leaves marks only where both sides have a text.
     if (!entry?.isFile() || !/^(?:UU|AA)$/.test(status) || whole.has(filePath)) continue;
     const text = await readFile(join(root, filePath), 'latin1');
-    if (holdsMarks(text)) found.marked.push(filePath);
+    if (holdsMarks(text, sizes.get(filePath))) found.marked.push(filePath);
     else if (!text.includes('\0')) found.edited.push(filePath);
   }
   return found;
+}
+
+/** Of the files named: which git merges as a whole, and how long its marks are where a project says so. */
+async function attributesOf(root: string, paths: readonly string[]) {
+  const asked = ['check-attr', '-z', 'merge', 'conflict-marker-size', '--', ...paths];
+  const fields = (await read(asked, { folder: root })).split('\0');
+  const whole = new Set<string>();
+  const sizes = new Map<string, number>();
+  for (let at = 0; at + 2 < fields.length; at += 3) {
+    const [path, name, value] = fields.slice(at, at + 3) as [string, string, string];
+    if (name === 'merge' && /^(?:unset|binary)$/.test(value)) whole.add(path);
+    if (Number(value) > 0) sizes.set(path, Number(value));
+  }
+  return { whole, sizes };
 }
 
 /** Those that were in conflict, in what is under way now. */
@@ -89,7 +101,8 @@ async function takeInMarks(root: string, path: string, side: 'ours' | 'theirs'):
   const place = join(realPath(root), path);
   // Through a link it would land elsewhere.
   if (!entryAt(place)?.isFile() || realPath(place) !== place) return false;
-  const taken = takeSide(readFileSync(place, 'latin1'), side);
+  const { sizes } = await attributesOf(root, [path]);
+  const taken = takeSide(readFileSync(place, 'latin1'), side, sizes.get(path));
   if (taken === undefined) return false;
   // Git ends the last line of each conflict, also where the side does not.
   const whole = await read(['cat-file', 'blob', `:${STAGES[side]}:${path}`], { encoding: 'latin1' });

@@ -302,6 +302,25 @@ test('a side is taken where both have changed the same lines, and what is correc
   expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
 });
 
+test('a text in conflict is known by marks of any length that the project sets', async () => {
+  const attributes = '*.md conflict-marker-size=12\n*.txt conflict-marker-size=3\n';
+  const names = ['a.md', 'a.txt'];
+  const { ide, git, write } = await openRepository({ '.gitattributes': attributes, 'a.md': '', 'a.txt': '' });
+  const commit = (title: string) => {
+    for (const name of names) write(name, `${title}\n=======\n`);
+    git('commit', '-qam', title);
+  };
+  git('switch', '-qc', 'side');
+  commit('Theirs');
+  git('switch', '-q', 'main');
+  commit('Ours');
+  await ide.gitMergeBranch({ branch: 'side' });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: names });
+  for (const filePath of names) await ide.gitResolveConflict({ filePath, strategy: 'ours' });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+  for (const name of names) expect(git('show', `HEAD:${name}`)).toBe('Ours\n=======\n');
+});
+
 test('a text in letters that git cannot merge is not taken for settled', async () => {
   const { ide, root, git } = await openRepository({ 'a.txt': '' });
   const commit = (text: string) => {
