@@ -8,6 +8,10 @@ test.each([
   ['. .v\tb\tac\t\r', '~/shop$ . .venv/bin/activate ', '. .venv/bin/activate'],
   ['conda activate shop\r', '', 'conda activate shop'],
   ['.venv\\Scripts\\activate\r', '', '.venv\\Scripts\\activate'],
+  ['.venv/Scripts/Activate.ps1\r', '', '.venv/Scripts/Activate.ps1'],
+  ['scripts/activate-accounts\r', '', ''],
+  ['. scripts/activate-accounts\r', '', ''],
+  ['./scripts/activate\r', '', ''],
   // What a file has written in the place of the command, or of the prompt.
   ['cat notes.txt\r', '$ $(reboot)/activate', ''],
   ['cat no\t\r', '$ cat no$(reboot)/activate', ''],

@@ -35,7 +35,10 @@ export const withAdded = (line: string, beforeCursor: string): string =>
       '')
     : line;
 
-/** "source .venv/bin/activate", "conda activate shop". */
+/**
+ * "source .venv/bin/activate", "conda activate shop"; on Windows also the bare path. A "./activate-accounts" is a program, which is not to
+ * run again.
+ */
 const ACTIVATION =
-  /^(?:(?:(?:source|\.|&) )?[^\s;&|$`()]*[\\/]activate[^\s;&|$`()]*|conda activate [\w./-]+)$/i;
+  /^(?:(?:source|\.|&) [^\s;&|$`()]*[\\/]activate(?:\.\w+)?|[^\s;&|$`()]*[\\/]scripts(?:\\activate|[\\/]activate\.(?:bat|ps1))|conda activate [\w./-]+)$/i;
 export const isActivation = (line: string): boolean => ACTIVATION.test(line);
