@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt, realPath } from '../../../real-path.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
+import { readBytes } from '../../workspace/host/reading.ts';
 import type { ResolveStrategy } from '../channels.ts';
 import { holdsMarks, takeSide } from '../conflict-marks.ts';
 import { isConflict } from '../status.ts';
@@ -25,16 +26,19 @@ export async function lookAtConflicts({ root, files, conflicts }: Repository): P
   if (!conflicts.length) return found;
   const { whole, sizes } = await attributesOf(root, conflicts);
   for (const { filePath, status } of files.filter(isConflict)) {
-    const entry = entryAt(join(root, filePath));
+    const place = join(root, filePath);
+    const entry = entryAt(place);
     if (!entry) found.deleted.push(filePath);
     // It leaves marks only where both sides have a text.
-    if (!entry?.isFile() || !/^(?:UU|AA)$/.test(status) || whole.has(filePath)) continue;
-    const text = await readFile(join(root, filePath), 'latin1');
-    if (holdsMarks(text, sizes.get(filePath))) found.marked.push(filePath);
-    else if (!text.includes('\0')) found.edited.push(filePath);
+    if (!entry?.isFile() || !/^(?:UU|AA)$/.test(status) || whole.has(filePath) || !isText(place)) continue;
+    const isMarked = holdsMarks(await readFile(place, 'latin1'), sizes.get(filePath));
+    (isMarked ? found.marked : found.edited).push(filePath);
   }
   return found;
 }
+
+/** As git judges it, by so many bytes. */
+const isText = (path: string): boolean => readBytes(path, 8_000)?.includes(0) === false;
 
 /** Of the files named: which git merges as a whole, and how long its marks are where a project says so. */
 async function attributesOf(root: string, paths: readonly string[]) {
