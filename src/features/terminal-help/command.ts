@@ -28,3 +28,14 @@ const BLOCK = /```(?:[\w-]*[^\S\n]*\n|(?:bash|shell|sh)\s)?([\s\S]*?)```/i;
 const GOES_ON = /[^\S\n]*\\\r?\n\s*/g;
 /** To a shell this means: run what it prints. */
 const QUOTED = /^`([^`]+)`$/;
+
+/** Shells within a shell, also on other machines. */
+const SHELL =
+  /(?:^|[\s\\/])(?:(?:ssh|mosh|su|tmux|screen|wsl)(?=\s|$)|sudo -[is]|(?:(?:ba|z|fi|da|k|c|tc|a|pw)?sh|nu)(?:\.exe)?(?:\s+-\S+)*$)/;
+
+/**
+ * Whether a command can be typed where these programs run. To others each letter may be an order: "u" has a test runner that watches
+ * write all snapshots anew.
+ */
+export const takeCommands = (programs: readonly string[]): boolean =>
+  programs.every((command) => SHELL.test(command));

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { linesOnScreen, seemsFailed, stripAnsiSequences } from '../processes/output.ts';
-import { extractTerminalCommand } from './command.ts';
+import { extractTerminalCommand, takeCommands } from './command.ts';
 import { ofFailedCommand, shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
@@ -61,4 +61,18 @@ describe('the command in an answer', () => {
     ['echo `date`', 'echo `date`'],
     ['```\n$ npm test\n```', 'npm test'],
   ])('%j', (answer, command) => expect(extractTerminalCommand(answer)).toBe(command));
+});
+
+it('a command is typed where a shell reads it, not where each letter is an order', () => {
+  const shells = [
+    'bash --norc',
+    'ssh ann@example.org',
+    'docker exec -it web /bin/sh',
+    'sudo -s',
+    'vagrant ssh',
+  ];
+  for (const shell of shells) expect(takeCommands([shell]), shell).toBe(true);
+  expect(takeCommands([])).toBe(true);
+  const others = ['node vitest', 'git push', 'sh watch.sh', 'flutter run', 'python3', 'docker compose up'];
+  for (const other of others) expect(takeCommands([other]), other).toBe(false);
 });

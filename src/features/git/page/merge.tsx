@@ -138,7 +138,7 @@ async function openConflict(file: GitChangedFile): Promise<void> {
   if (!(await saveTyped([file]))) return;
   // An open tab may not have heard yet that git has written its marks there.
   const now = await readFromDisk(place);
-  const [before = '', ...rest] = 'text' in now ? now.text.split(/^<{7} /m) : [];
+  const [before = '', ...rest] = 'text' in now ? now.text.split(/^<{7,} /m) : [];
   const line = before.split('\n').length;
   const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
   // Of UTF-16 texts for example, which it takes for no text.

@@ -4,8 +4,8 @@ import { type Ask, createAsk } from '../../ask/page/ask.ts';
 import { AskBar } from '../../ask/page/ask-bar.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
-import { activeTerminal, showTerminal, terminals } from '../../terminal/page/terminals.ts';
-import { commandPrompt, extractTerminalCommand } from '../command.ts';
+import { activeTerminal, openTerminal, showTerminal, terminals } from '../../terminal/page/terminals.ts';
+import { commandPrompt, extractTerminalCommand, takeCommands } from '../command.ts';
 
 interface Asked {
   readonly terminal: Terminal;
@@ -21,7 +21,8 @@ export const shownAsk = computed(() =>
 const INPUT = 'terminalCommandInput';
 
 export function openTerminalCommand(): void {
-  const terminal = showTerminal();
+  const shown = showTerminal();
+  const terminal = takeCommands(shown.programs.peek()) ? shown : openTerminal();
   if (shownAsk.peek()) return document.getElementById(INPUT)?.focus();
   asked.peek()?.ask.end();
   asked.value = { terminal, ask: createAsk('Shell command') };
@@ -58,6 +59,8 @@ export function CommandBar({ terminal, ask }: Asked) {
       onAccept={async () => {
         const command = await generate(ask);
         if (!command || !terminals.peek().includes(terminal)) return;
+        if (!takeCommands(terminal.programs.peek()))
+          return ask.fail('Failed', 'By now another program runs in this terminal.');
         if (close()) ignoreEnter();
         terminal.type(command);
         showStatus('Command generated. Press Enter to run.', 5000);

@@ -16,6 +16,8 @@ export interface Terminal {
   readonly profile: string;
   /** The program that runs in it, else the folder where its shell is. */
   readonly label: ReadonlySignal<string>;
+  /** The command lines of what runs in it besides its shell. */
+  readonly programs: ReadonlySignal<readonly string[]>;
   readonly isRunning: ReadonlySignal<boolean>;
   /** When Enter or Ctrl+D was sent last, in ms since the page began. */
   enteredAt(): number;
@@ -207,6 +209,7 @@ export function createSession(sessionId: string, profile: string, activation = '
   const session: Session = {
     id: sessionId,
     profile,
+    programs: programs.now,
     label: computed(() => programs.now.value[0] ?? labelForProfile(profile, place.value)),
     isRunning,
     enteredAt: () => enteredAt,
