@@ -34,11 +34,31 @@ export async function lookAtConflicts({ root, files, conflicts }: Repository): P
     const isMarked = holdsMarks(await readFile(place, 'latin1'), sizes.get(filePath));
     (isMarked ? found.marked : found.edited).push(filePath);
   }
-  return found;
+  const unmerged = await withoutText(root, found.edited);
+  return { ...found, edited: found.edited.filter((path) => !unmerged.has(path)) };
 }
 
-/** As git judges it, by so many bytes. */
-const isText = (path: string): boolean => readBytes(path, 8_000)?.includes(0) === false;
+/** So many bytes tell git whether it is a text. */
+const JUDGED = 8_000;
+const isText = (path: string): boolean => readBytes(path, JUDGED)?.includes(0) === false;
+
+/** Those that are no text on one of the sides, as a table is that somebody has saved in UTF-16: git keeps the other side's as it is. */
+async function withoutText(root: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const found = new Set<string>();
+  if (!paths.length) return found;
+  const list = await read(['ls-files', '--unmerged', '-z', '--', ...paths.map(exactly)], { folder: root });
+  const sides = Array.from(list.matchAll(/ (\w+) \d\t([^\0]+)/g), ([, id = '', path = '']) => ({ id, path }));
+  const input = sides.map(({ id }) => `${id}\n`).join('');
+  const texts = await read(['cat-file', '--batch'], { folder: root, input, encoding: 'latin1' });
+  let at = 0;
+  for (const { path } of sides) {
+    const start = texts.indexOf('\n', at) + 1;
+    const size = Number(texts.slice(at, start).split(' ')[2]);
+    if (texts.slice(start, start + Math.min(size, JUDGED)).includes('\0')) found.add(path);
+    at = start + size + 1;
+  }
+  return found;
+}
 
 /** Of the files named: which git merges as a whole, and how long its marks are where a project says so. */
 async function attributesOf(root: string, paths: readonly string[]) {

@@ -321,20 +321,28 @@ test('a text in conflict is known by marks of any length that the project sets',
   for (const name of names) expect(git('show', `HEAD:${name}`)).toBe('Ours\n=======\n');
 });
 
-test('a text in letters that git cannot merge is not taken for settled', async () => {
-  const { ide, root, git } = await openRepository({ 'a.txt': '' });
-  const commit = (text: string) => {
-    writeFileSync(join(root, 'a.txt'), Buffer.from(text, 'utf16le'));
-    git('commit', '-qam', text);
-  };
-  git('switch', '-qc', 'side');
-  commit('theirs');
-  git('switch', '-q', 'main');
-  commit('ours');
-  await ide.gitMergeBranch({ branch: 'side' });
-  expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: ['a.txt'] });
-  expect(await ide.gitCommit({ message: 'Both' })).toMatchObject({ ok: false, conflicts: ['a.txt'] });
-});
+test.each([
+  ['Begin', 'utf16le', 'utf16le'],
+  // Only one side has saved it so.
+  ['Begin', 'utf8', 'utf16le'],
+  ['\0', 'utf8', 'utf8'],
+] as const)(
+  'a text that git cannot merge is not taken for settled: %j, %s, %s',
+  async (first, ours, theirs) => {
+    const { ide, root, git } = await openRepository({ 'a.txt': first });
+    const commit = (text: string, encoding: BufferEncoding) => {
+      writeFileSync(join(root, 'a.txt'), Buffer.from(text, encoding));
+      git('commit', '-qam', text);
+    };
+    git('switch', '-qc', 'side');
+    commit('theirs', theirs);
+    git('switch', '-q', 'main');
+    commit('ours', ours);
+    await ide.gitMergeBranch({ branch: 'side' });
+    expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: ['a.txt'] });
+    expect(await ide.gitCommit({ message: 'Both' })).toMatchObject({ ok: false, conflicts: ['a.txt'] });
+  },
+);
 
 test('what a rebase, a cherry-pick or a stash leaves half done is settled, with the sides as the person sees them', async () => {
   const { ide, git, write } = await openRepository({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
