@@ -21,9 +21,7 @@ export function registerCommitContext(bridge: Bridge): void {
     gitChannels.gitCommitContext,
     async ({ inFolder, unsaved = [], ruledOut = [] }) => {
       const within = inFolder ? '.' : ':(top)';
-      const { branch, root, files } = await repository().catch(
-        refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
-      );
+      const { branch, root, files } = await repository().catch(refuseWithoutRepository());
       const asked = { shown: new Set<string>(), ruledOut: new Set(ruledOut) };
       const isSent = (path: string) =>
         !isBlockedPath(path) &&

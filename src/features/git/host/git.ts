@@ -89,7 +89,7 @@ export const isNoRepository = (error: unknown): boolean =>
 
 /** For a failure: says so where the folder belongs to no repository, and passes on all else. */
 export const refuseWithoutRepository =
-  (words: string) =>
+  (words = 'Not a Git repository. Click Init Repo first.') =>
   (error: unknown): never => {
     throw isNoRepository(error) ? new Refusal(words, { notRepo: true }) : error;
   };

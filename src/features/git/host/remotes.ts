@@ -34,9 +34,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     });
 
   bridge.handle(gitChannels.gitGetRemotes, async () => {
-    const remotes = await listRemotes().catch(
-      refuseWithoutRepository('Not a Git repository. Click Init Repo first.'),
-    );
+    const remotes = await listRemotes().catch(refuseWithoutRepository());
     const origin = remotes.find(({ name }) => name === 'origin') ?? remotes[0];
     return { remotes, originUrl: origin?.url ?? '' };
   });

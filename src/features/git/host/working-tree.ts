@@ -75,7 +75,7 @@ export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.gitCommit, async ({ message }) => {
     const words = message?.trim();
     if (!words) throw new Refusal('Commit message is required');
-    const conflicts = await stageSettled();
+    const conflicts = await stageSettled().catch(refuseWithoutRepository());
     if (conflicts.length) throw new Refusal('Settle the conflicts first', { conflict: true, conflicts });
     // Who has nothing to commit need not say who they are.
     await git(['commit', '--dry-run']).catch(explainNothingStaged);

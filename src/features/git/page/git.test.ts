@@ -30,9 +30,10 @@ test('somebody who has never committed on this machine is asked for their name',
   const git = gitAt(root);
   home.write('.gitconfig', '[user]\nuseConfigOnly = true');
   await desktopIDE.openWorkspace({ folderPath: root });
+  // What is written before there is a repository is for its first commit.
+  await page.getByLabel('Commit message').fill('Begin');
   await page.getByRole('button', { name: 'Init Repo' }).click();
   await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
-  await page.getByLabel('Commit message').fill('Begin');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByText('Nothing is staged').first().waitFor();
   await page.getByRole('button', { name: 'Stage All' }).click();

@@ -59,48 +59,34 @@ export function installGit(): void {
   afterFirstPaint(followRepository);
 }
 
-/** Who opens the section types the message next. It waits for the field, which comes with what git says. */
+/** Who opens the section types the message next, also while the field is still on its way. */
 async function goToMessage(): Promise<void> {
   showSection('git');
   const before = document.activeElement as HTMLElement;
   const release = holdKeysForText('Commit message');
-  const place = await placeOfMessage();
+  const field = await fieldOfMessage();
   await wordIsWhole();
   const held = release();
-  const now = held.isInUse ? (place ?? before) : (document.activeElement as HTMLElement);
-  place?.focus();
-  if (place?.matches('textarea')) await play(held);
+  const now = held.isInUse ? (field ?? before) : (document.activeElement as HTMLElement);
+  field?.focus();
+  if (field) await play(held);
   now.focus();
 }
 
-/**
- * The field. Where there is no repository yet, the section itself: a message that one types all the same would land in the
- * text. Null once another section shows.
- */
-function placeOfMessage(): Promise<HTMLElement | null> {
+/** Null once another section shows. */
+function fieldOfMessage(): Promise<HTMLElement | null> {
   return new Promise((resolve) => {
     const look = () => {
       const isLeft = sidebarSection.peek() !== 'git';
       const field = document.querySelector<HTMLElement>('#gitCommitMessage');
-      const now = repository.peek();
-      const place = field ?? (now && !now.root ? sectionItself() : null);
-      if (!place && !isLeft) return;
+      if (!field && !isLeft) return;
       observer.disconnect();
-      resolve(isLeft ? null : place);
+      resolve(isLeft ? null : field);
     };
     const observer = new MutationObserver(look);
     observer.observe(document.querySelector('.sidebar')!, { childList: true, subtree: true });
     onceDrawn(look);
   });
-}
-
-/** A press there leaves the keyboard where it is: only while it has that can it take it. */
-function sectionItself(): HTMLElement | null {
-  const section = document.querySelector<HTMLElement>('.git');
-  if (!section) return null;
-  section.tabIndex = -1;
-  section.addEventListener('blur', () => section.removeAttribute('tabindex'), { once: true });
-  return section;
 }
 
 async function refresh(): Promise<void> {

@@ -22,14 +22,12 @@ const FOLDS = 'kuv_ide_git_fold_state';
 
 export function GitSection() {
   useEffect(followRepository, []);
-  const hasForm = useRef(false);
-  if (repository.value) hasForm.current = repository.value.root !== undefined;
   if (!folder.value) return <p class="git-note">Open a Git workspace to view status.</p>;
   return (
     <div class="git folds" onClickCapture={followPresses} onKeyDownCapture={followPresses}>
       <RepositoryState />
-      {/* It stays while the next folder is looked at: who writes a message goes on there, not in a file. */}
-      {hasForm.current && <CommitForm />}
+      {/* Also where there is no repository yet: what somebody writes there is kept, and does not land in a file. */}
+      <CommitForm />
       {repository.value?.root && (
         <>
           {/* What fails here is told at its foot, where it covers least. */}
@@ -88,7 +86,7 @@ function RepositoryState() {
   }
   if (!now.isMissing) return <p class="git-note">{now.problem}</p>;
   return (
-    <Steps name="commit">
+    <Steps name="init">
       <State tone="warn">Not a Git repo — click Init Repo</State>
       <button
         type="button"
@@ -107,6 +105,7 @@ function CommitForm() {
   const field = useRef<HTMLTextAreaElement>(null);
   // One step stands out: in a merge the conflicts come first, and at its end it is "Continue".
   const { canContinue, conflicts = [] } = repository.value?.merge ?? {};
+  const hasNone = repository.value?.root === undefined;
   return (
     <form class="fields" data-steps="commit" onSubmit={() => void commit()}>
       <div class="git-message">
@@ -138,15 +137,28 @@ function CommitForm() {
       </div>
       <Steps name="commit">
         <div class="beside">
-          <button type="button" id="gitStageAllBtn" data-tip="Stage all changes" onClick={stageAll}>
+          <button
+            type="button"
+            id="gitStageAllBtn"
+            data-tip="Stage all changes"
+            disabled={hasNone}
+            onClick={stageAll}
+          >
             Stage All
           </button>
-          <button type="button" id="gitUnstageAllBtn" data-tip="Unstage all changes" onClick={unstageAll}>
+          <button
+            type="button"
+            id="gitUnstageAllBtn"
+            data-tip="Unstage all changes"
+            disabled={hasNone}
+            onClick={unstageAll}
+          >
             Unstage All
           </button>
           <button
             type="submit"
             id="gitCommitBtn"
+            disabled={hasNone}
             class={canContinue || conflicts.length ? 'button wide' : 'primary wide'}
           >
             Commit
