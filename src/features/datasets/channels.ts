@@ -81,6 +81,8 @@ export interface DemoPackResult {
   readonly company: { readonly name: string; readonly slug: string; readonly periodLabel: string };
   readonly formats: readonly string[];
   readonly fileCount: number;
+  /** Names of files that hold rows of somebody's own by now, and stay as they are. */
+  readonly kept: readonly string[];
   readonly importedCount: number;
   readonly imported: readonly (
     | EnterpriseDatasetManifest

@@ -350,6 +350,17 @@ describe('the store', () => {
     const none = await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true, formats: ['PDF'] });
     expect(none).toMatchObject({ fileCount: 1, formats: [], importedCount: 0 });
   });
+
+  test('keeps the rows with which a customer has filled a file of the demo pack, as it asks them to', async () => {
+    const { desktopIDE } = await open({});
+    const { packDir = '' } = await desktopIDE.enterpriseBridgeGenerateDemoPack({});
+    const file = join(packDir, 'finance', 'ar_ageing.csv');
+    const own = 'ageing_bucket,amount_cr\n0-30 days,7.5\n';
+    writeFileSync(file, own);
+    const again = await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
+    expect(readFileSync(file, 'utf8')).toBe(own);
+    expect(again).toMatchObject({ fileCount: 66, importedCount: 10, kept: ['ar_ageing.csv'] });
+  });
 });
 
 test('the demo files hold the figures of the company in every format', () => {

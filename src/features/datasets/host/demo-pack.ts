@@ -1,6 +1,7 @@
 /** Writes the sample files of the demo company. */
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
+import { readText } from '../../../real-path.ts';
 import { COMPANY } from '../../solutions/company.ts';
 import { buildReadme, DEMO_FORMATS, getDemoDatasetDefinitions, serializeFormat } from '../demo-pack.ts';
 
@@ -25,6 +26,8 @@ export async function generateDemoPack(root: string, wanted: readonly string[] =
   const now = new Date();
 
   const files: DemoFile[] = [];
+  /** Names of those that customers have filled with their own rows, as the README asks them to. */
+  const kept: string[] = [];
   const write = async (module: string, name: string, format: string, text: string, folder = module) => {
     await mkdir(join(packDir, folder), { recursive: true });
     const filePath = join(packDir, folder, `${name}.${format}`);
@@ -33,7 +36,11 @@ export async function generateDemoPack(root: string, wanted: readonly string[] =
   };
   for (const dataset of datasets) {
     for (const format of formats) {
-      await write(dataset.module, dataset.name, format, serializeFormat(format, dataset));
+      const text = serializeFormat(format, dataset);
+      const name = `${dataset.name}.${format}`;
+      const there = readText(join(packDir, dataset.module, name));
+      if (there && there !== text) kept.push(name);
+      else await write(dataset.module, dataset.name, format, text);
     }
   }
   await write('general', 'README', 'txt', buildReadme(formats, packDir, now), '');
@@ -50,5 +57,5 @@ export async function generateDemoPack(root: string, wanted: readonly string[] =
     files: files.map(({ relativePath, module, format }) => ({ relativePath, module, format })),
   };
   await writeFile(join(packDir, 'pack-manifest.json'), JSON.stringify(manifest, null, 2));
-  return { packDir, files, company, formats };
+  return { packDir, files, company, formats, kept };
 }

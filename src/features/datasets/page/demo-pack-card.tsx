@@ -30,7 +30,12 @@ export function DemoPackCard() {
     const imported = autoImport.peek()
       ? ` Imported ${answer.importedCount} CSV dataset(s) into Data Bridge.`
       : '';
-    result.value = { text: `Created ${answer.fileCount} files for ${answer.company.name}.${imported}` };
+    const kept = answer.kept.length
+      ? ` Left as they are, with rows of your own: ${answer.kept.join(', ')}.`
+      : '';
+    result.value = {
+      text: `Created ${answer.fileCount} files for ${answer.company.name}.${imported}${kept}`,
+    };
     showStatus(result.value.text);
     await refreshDatasets();
   }
