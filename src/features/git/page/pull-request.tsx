@@ -56,9 +56,7 @@ async function clearToken(): Promise<void> {
   await refreshGitTokenStatus();
 }
 
-const title = signal('');
-const base = signal('');
-const body = signal('');
+const draft = signal({ title: '', base: '', body: '' });
 const NONE_YET: Told = { text: 'Push your branch, then create a PR', tone: 'muted' };
 const made = signal(NONE_YET);
 const link = signal('');
@@ -66,22 +64,24 @@ const link = signal('');
 const DRAFT = 'kuv_ide_git_pull_request_';
 /** What was written stays with the folder: another customer's repository is no place for it. */
 folder.subscribe(() => {
-  const draft = recordOf(readForFolder(DRAFT));
-  title.value = textOf(draft.title);
-  base.value = textOf(draft.base);
-  body.value = textOf(draft.body);
+  const { title, base, body } = recordOf(readForFolder(DRAFT));
+  draft.value = { title: textOf(title), base: textOf(base), body: textOf(body) };
   link.value = '';
   made.value = NONE_YET;
 });
-const keepDraft = () => writeForFolder(DRAFT, { title: title.peek(), base: base.peek(), body: body.peek() });
+function write(part: Partial<typeof draft.value>): void {
+  draft.value = { ...draft.value, ...part };
+  writeForFolder(DRAFT, draft.value);
+}
 
 async function createPullRequest(): Promise<void> {
-  if (!title.peek().trim()) return askFor('Enter a PR title', '#gitPrTitleInput');
+  const { title, base, body } = draft.peek();
+  if (!title.trim()) return askFor('Enter a PR title', '#gitPrTitleInput');
   // What somebody writes there until it is its turn is for the next one.
   const wanted = {
-    title: title.peek(),
-    base: base.peek().trim() || mergeSource.peek() || 'main',
-    body: body.peek(),
+    title,
+    base: base.trim() || mergeSource.peek() || 'main',
+    body,
     head: repository.peek()?.branch ?? '',
     remote: selectedRemote(),
   };
@@ -154,29 +154,29 @@ export function PullRequest() {
         </div>
         <State tone={tokenState.value.tone}>{tokenState.value.text}</State>
       </form>
-      <form class="fields git-next" onInput={keepDraft} onSubmit={() => void createPullRequest()}>
+      <form class="fields git-next" onSubmit={() => void createPullRequest()}>
         <input
           id="gitPrTitleInput"
           placeholder="PR title"
           aria-label="PR title"
-          value={title.value}
-          onInput={({ currentTarget }) => (title.value = currentTarget.value)}
+          value={draft.value.title}
+          onInput={({ currentTarget }) => write({ title: currentTarget.value })}
         />
         <input
           id="gitPrBaseInput"
           placeholder={`Base branch (${mergeSource.value || 'main or master'})`}
           aria-label="Base branch"
           spellcheck={false}
-          value={base.value}
-          onInput={({ currentTarget }) => (base.value = currentTarget.value)}
+          value={draft.value.base}
+          onInput={({ currentTarget }) => write({ base: currentTarget.value })}
         />
         <textarea
           id="gitPrBodyInput"
           rows={3}
           placeholder="PR description (optional)"
           aria-label="PR description"
-          value={body.value}
-          onInput={({ currentTarget }) => (body.value = currentTarget.value)}
+          value={draft.value.body}
+          onInput={({ currentTarget }) => write({ body: currentTarget.value })}
         />
         <div class="beside equal">
           <button

@@ -7,6 +7,7 @@ import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showReason, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
+import type { GitRemote } from '../channels.ts';
 import { act, problem } from './act.ts';
 import { changeCount, repository } from './state.ts';
 import { State } from './state-line.tsx';
@@ -18,6 +19,7 @@ const preferred = signal('');
 function preferRemote(name: string): void {
   preferred.value = name;
   writeForFolder(PREFERRED, name);
+  typed.value = {};
 }
 
 const remotes = computed(() => repository.value?.remotes ?? []);
@@ -31,19 +33,14 @@ const active = computed(() => {
   );
 });
 
-/** What the person has typed over the active remote's name and address; undefined while they have not. */
-const typed = { name: signal<string>(), url: signal<string>() };
-const remoteName = computed(() => typed.name.value ?? active.value?.name ?? 'origin');
-const remoteUrl = computed(() => typed.url.value ?? active.value?.url ?? '');
-
-function forgetTyped(): void {
-  typed.name.value = undefined;
-  typed.url.value = undefined;
-}
+/** What the person has typed over the active remote's name and address. */
+const typed = signal<Partial<GitRemote>>({});
+const remoteName = computed(() => typed.value.name ?? active.value?.name ?? 'origin');
+const remoteUrl = computed(() => typed.value.url ?? active.value?.url ?? '');
 
 folder.subscribe(() => {
   preferred.value = textOf(readForFolder(PREFERRED));
-  forgetTyped();
+  typed.value = {};
 });
 
 /** The one that fetch, pull, push and pull requests use. */
@@ -61,15 +58,12 @@ async function setRemote(): Promise<void> {
     },
     () => desktopIDE.gitSetRemote({ name, url }),
   );
-  if (!answer?.ok) return;
-  preferRemote(name);
-  forgetTyped();
+  if (answer?.ok) preferRemote(name);
 }
 
 function choose(name: string): void {
   if (!name) return;
   preferRemote(name);
-  forgetTyped();
   showStatus(`Active remote: ${name}`);
 }
 
@@ -198,7 +192,7 @@ export function Remote() {
         aria-label="Remote URL"
         placeholder="https://github.com/you/project.git"
         value={remoteUrl.value}
-        onInput={({ currentTarget }) => (typed.url.value = currentTarget.value)}
+        onInput={({ currentTarget }) => (typed.value = { ...typed.value, url: currentTarget.value })}
       />
       <div class="beside">
         <input
@@ -207,7 +201,7 @@ export function Remote() {
           aria-label="Remote name"
           placeholder="remote name (origin)"
           value={remoteName.value}
-          onInput={({ currentTarget }) => (typed.name.value = currentTarget.value)}
+          onInput={({ currentTarget }) => (typed.value = { ...typed.value, name: currentTarget.value })}
         />
         <button type="submit" id="gitSetRemoteBtn" data-tip="Add or update the named remote">
           Set Remote
