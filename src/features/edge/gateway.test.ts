@@ -611,6 +611,12 @@ test('a rollback leads to the newest release that differs from what runs', async
   expect(await getDeployStatus(folder)).toMatchObject({ previous_release_id: oldest, release_count: 3 });
   expect(await restoreRelease(folder, '')).toMatchObject({ ok: true, release_id: oldest });
   expect(readFileSync(lib, 'utf8')).toBe('old');
+  // What somebody has changed since the last start can be brought back.
+  writeFileSync(lib, 'changed since');
+  await restoreRelease(folder, old);
+  expect(readFileSync(lib, 'utf8')).toBe('new');
+  await restoreRelease(folder, (await getDeployStatus(folder)).releases[0].id);
+  expect(readFileSync(lib, 'utf8')).toBe('changed since');
 });
 
 test('gateways that ask each other keep their answers short', async () => {

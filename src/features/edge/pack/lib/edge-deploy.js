@@ -57,29 +57,30 @@ const copyInto = (folder, files) =>
 
 const checksum = (content) => createHash('sha256').update(content).digest('hex').slice(0, 16);
 
-const snapshotRelease = (rootDir, note = '') =>
-  inTurn(async () => {
-    const version = versionOf(rootDir);
-    const now = new Date().toISOString();
-    const id = `${version}-${now.slice(0, 19).replaceAll(':', '-')}`;
-    const files = await filesIn(rootDir);
-    await copyInto(releaseFolder(rootDir, id), files);
-    const release = {
-      id,
-      version,
-      created_at: now,
-      note: String(note).slice(0, 200),
-      checksums: Object.fromEntries(
-        files
-          .filter(({ path }) => RELEASE_FILES.includes(path))
-          .map(({ path, content }) => [path, checksum(content)]),
-      ),
-    };
-    const manifest = loadManifest(rootDir);
-    const releases = [release, ...manifest.releases].slice(0, MOST_KEPT);
-    await writeJson(manifestFile(rootDir), { ...manifest, active_release_id: id, releases });
-    return release;
-  });
+const snapshotRelease = (rootDir, note = '') => inTurn(() => keepRelease(rootDir, note));
+
+async function keepRelease(rootDir, note) {
+  const version = versionOf(rootDir);
+  const now = new Date().toISOString();
+  const id = `${version}-${now.slice(0, 19).replaceAll(':', '-')}`;
+  const files = await filesIn(rootDir);
+  await copyInto(releaseFolder(rootDir, id), files);
+  const release = {
+    id,
+    version,
+    created_at: now,
+    note: String(note).slice(0, 200),
+    checksums: Object.fromEntries(
+      files
+        .filter(({ path }) => RELEASE_FILES.includes(path))
+        .map(({ path, content }) => [path, checksum(content)]),
+    ),
+  };
+  const manifest = loadManifest(rootDir);
+  const releases = [release, ...manifest.releases].slice(0, MOST_KEPT);
+  await writeJson(manifestFile(rootDir), { ...manifest, active_release_id: id, releases });
+  return release;
+}
 
 const restoreRelease = (rootDir, releaseId) =>
   inTurn(async () => {
@@ -88,6 +89,8 @@ const restoreRelease = (rootDir, releaseId) =>
     const isName = basename(id) === id && !/[\\/]|^\.\.?$/.test(id);
     const files = isName ? await filesIn(releaseFolder(rootDir, id)) : [];
     if (files.length === 0) return { ok: false, message: `Release not found: ${id}` };
+    // What somebody has changed since the last start stands nowhere else.
+    if (!(await copiesOfOwn(rootDir)).includes(true)) await keepRelease(rootDir, 'before rollback');
     await copyInto(rootDir, files);
     await writeJson(manifestFile(rootDir), {
       ...loadManifest(rootDir),
@@ -103,14 +106,21 @@ const restoreRelease = (rootDir, releaseId) =>
  * every copy of what runs; else the second.
  */
 async function previousRelease(rootDir) {
-  const ids = loadManifest(rootDir).releases.map(({ id }) => id);
+  const ids = releaseIds(rootDir);
+  const copies = await copiesOfOwn(rootDir);
+  return ids[copies.lastIndexOf(true) + 1] ?? ids[1];
+}
+
+const releaseIds = (rootDir) => loadManifest(rootDir).releases.map(({ id }) => id);
+
+/** Tells of each release whether it is a copy of what stands here now. */
+async function copiesOfOwn(rootDir) {
   const running = new Map((await filesIn(rootDir)).map(({ path, content }) => [path, content]));
   const isCopy = async (id) => {
     const files = await filesIn(releaseFolder(rootDir, id));
     return files.length > 0 && files.every(({ path, content }) => running.get(path)?.equals(content));
   };
-  const copies = await Promise.all(ids.map(isCopy));
-  return ids[copies.lastIndexOf(true) + 1] ?? ids[1];
+  return Promise.all(releaseIds(rootDir).map(isCopy));
 }
 
 async function getDeployStatus(rootDir) {
