@@ -182,6 +182,10 @@ test('a name typed over the suggested one keeps its ending until it gets another
   await page.getByRole('option', { name: 'shop' }).dblclick();
   await page.getByRole('option', { name: 'a.ts' }).waitFor();
   expect(await path.inputValue()).toMatch(/projects\/shop\/list\.css$/);
+  await page.getByRole('button', { name: 'Folder above' }).click();
+  await page.getByRole('option', { name: 'shop' }).waitFor();
+  await page.keyboard.type('new');
+  expect(await path.inputValue()).toMatch(/projects\/new\.css$/);
   await path.press('Escape');
   expect(await other).toMatchObject({ ok: false });
 

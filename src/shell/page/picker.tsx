@@ -62,7 +62,10 @@ function PathField({ picking }: PartProps) {
   const selectName = () => {
     const end = text.value.lastIndexOf('.');
     const start = folder.length;
-    field.current?.setSelectionRange(start, end > start ? end : text.value.length);
+    if (!field.current) return;
+    // The signal would bring it a moment later, and put the cursor behind it.
+    field.current.value = text.value;
+    field.current.setSelectionRange(start, end > start ? end : text.value.length);
   };
   useLayoutEffect(() => {
     if (!picking.follow()) return;
