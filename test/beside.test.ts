@@ -138,6 +138,29 @@ test('of lines that are selected from their first letter on nothing is left behi
   await hasText(...CODE);
 });
 
+test('from the menu it changes the line that one has pointed at, and marks nothing there', async () => {
+  await open('cart.rs');
+  platform.script(ASKED, json({ code: '  sum += order.price * 2;' }));
+  const ask = async () => {
+    await app.page.locator('#editorArea .view-line').getByText('price').click({ button: 'right' });
+    await app.page.getByText('QAV Inline Edit').waitFor();
+    await press('ArrowDown', 'Enter');
+    await bar().getByText('Edit selection (L3–3)').waitFor();
+  };
+  await ask();
+  await app.page.keyboard.type('double it');
+  await press('Enter');
+  await says('Ready — Accept (Enter) or Esc');
+  await press('Enter');
+  await hasText(...CODE.with(2, '  sum += order.price * 2;'));
+  await press('Control+z');
+  await ask();
+  await press('Escape', 'x');
+  await expect.poll(() => app.page.locator('#editorArea .view-lines').innerText()).toMatch(/sum.+=.*x.*;/);
+  await press('Control+z');
+  await hasText(...CODE);
+});
+
 test('no part of an answer stands where nobody would see it', async () => {
   const middle = '// cents\n'.repeat(300);
   const code = `let cents = 0;${' '.repeat(400)}send(order);\n${middle}cents\u200B += 1;`;

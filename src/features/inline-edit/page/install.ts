@@ -4,6 +4,7 @@ import { whyNotAbout } from '../../context/page/sendable.ts';
 import { resolveFocusedMonacoEditor, whenEditorsExist } from '../../editor/page/editors.ts';
 import { showText } from '../../editor/page/go-to.ts';
 import { documentOf } from '../../editor/page/models.ts';
+import type { CodeEditor } from '../../editor-component/page/parts.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { isInlineEditOpen } from '../../workbench/page/keymap.ts';
 
@@ -41,8 +42,22 @@ export function installInlineEdit(): void {
         keybindings: [monaco.KeyMod.CtrlCmd | monaco.KeyCode.KeyK],
         contextMenuGroupId: 'navigation',
         contextMenuOrder: 1.4,
-        run: () => void runCommand('inline-edit'),
+        run: () => editUnderPointer(editor),
       });
     }
   });
+}
+
+/** From the menu: who points at a line means that one. New code would stand in the middle of a word there. */
+async function editUnderPointer(editor: CodeEditor): Promise<void> {
+  const marked = editor.getSelection()!;
+  const { lineNumber: line, column } = marked.getPosition();
+  const text = editor.getModel()!.getLineContent(line);
+  const isAtLine = marked.isEmpty() && text.slice(column - 1).trim() !== '';
+  const endColumn = text.length + 1;
+  if (isAtLine)
+    editor.setSelection({ startLineNumber: line, startColumn: 1, endLineNumber: line, endColumn });
+  await runCommand('inline-edit');
+  // The next letter in the text would take the place of the line.
+  if (isAtLine) editor.setSelection(marked);
 }
