@@ -223,6 +223,18 @@ test('of two navigations the newer decides, and what is typed meanwhile stays', 
   expect(preview.order.value.address).toBe(quick);
 });
 
+test('the name of a page leads to it', async () => {
+  const { preview } = await open({ 'w/toys.html': '', 'w/old/toys.html': '' });
+  for (const name of ['toys.html', 'old/toys.html']) {
+    preview.typeAddress(name);
+    await preview.goToTyped();
+    expect(preview.typed.value).toMatch(new RegExp(`^file:.*/w/${name}$`));
+  }
+  preview.typeAddress('localhost:7/toys.html');
+  await preview.goToTyped();
+  expect(preview.typed.value).toBe('http://localhost:7/toys.html');
+});
+
 test('what is not shown says why, and keeps an address that may come to be', async () => {
   const { preview } = await open({ 'w/a.txt': '' }, { KUV_IDE_APP_URL: 'http://127.0.0.1:9' });
   await preview.navigate('localhost:7');

@@ -207,9 +207,12 @@ export function typeAddress(text: string): void {
   field.value = text;
 }
 
-export function goToTyped(): Promise<void> {
+/** "toys.html" is a page where the folder has one of that name, and else an address. */
+export async function goToTyped(): Promise<void> {
   isBeingTyped = false;
-  return navigate(typed.peek());
+  const filePath = typed.peek().trim();
+  const page = isHtmlPath(filePath) && (await desktopIDE.resolveLivePreviewUrl({ ...inFolder(), filePath }));
+  return navigate(page && page.ok ? page.url : filePath);
 }
 
 /** Shows an address as it was typed; without one, that on show or the default. */
