@@ -418,6 +418,41 @@ test('what one writes where a button of the agent has the keyboard is the prompt
   await prompt().fill('');
 });
 
+test('what one writes after ticking or choosing something goes on where one was, and chooses nothing', async () => {
+  await openFile('mine.txt');
+  await button('Toggle Terminal Panel').click();
+  await app.page.getByRole('tab', { name: 'IoT Monitor' }).click();
+  const draft = app.page.getByLabel('Data for the device');
+  const rate = app.page.getByLabel('Baud rate');
+  const choices: [string, () => Promise<unknown>][] = [
+    ['hex', () => app.page.getByLabel('HEX view').click()],
+    ['time', () => app.page.getByText('Timestamps').click()],
+    ['rate', () => rate.click().then(() => rate.locator('option').first().click())],
+    ['read', () => app.page.locator('.serial-output').click()],
+  ];
+  const state = () =>
+    app.page
+      .locator('.serial :is(select, [type="checkbox"])')
+      .evaluateAll((all) =>
+        all.map((one) => [(one as HTMLInputElement).checked, (one as HTMLInputElement).value]),
+      );
+  for (const [word, choose] of choices) {
+    await editor().click();
+    await choose();
+    const before = await state();
+    await type(`${word} 9 text `);
+    await expect.poll(() => editor().innerText()).toContain(`${word}\u00a09\u00a0text`);
+    expect(await state()).toEqual(before);
+  }
+  await draft.click();
+  await choices[0]![1]();
+  await type('on');
+  await expect.poll(() => draft.inputValue()).toBe('on');
+  await draft.fill('');
+  await button('Toggle Terminal Panel').click();
+  await press('Control+s');
+});
+
 test('Ctrl+L leads to the prompt also from there: what follows lands in no file', async () => {
   await openFile('other.txt');
   await editor().click();

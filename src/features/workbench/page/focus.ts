@@ -8,6 +8,11 @@ import { beforeFolderChange } from '../../workspace/page/folder.ts';
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .panes';
 /** These come and go over the rest: one answers them and goes on where one was. */
 const ABOVE = 'dialog, [popover], option, .early-keys, .review, .shadow-root-host';
+/**
+ * Who presses one goes on where they were: the next letters would choose something else or go nowhere, and a space between them
+ * tick it again.
+ */
+const IN_PASSING = 'select, [type="checkbox"], [type="radio"], .serial-output';
 /** Where one types or moves in each part: in the text, if there is one. */
 const HOMES = [
   '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)',
@@ -70,7 +75,8 @@ function remember({ target }: Event): void {
   const part = element.closest(PARTS);
   // A button of the frame is pressed in passing: back there, a space would press it again.
   const isFrame = !part || element.closest('.activity-bar') !== null;
-  if (element.closest(ABOVE) || (isFrame && element.matches('button'))) return;
+  const isPassing = isPointerInUse() && element.matches(IN_PASSING);
+  if (element.closest(ABOVE) || isPassing || (isFrame && element.matches('button'))) return;
   const isBack = trail.at(-1)?.element === element;
   trail = [...without(part), { part, element }];
   if (isBack) return;
@@ -112,18 +118,18 @@ function type(event: KeyboardEvent): void {
   // What was meant for a text that has just closed would run there.
   if (document.activeElement?.matches('.empty-state') && placeBefore()?.element.matches('.xterm *')) return;
   if (isToRead && goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
-  else if (document.activeElement?.matches('.assistant :is(button, summary, select)')) leaveButton();
+  else if (document.activeElement?.matches(`${IN_PASSING}, .assistant :is(button, summary)`)) leaveControl();
   else settle();
   isLed = false;
 }
 
-/**
- * No letter presses a button, and in a closed list it would choose another model. Who writes some there means the prompt, and a
- * space between two words would press.
- */
-function leaveButton(): void {
-  const button = document.activeElement!;
-  if (!button.closest(ABOVE)) firstIn(button.closest('.assistant')!, ...HOMES)?.focus();
+/** Beside the agent one means the prompt, elsewhere the text in which one was. Who has gone there by keyboard chooses with letters. */
+function leaveControl(): void {
+  const control = document.activeElement!;
+  const column = control.closest('.assistant');
+  if (control.closest(ABOVE) || (!column && control === trail.at(-1)?.element)) return;
+  if (column) firstIn(column, ...HOMES)?.focus();
+  else goOn(false);
 }
 
 /** After an element has lost the focus to nothing: it was taken away, or only moved within the page. */
