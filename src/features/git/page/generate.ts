@@ -1,6 +1,7 @@
 /** Drafts the subject of the next commit with the AI. Nothing is committed: the person reads it first. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { isSomebodyAtText } from '../../../ui/typing.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keptHere } from '../../workspace/page/kept-here.ts';
@@ -41,15 +42,19 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
   if (!subject) {
     return showStatus('The AI sent no usable commit message — try Generate again', 5000);
   }
-  // Somebody who has gone on writing keeps their own words.
-  if (folder.peek() !== from || commitMessage.peek() !== written) {
+  // Somebody who has gone on writing keeps their own words, and the keyboard where they write.
+  const isElsewhere = isSomebodyAtText() && document.activeElement !== field;
+  if (folder.peek() !== from || commitMessage.peek() !== written || (isElsewhere && written)) {
     return showStatus(`Suggested: ${subject}`, 8000);
   }
-  field.focus();
-  field.select();
-  // Typed in their place, so that Undo brings back what stood there.
-  if (!document.execCommand?.('insertText', false, subject)) writeCommitMessage(subject);
-  field.select();
+  if (isElsewhere) writeCommitMessage(subject);
+  else {
+    field.focus();
+    field.select();
+    // Typed in their place, so that Undo brings back what stood there.
+    if (!document.execCommand?.('insertText', false, subject)) writeCommitMessage(subject);
+    field.select();
+  }
   showStatus(
     context.usedUnstaged
       ? 'Commit message drafted from unstaged changes — stage before Commit'

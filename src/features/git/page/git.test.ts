@@ -1,14 +1,19 @@
 import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { held, json } from '../../../../dev/platform/answers.ts';
+import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { eventually } from '../../../../test/eventually.ts';
 import { gitAt } from '../../../../test/git.ts';
 import { openWorkbench, type Workbench } from '../../../../test/workbench.ts';
 import { gitChannels } from '../channels.ts';
 
+let platform: Platform;
 let app: Workbench;
 beforeAll(async () => {
+  platform = await startPlatform();
   app = await openWorkbench({
+    platform,
     files: {
       'shop/a.txt': 'one\n',
       'new/a.txt': 'one\n',
@@ -16,7 +21,10 @@ beforeAll(async () => {
     },
   });
 });
-afterAll(() => app?.close());
+afterAll(async () => {
+  await app?.close();
+  await platform.close();
+});
 const show = async (section: 'explorer' | 'git') =>
   (await import('../../workbench/page/layout.ts')).showSection(section);
 beforeEach(() => {
@@ -162,6 +170,30 @@ function makeConflict(root: string, ...names: readonly string[]) {
   commit('ours\n');
   return git;
 }
+
+test('a message that the AI has written leaves the keyboard with who writes on elsewhere', async () => {
+  const { page } = app;
+  gitAt(await app.openProject('told', { 'a.txt': 'one\n' }))('init', '-q');
+  await page.getByRole('option', { name: 'a.txt, Untracked, not staged' }).waitFor();
+  const message = page.getByLabel('Commit message');
+  for (const [subject, field, stands] of [
+    ['Say hello', 'Remote URL', 'Say hello'],
+    ['Say more', 'Remote URL', 'Say hello'],
+    ['Say it all', undefined, 'Say it all'],
+  ]) {
+    const answer = held(json({ code: subject }));
+    platform.script('sorvik/generate', answer);
+    await page.getByRole('button', { name: 'Generate' }).click();
+    if (field) await page.getByLabel(field).fill('h');
+    if (field) await page.getByLabel(field).press('h');
+    answer.release();
+    await page
+      .getByText(field && subject !== stands ? `Suggested: ${subject}` : /^Commit message drafted/)
+      .waitFor();
+    expect(await message.inputValue()).toBe(stands);
+    expect(document.activeElement?.id === 'gitCommitMessage', subject).toBe(!field);
+  }
+});
 
 test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
   const { home, page, desktopIDE } = app;
