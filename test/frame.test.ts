@@ -312,6 +312,7 @@ describe('keys', () => {
         'Ctrl+W',
         'Ctrl+`: toggle-terminal',
         'Ctrl+Alt+E',
+        'Alt+F12',
         'Alt+Z',
         'Ctrl+Shift+V',
         'Ctrl+PageDown: next-terminal',
@@ -333,14 +334,14 @@ describe('keys', () => {
     expect([await ran(), await page.evaluate(() => shell.got())]).toEqual([[], '\x10\x0e\x1f']);
   });
 
-  test('over a picker only the chords act that lead to another one', async () => {
+  test('over a picker only the chords act that lead to another one or save', async () => {
     await page.evaluate(() => void frame.openDialog(() => 'Files', { kind: 'window' }));
     await page.keyboard.press('Control+p');
     expect(await ran(), 'behind a dialog nothing moves').toEqual([]);
     await page.getByText('Files').evaluate((body) => body.setAttribute('data-picker', ''));
     await page.keyboard.press('Control+p');
     await page.keyboard.press('Control+s');
-    expect(await ran()).toEqual(['quick-open']);
+    expect(await ran()).toEqual(['quick-open', 'save']);
   });
 
   test('Ctrl+B hides the side bar, and shows it from within a field too', async () => {
@@ -356,7 +357,7 @@ describe('keys', () => {
     await page.evaluate(() => frame.setKeybindings({ quickOpen: 'Ctrl+Shift+E' }));
     await page.keyboard.press('Control+p');
     await page.keyboard.press('Control+Shift+E');
-    expect(await ran()).toEqual(['quick-open']);
+    expect(await ran()).toEqual(['quick-open', 'save']);
     await expect.poll(() => page.locator('.command-centre').textContent()).toContain('Ctrl+Shift+E');
   });
 
