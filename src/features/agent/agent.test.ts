@@ -476,19 +476,17 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toContain('all 3 passed');
   });
 
-  test('a second press of "Send", as nothing seemed to happen, does not stop the agent; a later one does', async () => {
-    platform.script(TURN, held(stream(final('Here it is.'))));
-    await prompt().fill('show the count');
-    const press = (name: string, timeStamp: number) => {
-      const click = new MouseEvent('click', { detail: 1, bubbles: true });
-      Object.defineProperty(click, 'timeStamp', { value: timeStamp });
-      return button(name).evaluate((send) => send.dispatchEvent(click));
-    };
-    await press('Send', 5000);
-    await press('Stop agent', 5800);
-    await expect(button('Stop agent').count()).resolves.toBe(1);
-    await press('Stop agent', 7000);
-    await expect.poll(() => button('Send').count()).toBe(1);
+  test('with the mouse another prompt is queued, too, while the agent works', async () => {
+    const answer = held(stream(final('Here it is.')));
+    platform.script(TURN, answer, stream(final('Done as well.')));
+    await ask('show the count');
+    await button('Stop agent').waitFor();
+    await expect(button('Queue prompt').count()).resolves.toBe(0);
+    await prompt().fill('and the sum');
+    await button('Queue prompt').click();
+    await says('Queued prompts (1)');
+    answer.release();
+    await says('Done as well.');
   });
 
   test('a change that fits nowhere is on offer no more once the agent is stopped', async () => {

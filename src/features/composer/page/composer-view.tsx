@@ -15,6 +15,7 @@ import { MODEL_OPTIONS } from '../models.ts';
 import {
   bringBack,
   demoRunning,
+  hasWords,
   holdPromptBox,
   isElsewhere,
   model,
@@ -60,6 +61,7 @@ export function Composer({ phase }: { phase: ComponentChildren }) {
         {hasDesktop && <IndexChip />}
         <span class="gap" />
         {phase}
+        <QueueButton />
         <SendButton />
       </div>
     </section>
@@ -252,9 +254,11 @@ const WebSwitch = () => (
   />
 );
 
-/** In ms: who sees nothing happen presses "Send" again sooner than that, and means no "Stop". */
-const AGAIN_MS = 1_000;
-let sentAt = -Infinity;
+/** Who sends with the mouse has no Enter for what the agent is to do next. */
+const QueueButton = () =>
+  running.value && !demoRunning.value && hasWords.value ? (
+    <IconButton icon={ArrowUp} label="Queue prompt" onClick={sendPrompt} />
+  ) : null;
 
 function SendButton() {
   const isLocked = demoRunning.value;
@@ -269,12 +273,7 @@ function SendButton() {
       aria-label={label}
       data-tip={label}
       disabled={isLocked}
-      onClick={({ timeStamp, detail }) => {
-        if (!isStop) {
-          sentAt = timeStamp;
-          sendPrompt();
-        } else if (!detail || timeStamp - sentAt > AGAIN_MS) stopRun('AI stream stopped');
-      }}
+      onClick={() => (isStop ? stopRun('AI stream stopped') : sendPrompt())}
     >
       {isStop ? <Square size={12} fill="currentcolor" /> : <ArrowUp size={16} />}
     </button>

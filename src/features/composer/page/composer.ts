@@ -2,7 +2,7 @@
  * What the composer holds: the prompt, its mode and its model. The agent's turn reads them here, takes the
  * prompt over with `onSend` and says with `running` that it is at work. Each window has its own.
  */
-import { type ReadonlySignal, type Signal, signal } from '@preact/signals';
+import { computed, type ReadonlySignal, type Signal, signal } from '@preact/signals';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { readText, writeText } from '../../../ui/storage.ts';
@@ -33,6 +33,7 @@ export const promptText = {
   },
   peek: (): string => draft.peek().peek(),
 };
+export const hasWords = computed(() => promptText.value.trim() !== '');
 
 let gone = '';
 let back = '';
