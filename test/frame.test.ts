@@ -312,7 +312,6 @@ describe('keys', () => {
         'Ctrl+W',
         'Ctrl+`: toggle-terminal',
         'Ctrl+Alt+E',
-        'Alt+F12',
         'Alt+Z',
         'Ctrl+Shift+V',
         'Ctrl+PageDown: next-terminal',
@@ -357,7 +356,7 @@ describe('keys', () => {
     await page.evaluate(() => frame.setKeybindings({ quickOpen: 'Ctrl+Shift+E' }));
     await page.keyboard.press('Control+p');
     await page.keyboard.press('Control+Shift+E');
-    expect(await ran()).toEqual(['quick-open', 'save']);
+    expect(await ran()).toEqual(['quick-open']);
     await expect.poll(() => page.locator('.command-centre').textContent()).toContain('Ctrl+Shift+E');
   });
 

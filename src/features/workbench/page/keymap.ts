@@ -185,7 +185,6 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
   { command: 'quick-open', chord: 'Ctrl+E', where: outside(TERMINAL) },
-  { command: 'show-terminal', chord: 'Alt+F12' },
   // Before the terminal: where the sign of the chord waits for a letter, as "^" on a German keyboard, that would take the next key
   // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
   { command: 'toggle-terminal', binding: 'terminal', isFirst: true, where: isAtWorkInTerminal },
@@ -204,6 +203,7 @@ const KEYMAP: readonly KeyRow[] = [
   },
   // From elsewhere it leads there: the command that follows would land in the text.
   { command: 'show-terminal', binding: 'terminal', isFirst: true },
+  { command: 'show-terminal', chord: 'Alt+F12' },
 
   // What one types next would run in the shell.
   { command: 'new-text-file', isOfFile: true, chord: 'Ctrl+N', ...ALSO_AT_PROMPT },
