@@ -177,7 +177,7 @@ export function Merge() {
 
 /** What git leaves to the person, while there is something. */
 export function Waiting() {
-  const { underway, areSidesTurned, canContinue, summary } = repository.value!.merge;
+  const { underway, areSidesTurned = false, canContinue, summary } = repository.value!.merge;
   const conflicts = changedFiles.value.filter(isConflict);
   if (!underway && !conflicts.length) return null;
   return (

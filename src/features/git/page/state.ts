@@ -21,7 +21,7 @@ export interface Repository {
   /** The one that the branch follows, as in "origin/main", and how it stands to that. */
   readonly upstream: string;
   readonly sync: string;
-  readonly merge: GitMergeStatus;
+  readonly merge: Partial<GitMergeStatus>;
 }
 
 const current = signal<Repository | undefined>();
@@ -53,16 +53,6 @@ function lookInTurn(): Promise<void> {
 /** The same for whoever does not wait for it. Where the host has gone, the page says so by itself. */
 export const lookAgain = (): void => void refreshGitStatus().catch(() => {});
 
-const NO_MERGE = {
-  mergeInProgress: false,
-  areSidesTurned: false,
-  conflicts: [],
-  marked: [],
-  settled: [],
-  canContinue: false,
-  summary: 'No merge in progress',
-};
-
 /** How long the last look took, in ms. */
 let took = 0;
 /** Something else than files may have changed since the last look. */
@@ -87,7 +77,7 @@ async function look(): Promise<void> {
     problem: status.ok ? '' : status.message,
     isMissing: !status.ok && status.notRepo === true,
     files: files.files ?? [],
-    merge: merge.ok ? merge : NO_MERGE,
+    merge: merge.ok ? merge : {},
   };
 }
 
