@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server } from 'node:http';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './app.ts';
@@ -522,6 +522,36 @@ test('a page there begins no mail and no call before one of its addresses is pre
   const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n').sort();
   await expect.poll(told).toEqual(addresses);
   expect(await frame.getByRole('link').count()).toBe(2);
+});
+
+test('the address of a picture that is copied there becomes a link of the file that it is pasted into', async () => {
+  const { page } = app;
+  app.home.write('w/old/page.html', '<img src="">');
+  await show('picture.html', '<img src="img/hall.jpg" width="9" height="9" alt="Hall">');
+  const picture = page.frameLocator('iframe').getByRole('img', { name: 'Hall' });
+  const address = await picture.evaluate((image) => (image as HTMLImageElement).src);
+  expect(address).toMatch(/^http:.*localhost.*\/img\/hall\.jpg$/);
+  const text = page.locator('#editorArea .view-lines');
+  for (const [path, link] of [
+    ['picture.html', 'img/hall.jpg'],
+    ['old/page.html', '../img/hall.jpg'],
+  ] as const) {
+    await page.keyboard.press('Control+p');
+    await page.keyboard.type(path);
+    await page.keyboard.press('Enter');
+    await page.getByRole('tab', { name: basename(path), selected: true }).waitFor();
+    await text.click();
+    await page.keyboard.press('Control+End');
+    await page.evaluate((copied) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', copied);
+      const pasted = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(pasted);
+    }, address);
+    await expect.poll(() => text.innerText()).toMatch(new RegExp(`>${link}$`));
+    await page.keyboard.press('Control+z');
+    await expect.poll(() => text.innerText()).toMatch(/>$/);
+  }
 });
 
 test('"View page source" over a page there shows the source of that page', async () => {

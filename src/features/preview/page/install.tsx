@@ -4,7 +4,9 @@ import { Eye } from 'lucide-preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { lazy } from '../../../ui/lazy.tsx';
+import { type Editors, whenEditorsExist } from '../../editor/page/editors.ts';
 import { onMoved, onPictured, onRewritten, onSaved, onUncovered } from '../../editor/page/events.ts';
+import { documentOf } from '../../editor/page/models.ts';
 import { addCommands, chordText, runCommand } from '../../workbench/page/commands.ts';
 import { addDocumentView, addEditorAction, addSidePanel } from '../../workbench/page/places.ts';
 import { folder, hasFolder } from '../../workspace/page/folder.ts';
@@ -27,6 +29,7 @@ import {
   toggle,
   width,
 } from './preview.ts';
+import { linkedFrom } from './ways.ts';
 
 /**
  * The page on show, or its server, may load such a file as soon as it is there. Other pages wait until somebody goes to them: only the
@@ -91,6 +94,22 @@ export function installPreview(): void {
   desktopIDE.onServerNamed(refreshSoon);
   folder.subscribe(forget);
   openLinksOutside();
+  whenEditorsExist(linkWhatIsPasted);
+}
+
+/** The engine's menu over the preview copies the addresses of pictures and links as they are served there. */
+function linkWhatIsPasted({ primary, secondary }: Editors): void {
+  for (const editor of [primary, secondary]) {
+    editor.onDidPaste(({ range }) => {
+      const model = editor.getModel()!;
+      const pasted = model.getValueInRange(range);
+      const text = linkedFrom(documentOf(model)?.path ?? '', pasted);
+      if (text === pasted) return;
+      editor.popUndoStop();
+      editor.executeEdits('paste', [{ range, text, forceMoveMarkers: true }]);
+      editor.pushUndoStop();
+    });
+  }
 }
 
 /** The editor component leaves the links of a text to the engine, where nobody is signed in to anything. */

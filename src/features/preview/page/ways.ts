@@ -4,7 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { isWithin, movedPath } from '../../workspace/paths.ts';
+import { isWithin, movedPath, relativePath } from '../../workspace/paths.ts';
 import type { FolderSite, PreviewProbeResult } from '../channels.ts';
 
 /** Why no page shows. */
@@ -118,6 +118,14 @@ export const asShown = (address: string): string =>
   site && address.startsWith(`${site.origin}/`)
     ? site.folderUrl + address.slice(site.origin.length)
     : address;
+
+/** A text with addresses that only this window is served, and only today: a file in that place links to what lies there. */
+export function linkedFrom(path: string, text: string): string {
+  if (!site) return text;
+  const { origin, folderPath } = site;
+  const depth = isWithin(folderPath, path) ? relativePath(folderPath, path).split('/').length - 1 : 0;
+  return text.replaceAll(`${origin}/`, '../'.repeat(depth));
+}
 
 /** Where the page at an address lies once a file or folder has another name; empty where that changes nothing. */
 export function movedPage(address: string, { from, to }: { from: string; to: string }): string {
