@@ -39,3 +39,18 @@ test('keys that choose wait for the folder that somebody has typed', () => {
   picking.follow();
   expect(picking.text.value).toBe('/home/a.csv');
 });
+
+test('a name that one types behind a folder is one in there', () => {
+  const view = signal({
+    ...listed('/home/'),
+    pick: 'save' as const,
+    entries: [{ name: 'notes', isFolder: true }],
+  });
+  const wish = vi.fn();
+  const picking = createPicking(view, wish);
+  picking.write(picking.list.rows.value[0]);
+  picking.type(`${picking.text.value}a.txt`);
+  expect(wish).toHaveBeenLastCalledWith({ show: '/home/notes/' }, undefined);
+  picking.take();
+  expect(picking.text.value).toBe('/home/notes/a.txt');
+});

@@ -83,8 +83,11 @@ export function createPicking(view: ReadonlySignal<PickerView>, tellWish: TellWi
 
   const enter = (name: string) => go(view.peek().folder + name);
 
+  /** Where a file is wanted, what one types behind a folder is a name in it. */
   function write(entry: Entry | undefined): void {
-    if (entry) text.value = view.peek().folder + entry.name;
+    const { pick, folder, separator } = view.peek();
+    const isOnTheWay = entry?.isFolder && pick !== 'folder';
+    if (entry) text.value = folder + entry.name + (isOnTheWay ? separator : '');
   }
 
   function take(replace = false): void {
