@@ -399,6 +399,28 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
   await type('question');
   await expect.poll(() => prompt().inputValue()).toBe('a question');
   await prompt().fill('');
+  // So it is in a dialog.
+  await button('New File').click();
+  for (const beside of ['h2', 'footer', '.field-hint code']) {
+    await app.page
+      .locator(`dialog[open] ${beside}`)
+      .first()
+      .click({ position: { x: 3, y: 3 } });
+    await type('on');
+  }
+  await expect.poll(() => app.page.locator('#entryNameInput').inputValue()).toBe('ononon');
+  await press('Escape');
+  await button('Settings').click();
+  const search = app.page.getByLabel('Search settings');
+  const choice = app.page.locator('.settings-dialog [type="checkbox"]').first();
+  const before = await choice.isChecked();
+  await choice.click();
+  await type('a b');
+  await expect.poll(() => search.inputValue()).toBe('a b');
+  await search.fill('');
+  expect(await choice.isChecked()).toBe(!before);
+  await choice.click();
+  await press('Escape');
 });
 
 test('what one writes where a button of the agent has the keyboard is the prompt, and presses nothing', async () => {

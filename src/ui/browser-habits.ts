@@ -8,10 +8,10 @@ import { FIELD } from './typing.ts';
 
 /** Where people paste with the middle button. */
 const TEXT = `${FIELD}, .monaco-editor, .xterm`;
-/** Where one writes at length; a list of names that shows meanwhile goes with a press beside it. */
-const WRITING = '.native-edit-context, textarea:not([aria-controls])';
+/** Where one writes. The names that the prompt offers for "@" go with a press beside them. */
+const WRITING = '.native-edit-context, input, textarea:not([aria-controls])';
 /** What has a use for a press. */
-const PRESSED = `${TEXT}, a, select, label, [tabindex], [draggable="true"]`;
+const PRESSED = `${TEXT}, a, select, label, [tabindex="0"], [draggable="true"]`;
 /** Where the right button opens a menu. */
 const WITH_MENU = `${TEXT}, .list`;
 /** Pressed in passing: with the keyboard there, a letter would go nowhere and a space press it again. */

@@ -13,6 +13,8 @@ const ABOVE = 'dialog, [popover], option, .early-keys, .review, .shadow-root-hos
  * tick it again.
  */
 const IN_PASSING = 'select, [type="checkbox"], [type="radio"], .serial-output';
+/** However one came there; a dialog itself has the keyboard once one has marked words in it. */
+const WITHOUT_LETTERS = 'dialog, .assistant :is(button, summary, select)';
 /** Where one types or moves in each part: in the text, if there is one. */
 const HOMES = [
   '.document-view, .monaco-editor :is(.inputarea, .native-edit-context)',
@@ -28,6 +30,8 @@ interface Place {
 
 /** Each part once; the last is where the keyboard is, or was before it was taken away. */
 let trail: readonly Place[] = [];
+/** Of `IN_PASSING`, while it has the keyboard by a press. */
+let passed: Element | undefined;
 /** Where the last key or button was pressed. */
 let touched: Element | undefined;
 /** It is where it is by itself: a button was pressed, there or elsewhere, or a part has hidden, and nothing typed since. */
@@ -75,8 +79,8 @@ function remember({ target }: Event): void {
   const part = element.closest(PARTS);
   // A button of the frame is pressed in passing: back there, a space would press it again.
   const isFrame = !part || element.closest('.activity-bar') !== null;
-  const isPassing = isPointerInUse() && element.matches(IN_PASSING);
-  if (element.closest(ABOVE) || isPassing || (isFrame && element.matches('button'))) return;
+  passed = isPointerInUse() && element.matches(IN_PASSING) ? element : undefined;
+  if (element.closest(ABOVE) || passed || (isFrame && element.matches('button'))) return;
   const isBack = trail.at(-1)?.element === element;
   trail = [...without(part), { part, element }];
   if (isBack) return;
@@ -117,18 +121,20 @@ function type(event: KeyboardEvent): void {
   if (key.length !== 1 || key === ' ' || ((ctrlKey || metaKey) && !isPaste) || altKey) return;
   // What was meant for a text that has just closed would run there.
   if (document.activeElement?.matches('.empty-state') && placeBefore()?.element.matches('.xterm *')) return;
+  const control = document.activeElement;
   if (isToRead && goBackFrom(WITHOUT_TEXT, false)) event.stopPropagation();
-  else if (document.activeElement?.matches(`${IN_PASSING}, .assistant :is(button, summary)`)) leaveControl();
+  else if (control && (control === passed || control.matches(WITHOUT_LETTERS))) leave(control);
   else settle();
   isLed = false;
 }
 
-/** Beside the agent one means the prompt, elsewhere the text in which one was. Who has gone there by keyboard chooses with letters. */
-function leaveControl(): void {
-  const control = document.activeElement!;
+/** Takes the keyboard to where letters are meant: the field of a question, the prompt beside the agent, else where one was. */
+function leave(control: Element): void {
+  const question = control.closest('dialog');
   const column = control.closest('.assistant');
-  if (control.closest(ABOVE) || (!column && control === trail.at(-1)?.element)) return;
-  if (column) firstIn(column, ...HOMES)?.focus();
+  if (question) firstIn(question, 'input[autofocus]:not([type="checkbox"])')?.focus();
+  else if (control.closest(ABOVE)) return;
+  else if (column) firstIn(column, ...HOMES)?.focus();
   else goOn(false);
 }
 
