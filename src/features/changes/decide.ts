@@ -7,21 +7,28 @@
  */
 import { asName } from '../../text.ts';
 import { hasUnseen } from '../../unseen.ts';
-import { lineChanges } from '../editor/line-changes.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
-import type { Part, Wish } from '../prompt/wish.ts';
-import { isCode, NO_TEXT } from '../workspace/language.ts';
+import { isCode } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
 import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
+import { LEAVES_OUT, leavesOutLess, lossIn, type Texts } from './losses.ts';
 import { linesOf, newTextIfItFits } from './new-text.ts';
-import { names, type Project, ruledOutBy, speaksOf } from './said.ts';
+import {
+  isAboutFiles,
+  isClearFor,
+  isNamedAlone,
+  mayRuleOut,
+  names,
+  type Project,
+  ruledOutBy,
+  type Said,
+  speaksOf,
+} from './said.ts';
 
-export interface Asked {
-  readonly wish: Wish;
+export interface Asked extends Said {
   readonly gate: FileGate;
-  readonly project: Project;
   /** Existing files may be changed without a review. */
   readonly autoApply: boolean;
   /** Places that the same run has made before: to the person they are as new as the rest. */
@@ -39,11 +46,17 @@ export interface Decision {
   readonly why: string;
 }
 
-interface Change {
+interface Change extends Texts {
   readonly action: FileActionRecord;
   /** Null for what lies outside. */
   readonly place: string | null;
   readonly isNew: boolean;
+}
+
+function textsOf(action: FileActionRecord): Texts {
+  const { base = '' } = action.meta ?? {};
+  const after = action.type === 'delete_file' ? '' : (newTextIfItFits(base, action) ?? base);
+  return { before: linesOf(base), after: linesOf(after) };
 }
 
 /** What speaks against writing a change by itself. */
@@ -60,7 +73,8 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   const { gate, project, autoApply, made, isForPerson = () => false } = asked;
   const changes = actions.filter(isAiFileMutationAction).map((action): Change => {
     const place = project.placeOf(action.path);
-    return { action, place, isNew: place !== null && (made?.has(place) || isNewFile(action, project)) };
+    const isNew = place !== null && (made?.has(place) || isNewFile(action, project));
+    return { action, place, isNew, ...textsOf(action) };
   });
   /** What speaks against one half of a renaming does against both. */
   const halvesOf = (at: number) =>
@@ -102,152 +116,81 @@ function doubtOfAll(places: readonly string[], replaced: readonly string[], aske
 }
 
 function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | undefined)[] {
-  const { wish, project } = asked;
   const places = changes.flatMap(({ place }) => place ?? []);
-  const ruledOut = ruledOutBy(wish, places, project);
+  const ruledOut = ruledOutBy(asked.wish, places, asked.project);
   const isDoubt = !isNamedAlone(places, asked);
-  const isAboutFiles = partsAboutFiles(asked).length > 0;
-  const isSpokenOf = (place: string, isDeletion: boolean) =>
-    wish.parts.some((part) => (isDeletion && !part.removes ? names : speaksOf)(part, place, project));
-
-  const linesAfter = changes.map(({ action }) => wordsByLine(textAfter(action)));
-  const allAfter = new Set(linesAfter.flat());
-
-  return changes.map(({ action, place, isNew }, at) => {
+  const put = new Set(changes.flatMap(({ after }) => after.map((line) => line.trim())));
+  return changes.map((change) => {
+    const { action, place, isNew } = change;
     const refusal = whyRefused(action, place, asked);
     if (refusal || place === null) return { why: refusal, isRefusal: true };
     const ban = ruledOut.get(place);
     if (ban) return { why: ban, isDoubt: true };
-    const { files, actor } = project.targetOf(place);
-    if (actor) return { why: `${actor} acts on it by itself`, isDoubt };
-    // Where there is none yet, nothing is lost, and programs fail without it.
-    const isFirstEnv =
-      isNew &&
-      [place, ...files].every((path) => /(?:^|\/)\.env(?:\.local)?$/.test(path)) &&
-      !project.exists(place.replace(/\.local$/, ''));
-    const danger = isFirstEnv ? undefined : dangerOf([place, ...files], wish, action.type === 'delete_file');
-    if (danger) return { why: danger.why, isDoubt: isDoubt && !danger.isWanted };
-    if (LEAVES_OUT.test(place) && (isNew ? undoesOthers(place, action) : showsMore(action))) {
-      return { why: 'would leave out fewer files than now', isDoubt };
-    }
-    const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
-    const { from = '', to = '' } = action.meta?.renaming ?? {};
-    // Its text would then go along with all prompts.
-    if (isNew && from && !isCode(from) && isCode(to) && !isNamed)
-      return { why: `${asName(basename(from))} would pass for code`, isDoubt: true };
-    if (isNew && action.meta?.onlySaid && !isNamed) return { why: '', isForAll: true };
-    const { twin } = action.meta ?? {};
-    // A mere name may mean either.
-    if (isNew && twin && !(isNamed && place.includes('/')))
-      return { why: `there is ${twin} already`, isForAll: true };
-    if (isNew) return undefined;
-    const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
-    if (isEmptied) return { why: 'would be empty', isForAll: true };
-    // What counts in lists of what is left out is judged above.
-    if (action.meta?.isBlind && !LEAVES_OUT.test(place))
-      return { why: 'would take away lines that the agent has not seen', isDoubt: true };
-    if (losesMost(action, linesAfter[at]!, allAfter))
-      return { why: LOSES_MOST, isDoubt: true, isForAll: true };
-    if (endsInComment(action))
-      return { why: 'a comment would take the place of several lines', isDoubt: true, isForAll: true };
-    const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
-    // "Make the list of members red" wants no "members.csv" gone.
-    if (isSpokenOf(place, isDeletion)) return undefined;
-    if (isDeletion) return { why: 'would be deleted', isForAll: true };
-    return isAboutFiles ? { why: 'not named in your prompt', isForAll: true } : undefined;
+    const effect = effectOf(change, place, asked);
+    if (effect) return { why: effect.why, isDoubt: isDoubt && !effect.isWanted };
+    return isNew ? objectionToNew(action, place, asked) : objectionToOld(change, place, put, asked);
   });
 }
 
-const LOSES_MOST = 'would lose most of its lines';
-/** In a shorter file everybody sees what is missing. */
-const MANY_LINES = 20;
-
-/** Agents write "the rest stays as it is" where that rest would have to stand. What has gone to another file is still there. */
-function losesMost(
-  action: FileActionRecord,
-  after: readonly string[],
-  allAfter: ReadonlySet<string>,
-): boolean {
-  const before = action.type === 'delete_file' ? [] : wordsByLine(action.meta?.base);
-  const isMost = (count: number) => count * 2 > before.length;
-  if (before.length < MANY_LINES || isMost(after.length)) return false;
-  return isMost(before.filter((line) => !allAfter.has(line)).length);
-}
-
-const SEVERAL_LINES = 3;
-const COMMENT = /^\s*(?:\/[/*]|# |--|<!--|\{\/\*)/;
-
-/** "The rest stays as it is": a comment stands before code, seldom at the end of what took the place of more. */
-function endsInComment(action: FileActionRecord): boolean {
-  const [before, after] = [action.meta?.base, action.type === 'delete_file' ? '' : textAfter(action)].map(
-    linesOf,
-  );
-  return lineChanges(before!, after!).some(({ from, to, put }) => {
-    const last = put.findLast((line) => line.trim());
-    return !!last && COMMENT.test(last) && to - from >= put.length + SEVERAL_LINES;
-  });
-}
-
-function textAfter(action: FileActionRecord): string {
-  const { base = '' } = action.meta ?? {};
-  return action.type === 'delete_file' ? '' : (newTextIfItFits(base, action) ?? base);
-}
-
-const wordsByLine = (text = ''): string[] => linesOf(text).flatMap((line) => line.trim() || []);
-
-/** What these name does not go along with commits and prompts, or into images and packages. */
-const LEAVES_OUT = /(?:^|\/)\.(?:git|docker|npm)ignore$/i;
-
-/** One further down may make exceptions from those above it, and npm looks at git's no more once it has one of its own. */
-const undoesOthers = (place: string, action: FileActionRecord): boolean =>
-  /npmignore$/i.test(place) || (place.includes('/') && showsMore(action));
-
-/** Whether a list of what is left out loses lines, or gets exceptions. */
-function showsMore(action: FileActionRecord): boolean {
-  const [before, after] = [patternsIn(action.meta?.base), patternsIn(textAfter(action))];
-  const isException = (pattern: string) => pattern.startsWith('!');
+/** What the file would do beside standing there. */
+function effectOf(
+  change: Change,
+  place: string,
+  { wish, project }: Asked,
+): { readonly why: string; readonly isWanted?: boolean } | undefined {
+  const { files, actor } = project.targetOf(place);
+  if (actor) return { why: `${actor} acts on it by itself` };
+  const paths = [place, ...files];
+  // Where there is none yet, nothing is lost, and programs fail without it.
+  const isFirstEnv =
+    change.isNew &&
+    paths.every((path) => /(?:^|\/)\.env(?:\.local)?$/.test(path)) &&
+    !project.exists(place.replace(/\.local$/, ''));
+  const danger = isFirstEnv ? undefined : dangerOf(paths, wish, change.action.type === 'delete_file');
   return (
-    before.some((pattern) => !isException(pattern) && !after.includes(pattern)) ||
-    after.some((pattern) => isException(pattern) && !before.includes(pattern))
+    danger ?? (leavesOutLess(place, change) ? { why: 'would leave out fewer files than now' } : undefined)
   );
 }
 
-const patternsIn = (text = ''): string[] =>
-  linesOf(text)
-    .filter((line) => !/^\s*(?:#|$)/.test(line))
-    .map((line) => line.trim().replace(/^\/|\/$/g, ''));
+function objectionToNew(
+  { meta = {} }: FileActionRecord,
+  place: string,
+  { wish, project }: Asked,
+): Objection | undefined {
+  const isNamed = !wish.isMixed && wish.parts.some((part) => names(part, place, project));
+  const { from = '', to = '' } = meta.renaming ?? {};
+  // Its text would then go along with all prompts.
+  if (from && !isCode(from) && isCode(to) && !isNamed)
+    return { why: `${asName(basename(from))} would pass for code`, isDoubt: true };
+  if (meta.onlySaid && !isNamed) return { why: '', isForAll: true };
+  // A mere name may mean either.
+  const isClear = isNamed && place.includes('/');
+  return meta.twin && !isClear ? { why: `there is ${meta.twin} already`, isForAll: true } : undefined;
+}
 
-const isKnown =
-  ({ project }: Asked) =>
-  (file: string): boolean =>
-    project.exists(file) || project.hasFile(file);
-
-/** What the prompt says of files that are there, without what it rules out. Who names a picture wants it used. */
-const partsAboutFiles = (asked: Asked): readonly Part[] =>
-  asked.wish.parts.filter(
-    ({ files, rulesOut }) => !rulesOut && files.some((file) => !NO_TEXT.test(file) && isKnown(asked)(file)),
+/** `put`: the lines that all changes would leave. */
+function objectionToOld(
+  change: Change,
+  place: string,
+  put: ReadonlySet<string>,
+  asked: Asked,
+): Objection | undefined {
+  const { action } = change;
+  const isEmptied = action.type === 'write_full_file' && !action.content?.trim();
+  if (isEmptied) return { why: 'would be empty', isForAll: true };
+  // What counts in lists of what is left out is judged by their patterns.
+  if (action.meta?.isBlind && !LEAVES_OUT.test(place))
+    return { why: 'would take away lines that the agent has not seen', isDoubt: true };
+  const loss = action.type === 'delete_file' ? '' : lossIn(change, put);
+  if (loss) return { why: loss, isDoubt: true, isForAll: true };
+  const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
+  // "Make the list of members red" wants no "members.csv" gone.
+  const isSpokenOf = asked.wish.parts.some((part) =>
+    (isDeletion && !part.removes ? names : speaksOf)(part, place, asked.project),
   );
-
-/** Whether the prompt holds the agent back from changing these places. */
-export const mayRuleOut = (places: readonly string[], asked: Asked): boolean =>
-  asked.wish.parts.some((part) => part.isBan && !isKept(part, places, asked));
-
-/** "Don't touch cart.js" says all that it means, and no change does: it leaves no doubt. */
-const isKept = (part: Part, places: readonly string[], asked: Asked): boolean =>
-  part.rulesOut === 'this' &&
-  part.files.length > 0 &&
-  part.files.every(isKnown(asked)) &&
-  part.words.size < 4 &&
-  !places.some((place) => names(part, place, asked.project));
-
-/**
- * Who speaks of one file here and of another there may rule out one of them in words that nobody foresaw: one part has to
- * speak of them all. What nobody speaks of comes with the work.
- */
-function isClearFor(places: readonly string[], { wish: { parts }, project }: Asked): boolean {
-  const speaks = (part: Part) => (place: string) => speaksOf(part, place, project);
-  const spokenOf = places.filter((place) => parts.some((part) => speaks(part)(place)));
-  return !spokenOf.length || parts.some((part) => spokenOf.every(speaks(part)));
+  if (isSpokenOf) return undefined;
+  if (isDeletion) return { why: 'would be deleted', isForAll: true };
+  return isAboutFiles(asked) ? { why: 'not named in your prompt', isForAll: true } : undefined;
 }
 
 const OUTSIDE = 'it lies outside the folder';
@@ -268,14 +211,6 @@ function whyRefused(
   if (isReached && files.some((file) => project.placeOf(file) === null)) return OUTSIDE;
   // It would be read as another one wherever it is named.
   return hasUnseen(place) && !project.exists(place) ? 'nobody can see all of its name' : '';
-}
-
-/** Whether the prompt names the only file that changes, and no other: else it may only be what to read. */
-function isNamedAlone(places: readonly string[], { wish, project }: Asked): boolean {
-  const [named = '', ...others] = wish.parts.flatMap((part) => part.files);
-  const touched = places.flatMap((place) => [place, ...project.targetOf(place).files]);
-  const isAlone = !wish.isQuestion && !wish.isMixed && !others.length && new Set(places).size === 1;
-  return isAlone && touched.every((file) => basename(named) === basename(file));
 }
 
 /** What is told of the changes that were refused, a line for each reason. */

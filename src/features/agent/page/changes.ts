@@ -5,14 +5,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName, counted } from '../../../text.ts';
 import { type ChangedFile, type FileActionRecord, type NotDone, writesWhole } from '../../changes/actions.ts';
-import {
-  type Asked,
-  type Decision,
-  decideChanges,
-  isNewFile,
-  mayRuleOut,
-  refusalsIn,
-} from '../../changes/decide.ts';
+import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
@@ -28,6 +21,7 @@ import {
   reviewAndApply,
 } from '../../changes/page/review.tsx';
 import { showChanges } from '../../changes/page/review-dialog.tsx';
+import { mayRuleOut } from '../../changes/said.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import { addNotes, type Note, openIn, type Proposal, putProposal, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
