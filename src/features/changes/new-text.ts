@@ -76,7 +76,6 @@ export const NO_FILE = 'There is no such file.';
 /** Why a change is taken only by whoever has seen what it does. */
 const TAKES_OUT = 'it would take out what was written since';
 const SAME_PLACE = 'the same place has changed since';
-export const isOfSince = (why: string): boolean => why === TAKES_OUT || why === SAME_PLACE;
 
 /**
  * The new content of a file in which a person may have written since the agent saw it, and what speaks against it. Undefined where

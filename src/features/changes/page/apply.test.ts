@@ -105,6 +105,21 @@ describe('a batch', () => {
     expect(page.canUndo(result.batch)).toBe(false);
   });
 
+  it('renames a file also to where its text stands already, and not where another one does', async () => {
+    for (const name of ['a.txt', 'b.txt', 'c.txt']) write(name, name === 'c.txt' ? 'other' : 'one');
+    const renaming = (from: string, to: string) => {
+      const meta = { renaming: { from, to }, base: 'one' };
+      return [
+        { ...create(to, 'one'), meta: { ...meta, base: undefined, isNew: true } },
+        { ...remove(from), meta },
+      ];
+    };
+    expect(await apply(...renaming('a.txt', 'c.txt'))).toMatchObject({ applied: 0 });
+    expect([read('a.txt'), read('c.txt')]).toEqual(['one', 'other']);
+    await apply(...renaming('a.txt', 'b.txt'));
+    expect([read('a.txt'), read('b.txt')]).toEqual([undefined, 'one']);
+  });
+
   it('writes each file once, and deletes last: no server meets a file half changed, or an import of what has gone', async () => {
     write('main.js', 'old(one)');
     write('old.js', 'o');

@@ -35,7 +35,7 @@ import {
 } from '../actions.ts';
 import { alignedDiff, countChangedLines, firstChangedLine } from '../aligned-diff.ts';
 import type { UndoableBatch, UndoResult } from '../channels.ts';
-import { formatAiApplyError, isOfSince, mergedTextOf } from '../new-text.ts';
+import { formatAiApplyError, mergedTextOf } from '../new-text.ts';
 import {
   type Batch,
   type Content,
@@ -115,7 +115,14 @@ async function applyBatch(
       stopped = new Error(`Invalid AI file path for ${first.type} action`);
       break;
     }
-    const half = notDone.find((other) => steps.some((action) => isSameRenaming(action, other.action)));
+    // What reads as the new file already stands there.
+    const half = notDone.find(
+      ({ how, action: other }) => how !== 'needless' && steps.some((action) => isSameRenaming(action, other)),
+    );
+    if (half) {
+      notDone.push(...steps.map((action) => ({ ...half, action })));
+      continue;
+    }
     /** Those that come to nothing. */
     let left: readonly NotDone[] = [];
     const textAfter = (before: Content): string => {
@@ -126,7 +133,6 @@ async function applyBatch(
     };
     try {
       if (folder.peek() !== root) throw new Error(FOLDER_GONE);
-      if (half) throw new Error(half.why);
       const { renaming } = first.meta ?? {};
       const like = renaming && resolveActionFilePath(renaming.from, root);
       const change = isDeletion(first)
@@ -169,7 +175,7 @@ function textAfterAll(
       return { action, how: 'needless', why: `${action.path} exists already and stays as it is.` };
     try {
       const next = mergedTextOf(text, action);
-      if (next.doubt && !agreed?.has(action)) throw new Error(next.doubt);
+      if (next.doubt && !agreed?.has(action)) return { action, how: 'doubted', why: next.doubt };
       if (next.text === text && !isDeletion(action)) return { action, how: 'needless', why: READS_SO };
       text = next.text;
       return [];
@@ -182,10 +188,11 @@ function textAfterAll(
 
 const isDeletion = ({ type }: FileActionRecord): boolean => type === 'delete_file';
 
-function unable(action: FileActionRecord, failure: unknown): NotDone {
-  const why = formatAiApplyError(failure);
-  return { action, how: isOfSince(why) ? 'doubted' : 'failed', why };
-}
+const unable = (action: FileActionRecord, failure: unknown): NotDone => ({
+  action,
+  how: 'failed',
+  why: formatAiApplyError(failure),
+});
 
 /**
  * The steps of each file together: a server that watches the folder meets none half changed. What is deleted goes last, when no

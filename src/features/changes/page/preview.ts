@@ -29,6 +29,8 @@ export interface PreviewedChange {
   readonly problem: string;
   /** Why it is taken only when the person ticks it; empty for all others. */
   readonly doubt: string;
+  /** That is because somebody has written there since. */
+  readonly isOfSince: boolean;
 }
 
 /** Its file reads so already. */
@@ -73,6 +75,7 @@ export async function buildAiActionsPreview(
       diff,
       problem,
       doubt: doubt || (action.meta?.doubt ?? ''),
+      isOfSince: !!doubt,
     };
   });
 }

@@ -7,7 +7,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { AiApplyResult, FileActionRecord } from '../actions.ts';
 import { expandActionsToHunks } from '../hunks.ts';
-import { formatAiApplyError, isOfSince } from '../new-text.ts';
+import { formatAiApplyError } from '../new-text.ts';
 import type { ApplyOptions } from './apply.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
@@ -50,7 +50,7 @@ export function choiceOf(shown: readonly PreviewedChange[], decision: AiDiffDeci
   return {
     chosen: those(isTaken),
     left: those((change) => !isTaken(change)),
-    agreed: new Set(those(({ doubt }) => isOfSince(doubt))),
+    agreed: new Set(those(({ isOfSince }) => isOfSince)),
   };
 }
 
