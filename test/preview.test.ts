@@ -532,6 +532,13 @@ test('the address of a picture that is copied there becomes a link of the file t
   const address = await picture.evaluate((image) => (image as HTMLImageElement).src);
   expect(address).toMatch(/^http:.*localhost.*\/img\/hall\.jpg$/);
   const text = page.locator('#editorArea .view-lines');
+  const paste = () =>
+    page.evaluate((copied) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', copied);
+      const pasted = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(pasted);
+    }, address);
   for (const [path, link] of [
     ['picture.html', 'img/hall.jpg'],
     ['old/page.html', '../img/hall.jpg'],
@@ -542,16 +549,18 @@ test('the address of a picture that is copied there becomes a link of the file t
     await page.getByRole('tab', { name: basename(path), selected: true }).waitFor();
     await text.click();
     await page.keyboard.press('Control+End');
-    await page.evaluate((copied) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData('text/plain', copied);
-      const pasted = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-      document.activeElement!.dispatchEvent(pasted);
-    }, address);
+    await paste();
     await expect.poll(() => text.innerText()).toMatch(new RegExp(`>${link}$`));
     await page.keyboard.press('Control+z');
     await expect.poll(() => text.innerText()).toMatch(/>$/);
   }
+  await page.keyboard.press('Control+l');
+  const prompt = page.getByLabel('Prompt', { exact: true });
+  await prompt.click();
+  await paste();
+  expect(await prompt.inputValue()).toBe('img/hall.jpg');
+  await prompt.fill('');
+  await page.getByRole('button', { name: 'Toggle AI panel' }).click();
 });
 
 test('"View page source" over a page there shows the source of that page', async () => {

@@ -110,6 +110,14 @@ function linkWhatIsPasted({ primary, secondary }: Editors): void {
       editor.pushUndoStop();
     });
   }
+  // The agent would write it into a file.
+  addEventListener('paste', (event) => {
+    const pasted = event.clipboardData?.getData('text/plain') ?? '';
+    const text = linkedFrom('', pasted);
+    if (text === pasted || !(event.target instanceof HTMLTextAreaElement)) return;
+    event.preventDefault();
+    document.execCommand('insertText', false, text);
+  });
 }
 
 /** The editor component leaves the links of a text to the engine, where nobody is signed in to anything. */
