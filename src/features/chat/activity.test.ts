@@ -5,9 +5,11 @@ import type { StatusLogEntry } from './status-log.ts';
 
 const edit = { kind: 'edit', path: 'app.py' };
 
-/** What the log would show of these rows. */
+/** What the log would show of these rows, with a sign before what was only said. */
 const linesOf = (rows: readonly StatusRow[], running = false, reply = '') =>
-  collectLiveTalkLines(rows as readonly StatusLogEntry[], running, reply);
+  collectLiveTalkLines(rows as readonly StatusLogEntry[], running, reply).map(({ text, outcome }) =>
+    outcome === 'said' ? `“ ${text}` : text,
+  );
 
 test.each<[StatusRow, string | undefined]>([
   [{ kind: 'shell', status: 'loading', command: 'pytest' }, 'Running pytest'],

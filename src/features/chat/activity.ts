@@ -93,28 +93,30 @@ function shellText(reading: Reading): string {
 
 type Log = readonly StatusLogEntry[];
 
+/** A line of the feed, as it stands there. */
+export interface RunLine extends ActivityLine {
+  /** What its command has printed; empty for most. */
+  readonly printed: string;
+}
+
 /**
  * What happened in a run, a plain line for each thing, each text once. While the reply is still being written, narration that it
  * repeats stays among them.
  */
-export function collectLiveTalkLines(log: Log, running: boolean, reply: string): string[] {
+export function collectLiveTalkLines(log: Log, running: boolean, reply: string): RunLine[] {
   const said = running ? '' : meaningfulReply(reply);
-  const lines: ActivityLine[] = [];
-  const seen = new Set<string>();
+  const lines = new Map<string, RunLine>();
   for (const row of log) {
     const line = projectAgentActivity(row);
-    const text = comparable(line?.text);
-    if (!line || seen.has(text)) continue;
-    if (lower(row.kind) === 'narrate' && text.length >= 8 && said.includes(text)) continue;
-    seen.add(text);
-    lines.push(line);
+    if (!line) continue;
+    // Its outcome says what such signs do.
+    const text = line.text.replace(/^[✓✗–“\s]+/, '').replace(/\s+/g, ' ');
+    const key = comparable(text);
+    if (lower(row.kind) === 'narrate' && key.length >= 8 && said.includes(key)) continue;
+    const known = lines.get(key);
+    lines.set(key, { ...(known ?? { ...line, text }), printed: printedBy(row) || known?.printed || '' });
   }
-
-  // A step that failed must not read like one that is done.
-  const marks = { done: '', failed: '✗ ', skipped: '– ', said: '“ ' };
-  return lines.map(({ text, outcome }) =>
-    (marks[outcome] + text.replace(/^[✓✗–“\s]+/, '')).replace(/\s+/g, ' '),
-  );
+  return [...lines.values()];
 }
 
 /** Two texts of which these are the same say the same. */
@@ -131,17 +133,8 @@ function meaningfulReply(text = ''): string {
   return reply.length >= 2 && !reply.startsWith('{') ? reply : '';
 }
 
-/** What the run's commands have printed, each under the line that tells of it. */
-export const printedInRun = (log: Log): Readonly<Record<string, string>> =>
-  Object.fromEntries(
-    log.flatMap((row) => {
-      const text = printedBy(row);
-      return text ? collectLiveTalkLines([row], true, '').map((line) => [line, text]) : [];
-    }),
-  );
-
 /** Whether a text is one of the lines that already stand above the reply. */
 export function isAmong(lines: readonly string[]): (text: string) => boolean {
-  const told = new Set(lines.map((line) => comparable(line.replace(/^“ /, ''))).filter(Boolean));
+  const told = new Set(lines.map(comparable).filter(Boolean));
   return (text) => told.size > 0 && told.has(comparable(text));
 }

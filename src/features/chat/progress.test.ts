@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { collectLiveTalkLines, isAmong, printedInRun } from './activity.ts';
+import { collectLiveTalkLines, isAmong } from './activity.ts';
 import { getAiStreamPhase, latestLiveNarrationText } from './progress.ts';
 import { appendShellOutput, beginShellRow, finishShellRow, type StatusLogEntry } from './status-log.ts';
 
@@ -34,7 +34,7 @@ it('tells each thing once, and not again in the reply', () => {
     row('read', { path: 'A.py', status: 'done' }),
     row('shell', { command: 'make', status: 'success', exitCode: 0 }),
   ];
-  const lines = collectLiveTalkLines(log, true, '');
+  const lines = collectLiveTalkLines(log, true, '').map(({ text }) => text);
   expect(lines).toEqual(['Reading a.py', 'Completed make — exit 0']);
   expect(['reading   a.py\n', 'Fine.', ''].map(isAmong(lines))).toEqual([true, false, false]);
 });
@@ -65,9 +65,10 @@ describe('the row of a shell command', () => {
     const said = `${'x\n'.repeat(9000)}\x1b[31m1 failed\x1b[0m, DB_PASSWORD=hunter22\r\n`;
     let log = finishShellRow(appendShellOutput(beginShellRow([], 'make'), said), { ok: false, exit_code: 2 });
     log = finishShellRow(beginShellRow(log, 'true'), { ok: true, exit_code: 0 });
-    const printed = printedInRun([...log, row('shell', { output: 'only told', message: 'ls' })]);
-    expect(Object.keys(printed)).toEqual(['✗ make failed — exit 2']);
-    const [text] = Object.values(printed) as [string];
+    const told = row('shell', { output: 'only told', message: 'ls' });
+    const lines = collectLiveTalkLines([...log, told], true, '').filter(({ printed }) => printed);
+    expect(lines).toMatchObject([{ text: 'make failed — exit 2', outcome: 'failed' }]);
+    const text = lines[0]!.printed;
     expect(text).toMatch(/^…\nx\n[\s\S]*x\n1 failed, DB_PASSWORD=\[REDACTED\]$/);
     expect(text.length).toBeLessThanOrEqual(10_000);
   });

@@ -3,7 +3,6 @@ import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'no
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
-import { printedInRun } from '../activity.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../status-log.ts';
 import type { WrittenBatch } from './turn.ts';
 
@@ -384,14 +383,14 @@ test('what a command has printed is there after a restart, and is written the sa
   );
   run.turn.log.value = finishShellRow(printed, { ok: true, exit_code: 0 });
   run.end('failed');
-  const shownOutput = () => printedInRun(page.latestTurn.peek()!.log.peek());
-  const before = shownOutput();
-  expect(before).toEqual({ 'Completed make test — exit 0': expect.stringMatching(/^…\n(1 ok\n)+1 ok$/) });
+  const lines = () => page.latestTurn.peek()!.lines.peek();
+  const before = lines();
+  const line = { text: 'Completed make test — exit 0', printed: expect.stringMatching(/^…\n(1 ok\n)+1 ok$/) };
+  expect(before).toMatchObject([line]);
   for (const _ of [1, 2]) {
     await keep();
     await startAgain('shop');
-    expect(shownOutput()).toEqual(before);
-    expect(page.latestTurn.peek()!.lines.peek()).toEqual(Object.keys(before));
+    expect(lines()).toEqual(before);
   }
 });
 
@@ -570,7 +569,7 @@ test('what was written and run when the battery died is told afterwards, and can
       .toBe('Changed 2 files · before the last change: `node export.js` did not finish');
     await keep();
   }
-  expect(found()!.lines.peek()).toEqual(['✗ node export.js did not finish']);
+  expect(found()!.lines.peek()).toMatchObject([{ text: 'node export.js did not finish', outcome: 'failed' }]);
   const [{ id, files }] = found()!.batches.peek() as [WrittenBatch];
   expect(files).toMatchObject([
     { name: 'a.txt', plus: 1, minus: 1 },

@@ -2,28 +2,30 @@
 import { ChevronRight } from 'lucide-preact';
 import { counted } from '../../../text.ts';
 import { Plain } from '../../../ui/whole-text.tsx';
+import type { RunLine } from '../activity.ts';
 import { inOneLine, type ReplyTree } from '../markup.ts';
 import { narrativeParts } from '../narrative.ts';
 
+interface RunLinesProps {
+  readonly lines: readonly RunLine[];
+  readonly isLive: boolean;
+  readonly isWaiting: boolean;
+}
+
 /** What the agent did, one plain line for each thing; folded once it is done and all went well. */
-export function RunLines({ lines, printed, isLive, isWaiting }: RunLinesProps) {
+export function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
   const list = (
     <div class="run-lines" aria-live={isLive ? 'polite' : undefined}>
       <ul>
         {lines.map((line, at) => (
-          <RunLine
-            key={line}
-            text={line}
-            printed={printed[line]}
-            isAtWork={isWaiting && at === lines.length - 1}
-          />
+          <LineView key={line.text} line={line} isAtWork={isWaiting && at === lines.length - 1} />
         ))}
       </ul>
     </div>
   );
   if (isLive) return list;
   return (
-    <details class="fold-line run-steps" open={lines.some((line) => /^[✗–]/.test(line))}>
+    <details class="fold-line run-steps" open={lines.some(({ outcome }) => /failed|skipped/.test(outcome))}>
       <summary>
         <ChevronRight size={14} />
         {counted(lines.length, 'step')}
@@ -33,45 +35,23 @@ export function RunLines({ lines, printed, isLive, isWaiting }: RunLinesProps) {
   );
 }
 
-interface RunLinesProps {
-  readonly lines: readonly string[];
-  /** What its commands have printed, by line. */
-  readonly printed: Readonly<Record<string, string>>;
-  readonly isLive: boolean;
-  readonly isWaiting: boolean;
-}
-
-const OUTCOMES: Partial<Record<string, string>> = { '✗': 'failed', '–': 'skipped', '“': 'said' };
-
-interface RunLineProps {
-  readonly text: string;
-  readonly printed: string | undefined;
-  readonly isAtWork: boolean;
-}
-
-function RunLine({ text, printed, isAtWork }: RunLineProps) {
-  const known = OUTCOMES[text[0]!] ?? 'done';
-  const outcome = isAtWork && /done|said/.test(known) ? 'open' : known;
-  const line = text.replace(/^[✓✗–“]\s*/, '');
+function LineView({ line, isAtWork }: { readonly line: RunLine; readonly isAtWork: boolean }) {
+  const { text, outcome, printed } = line;
   // Only the agent's own words have its marks for code and the like.
-  const told = (known === 'said' && inOneLine(line)) || line;
-  if (!printed)
-    return (
-      <li data-outcome={outcome}>
-        <Plain text={told} />
-      </li>
-    );
+  const told = <Plain text={(outcome === 'said' && inOneLine(text)) || text} />;
   return (
-    <li data-outcome={outcome}>
-      <details class="fold-line run-printed">
-        <summary>
-          <span>
-            <Plain text={told} />
-          </span>
-          <ChevronRight size={14} />
-        </summary>
-        <pre>{printed}</pre>
-      </details>
+    <li data-outcome={isAtWork && /done|said/.test(outcome) ? 'open' : outcome}>
+      {printed ? (
+        <details class="fold-line run-printed">
+          <summary>
+            <span>{told}</span>
+            <ChevronRight size={14} />
+          </summary>
+          <pre>{printed}</pre>
+        </details>
+      ) : (
+        told
+      )}
     </li>
   );
 }

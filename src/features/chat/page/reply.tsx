@@ -5,7 +5,6 @@ import { Plain } from '../../../ui/whole-text.tsx';
 import { running } from '../../composer/page/composer.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { runCommand } from '../../workbench/page/commands.ts';
-import { printedInRun } from '../activity.ts';
 import { parseReply, type ReplyTree } from '../markup.ts';
 import { latestLiveNarrationText } from '../progress.ts';
 import { ChangesCards, canUndoTurn } from './changes-card.tsx';
@@ -31,7 +30,7 @@ export function Reply({ turn }: { turn: Turn }) {
   const reply = turn.reply.peek();
   const lines = turn.lines.peek();
   // Later the lines are folded away.
-  const told = isLive ? lines.join('\n') : '';
+  const told = isLive ? lines.map(({ text }) => text).join('\n') : '';
   const tree = useMemo(() => parseReply(reply, told.split('\n')), [reply, told]);
   const { blocks, statuses, fixes } = tree;
   const log = turn.log.peek();
@@ -40,12 +39,7 @@ export function Reply({ turn }: { turn: Turn }) {
   return (
     <div class="reply" data-live={isLive || undefined}>
       {lines.length > 0 && (
-        <RunLines
-          lines={lines}
-          printed={printedInRun(log)}
-          isLive={isLive}
-          isWaiting={isWaiting || log.at(-1)?.status === 'loading'}
-        />
+        <RunLines lines={lines} isLive={isLive} isWaiting={isWaiting || log.at(-1)?.status === 'loading'} />
       )}
       {isWaiting && !lines.length && !isAsking.value && (
         <p class="reply-waiting" aria-live="polite">

@@ -12,7 +12,7 @@ import type { Foreign } from '../../composer/foreign.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
-import { collectLiveTalkLines } from '../activity.ts';
+import { collectLiveTalkLines, type RunLine } from '../activity.ts';
 import { commandsIn, type Deeds, type Facts, factsOf } from '../facts.ts';
 import { shapeReply } from '../reply.ts';
 import type { StatusLogEntry } from '../status-log.ts';
@@ -46,7 +46,7 @@ export interface Turn extends Asked {
   /** The reply as it is shown, copied and kept; free of secrets. */
   readonly reply: ReadonlySignal<string>;
   /** What the agent did, a plain line each. */
-  readonly lines: ReadonlySignal<readonly string[]>;
+  readonly lines: ReadonlySignal<readonly RunLine[]>;
   /** What was really done; null while that is open, and where nobody knows. */
   readonly facts: ReadonlySignal<Facts | null>;
 }
