@@ -29,13 +29,16 @@ const GOES_ON = /[^\S\n]*\\\r?\n\s*/g;
 /** To a shell this means: run what it prints. */
 const QUOTED = /^`([^`]+)`$/;
 
-/** Shells within a shell, also on other machines. */
-const SHELL =
-  /(?:^|[\s\\/])(?:(?:ssh|mosh|su|tmux|screen|wsl)(?=\s|$)|sudo -[is]|(?:(?:ba|z|fi|da|k|c|tc|a|pw)?sh|nu)(?:\.exe)?(?:\s+-\S+)*$)/;
+/** Shells within a shell, also in containers and on other machines. */
+const SHELLS = [
+  /(?:^|[\s\\/])(?:ssh|mosh|su|tmux|screen|wsl)(?:\.exe)?(?=\s|$)|sudo -[is]|\s-(?:it|ti)\s/i,
+  // With a file behind it, it runs just that.
+  /(?:^|[\s\\/-])(?:(?:ba|z|fi|da|k|c|tc|a|pw)?sh|nu|cmd|(?:power)?shell)(?:\.exe)?(?: --(?:rcfile|init-file) \S+| -\S+)*$/i,
+];
 
 /**
  * Whether a command can be typed where these programs run. To others each letter may be an order: "u" has a test runner that watches
  * write all snapshots anew.
  */
 export const takeCommands = (programs: readonly string[]): boolean =>
-  programs.every((command) => SHELL.test(command));
+  programs.every((command) => SHELLS.some((shell) => shell.test(command)));

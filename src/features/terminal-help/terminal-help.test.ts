@@ -70,6 +70,10 @@ it('a command is typed where a shell reads it, not where each letter is an order
     'docker exec -it web /bin/sh',
     'sudo -s',
     'vagrant ssh',
+    'docker run -it ubuntu',
+    'python3 /usr/bin/poetry shell',
+    'bash --rcfile /tmp/nix-shell.1',
+    'C:\\Windows\\System32\\cmd.exe',
   ];
   for (const shell of shells) expect(takeCommands([shell]), shell).toBe(true);
   expect(takeCommands([])).toBe(true);
