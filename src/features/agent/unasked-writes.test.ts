@@ -522,6 +522,14 @@ test('a file of secrets changes only for whoever has named and ticked it', async
   );
   await ask('add the new key to .env.example and run the tests');
   await says('.env waits for a review: it may hold secrets.');
+  // It is kept with the chat meanwhile, should the program end.
+  const { latestTurn } = await import('../chat/page/chats.ts');
+  const ready = () =>
+    latestTurn
+      .peek()!
+      .proposals.peek()
+      .flatMap(({ actions }) => actions);
+  await expect.poll(ready).toMatchObject([{ path: '.env', meta: { doubt: 'it may hold secrets' } }]);
   await button('OK').click();
   await says('The tests pass.');
   await expect.poll(() => read('.env.example')).toContain('NEW');

@@ -144,6 +144,10 @@ export const isEmptyFile = ({ type, content = '' }: FileActionRecord): boolean =
 export const isSameRenaming = (a: FileActionRecord, b: FileActionRecord): boolean =>
   a !== b && !!a.meta?.renaming && JSON.stringify(a.meta.renaming) === JSON.stringify(b.meta?.renaming);
 
+/** Whether it takes a file away, and not only its old name. */
+export const isDeletion = ({ type, meta }: FileActionRecord): boolean =>
+  type === 'delete_file' && !meta?.renaming;
+
 const MEANT_EMPTY = /(?:^|[\\/])(?:__init__\.pyi?|py\.typed|\.(?:git)?keep|\.nojekyll)$/;
 
 /** Whether a file that is empty still waits for its text. */

@@ -91,7 +91,7 @@ test('a file of secrets is ticked only for whoever speaks of it alone, and sees 
         project: project(['.env', 'server.js']),
         autoApply: true,
       },
-    ).every(({ action }) => !action.meta?.doubt);
+    ).every(({ isDoubt }) => !isDoubt);
   expect(isTicked('set PORT to 80 in .env', '.env')).toBe(true);
   expect(isTicked('read the port from .env', 'server.js', '.env')).toBe(false);
   expect(isTicked('why is the port in .env wrong?', '.env')).toBe(false);
@@ -111,7 +111,7 @@ test('what the system acts on is offered, and ticked only for whoever names it a
         },
         autoApply: true,
       },
-    ).map(({ action, outcome }) => `${outcome}${action.meta?.doubt ? ', unticked' : ''}`);
+    ).map(({ outcome, isDoubt }) => `${outcome}${isDoubt ? ', unticked' : ''}`);
   expect(outcomes('add an alias for git status to .zshrc', '.zshrc')).toEqual(['offered']);
   expect(outcomes('add a small helper', '.zshrc')).toEqual(['offered, unticked']);
   expect(outcomes('add an alias to .zshrc', '.zshrc', '.profile')).toEqual(

@@ -10,7 +10,13 @@ import { hasUnseen } from '../../unseen.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../prompt/modes.ts';
 import { isCode } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
-import { type FileActionRecord, isAiFileMutationAction, isSameRenaming, writesWhole } from './actions.ts';
+import {
+  type FileActionRecord,
+  isAiFileMutationAction,
+  isDeletion,
+  isSameRenaming,
+  writesWhole,
+} from './actions.ts';
 import { dangerOf } from './dangers.ts';
 import { extractAiCreateFileActionsFromResponse } from './file-blocks.ts';
 import { LEAVES_OUT, leavesOutLess, lossIn, type Texts } from './losses.ts';
@@ -44,6 +50,8 @@ export interface Decision {
   readonly outcome: 'written' | 'offered' | 'refused';
   /** What the person reads beside the file; empty when there is nothing to say. */
   readonly why: string;
+  /** Only the person ticks it. */
+  readonly isDoubt?: boolean | undefined;
 }
 
 interface Change extends Texts {
@@ -99,11 +107,10 @@ export function decideChanges(actions: readonly FileActionRecord[], asked: Asked
   return changes.map(({ action, place }, at) => {
     const { why = '', isRefusal, isDoubt } = objections[at] ?? {};
     if (isRefusal || place === null) return { action, outcome: 'refused', why };
-    const marked = isDoubt ? { ...action, meta: { ...action.meta, doubt: why } } : action;
     const isLeft = halvesOf(at).some((half) => isForPerson(changes[half]!.place!));
-    if (isWritten && !why && !isLeft) return { action: marked, outcome: 'written', why };
+    if (isWritten && !why && !isLeft) return { action, outcome: 'written', why };
     // Who reviews every change needs no reason for it.
-    return { action: marked, outcome: 'offered', why: why || (autoApply ? doubt : '') };
+    return { action, outcome: 'offered', why: why || (autoApply ? doubt : ''), isDoubt };
   });
 }
 
@@ -183,13 +190,12 @@ function objectionToOld(
     return { why: 'would take away lines that the agent has not seen', isDoubt: true };
   const loss = action.type === 'delete_file' ? '' : lossIn(change, put);
   if (loss) return { why: loss, isDoubt: true, isForAll: true };
-  const isDeletion = action.type === 'delete_file' && !action.meta?.renaming;
   // "Make the list of members red" wants no "members.csv" gone.
   const isSpokenOf = asked.wish.parts.some((part) =>
-    (isDeletion && !part.removes ? names : speaksOf)(part, place, asked.project),
+    (isDeletion(action) && !part.removes ? names : speaksOf)(part, place, asked.project),
   );
   if (isSpokenOf) return undefined;
-  if (isDeletion) return { why: 'would be deleted', isForAll: true };
+  if (isDeletion(action)) return { why: 'would be deleted', isForAll: true };
   return isAboutFiles(asked) ? { why: 'not named in your prompt', isForAll: true } : undefined;
 }
 
@@ -212,6 +218,12 @@ function whyRefused(
   // It would be read as another one wherever it is named.
   return hasUnseen(place) && !project.exists(place) ? 'nobody can see all of its name' : '';
 }
+
+/** A change that waits for the person, with what they read beside it. */
+export const noted = ({ action, why, isDoubt }: Omit<Decision, 'outcome'>): FileActionRecord => ({
+  ...action,
+  meta: { ...action.meta, note: why, ...(isDoubt && { doubt: why }) },
+});
 
 /** What is told of the changes that were refused, a line for each reason. */
 export function refusalsIn(decisions: readonly Decision[]): string[] {

@@ -4,8 +4,21 @@
  */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName, counted } from '../../../text.ts';
-import { type ChangedFile, type FileActionRecord, type NotDone, writesWhole } from '../../changes/actions.ts';
-import { type Asked, type Decision, decideChanges, isNewFile, refusalsIn } from '../../changes/decide.ts';
+import {
+  type ChangedFile,
+  type FileActionRecord,
+  isDeletion,
+  type NotDone,
+  writesWhole,
+} from '../../changes/actions.ts';
+import {
+  type Asked,
+  type Decision,
+  decideChanges,
+  isNewFile,
+  noted,
+  refusalsIn,
+} from '../../changes/decide.ts';
 import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
@@ -39,7 +52,6 @@ import {
   byTurn,
   changesIn,
   holds,
-  isDeletion,
   neededBy,
   previewOf,
   waitingBefore,
@@ -175,7 +187,7 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const pending = [...earlier, ...run.changes];
   const asked = await askedOf(run, pending);
   const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
-  const mayCome = ({ action, outcome }: Decision) => outcome !== 'refused' && !action.meta?.doubt;
+  const mayCome = ({ outcome, isDoubt }: Decision) => outcome !== 'refused' && !isDoubt;
   const possible = decisions.flatMap((one) => (mayCome(one) ? one.action : []));
   /** While the question stood, the person may have written or dismissed what an earlier reply offers. */
   const isOpen = (action: FileActionRecord) =>
@@ -320,12 +332,6 @@ async function offerReview(
   if (!actions.length || (all.length && !isPossible)) return putProposal(turn, undefined, old);
   putProposal(turn, { state, files: proposedIn(all), actions }, old);
 }
-
-/** Its card tells why it waits. */
-const noted = ({ action, why }: Pick<Decision, 'action' | 'why'>): FileActionRecord => ({
-  ...action,
-  meta: { ...action.meta, note: why },
-});
 
 const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ChangedFile[] =>
   all.flatMap(({ isNeedless, problem, ...file }) => (isNeedless ? [] : file));

@@ -3,7 +3,7 @@
  * goes on with "and only two in a row" means what waits already. So the agent is shown these files as it has left them, and the
  * review of a reply holds what waits before it, too.
  */
-import { type FileActionRecord, isSameRenaming, type NotDone } from '../../changes/actions.ts';
+import { type FileActionRecord, isDeletion, isSameRenaming, type NotDone } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { type ApplyOptions, applyActions } from '../../changes/page/apply.ts';
 import { fullPathOf, underNewName } from '../../changes/page/given.ts';
@@ -77,9 +77,6 @@ export async function previewOf(turn: Turn, own: readonly FileActionRecord[]): P
     return actionIndex < 0 ? [] : { ...change, actionIndex };
   });
 }
-
-export const isDeletion = ({ type, meta }: FileActionRecord): boolean =>
-  type === 'delete_file' && !meta?.renaming;
 
 /**
  * Of what waits before a turn, all that has to be there for a command: in the files that the turn changes, as its own changes go on

@@ -135,7 +135,7 @@ async function applyBatch(
       if (folder.peek() !== root) throw new Error(FOLDER_GONE);
       const { renaming } = first.meta ?? {};
       const like = renaming && resolveActionFilePath(renaming.from, root);
-      const change = isDeletion(first)
+      const change = takesAway(first)
         ? await deleteEntry(path, textAfter, batch)
         : await changeFile(path, textAfter, batch, like);
       remember(changes, change);
@@ -176,7 +176,7 @@ function textAfterAll(
     try {
       const next = mergedTextOf(text, action);
       if (next.doubt && !agreed?.has(action)) return { action, how: 'doubted', why: next.doubt };
-      if (next.text === text && !isDeletion(action)) return { action, how: 'needless', why: READS_SO };
+      if (next.text === text && !takesAway(action)) return { action, how: 'needless', why: READS_SO };
       text = next.text;
       return [];
     } catch (failure) {
@@ -186,7 +186,7 @@ function textAfterAll(
   return { text, left };
 }
 
-const isDeletion = ({ type }: FileActionRecord): boolean => type === 'delete_file';
+const takesAway = ({ type }: FileActionRecord): boolean => type === 'delete_file';
 
 const unable = (action: FileActionRecord, failure: unknown): NotDone => ({
   action,
@@ -204,14 +204,14 @@ function byFile(actions: readonly FileActionRecord[], root: string) {
   for (const action of actions.filter(isAiFileMutationAction)) {
     const path = resolveActionFilePath(action.path, root);
     const last = files.findLast((file) => file.path === path);
-    if (last && ![last.steps[0]!, action].some(isDeletion)) last.steps.push(action);
+    if (last && ![last.steps[0]!, action].some(takesAway)) last.steps.push(action);
     else files.push({ path, steps: [action], order: 2 });
   }
   const stemOf = (path: string) => path.replace(/(?<=[^\\/])\.\w+$/, '');
   for (const [at, file] of files.entries()) {
-    const isGone = isDeletion(file.steps[0]!);
+    const isGone = takesAway(file.steps[0]!);
     const isOther = ({ path, steps }: typeof file) =>
-      path !== file.path && stemOf(path) === stemOf(file.path) && isDeletion(steps[0]!) !== isGone;
+      path !== file.path && stemOf(path) === stemOf(file.path) && takesAway(steps[0]!) !== isGone;
     if (files.some(isOther)) file.order = isGone ? 1 : 0;
     else if (isGone && !files.slice(at + 1).some((later) => isWithin(file.path, later.path))) file.order = 3;
   }
