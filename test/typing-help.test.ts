@@ -399,7 +399,7 @@ test('where only words are offered, Enter ends the line until one has been chose
   await expect.poll(lines).toEqual(['names = nam', '1']);
 });
 
-test('Enter takes nothing that would replace a letter, unless somebody has chosen it', async () => {
+test('Enter takes what goes on or is a property, and replaces no word that may be new, unless somebody has chosen it', async () => {
   await start({ 'a.js': '' });
   const { keyboard } = app.page;
   const chosen = app.page.locator('.suggest-widget.visible .monaco-list-row.focused');
@@ -408,13 +408,18 @@ test('Enter takes nothing that would replace a letter, unless somebody has chose
   await keyboard.type('addeventl', { delay: 50 });
   await chosen.waitFor();
   await keyboard.press('Enter');
+  await keyboard.type('\ndocument.gebi', { delay: 50 });
+  await chosen.waitFor();
+  await keyboard.press('Enter');
   await keyboard.type('\nlet names = list', { delay: 50 });
   await list().first().waitFor();
   await expect.poll(() => chosen.count()).toBe(0);
   await keyboard.type('\nnodel', { delay: 50 });
   await list().getByText('NodeList', { exact: true }).first().waitFor();
   await keyboard.press('Tab');
-  await expect.poll(lines).toEqual(['addEventListener', 'let names = list', 'NodeList']);
+  await expect
+    .poll(lines)
+    .toEqual(['addEventListener', 'document.getElementById', 'let names = list', 'NodeList']);
 });
 
 test('what stands behind a property stays, however late the list comes', async () => {

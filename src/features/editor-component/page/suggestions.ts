@@ -14,15 +14,24 @@ export function leaveKeysToText(monaco: typeof Monaco, editor: CodeEditor): void
 }
 
 /**
- * Enter takes what is chosen in a list, and of one that has come by itself that is the first. Only what goes on where one has stopped
- * is: else "list" would become "FileList", and a new word an older one that begins with it.
+ * Enter takes what is chosen in a list, and of one that has come by itself that is the first, unless one may have meant a new word:
+ * "list" would become "FileList", "node" "Node", and any word an older one that begins with it.
  */
 function chooseLess({ languages }: typeof Monaco, editor: CodeEditor): void {
   const suggesting = partOf(editor, 'suggestController')!;
-  const goesOn = ({ word, textLabel, completion: { kind, filterText = textLabel } }: Offered) =>
-    kind !== languages.CompletionItemKind.Text &&
-    filterText.startsWith(word.slice(0, 1)) &&
-    filterText.toLowerCase().startsWith(word.toLowerCase());
+  const isMeant = ({ word, textLabel, completion: { kind, filterText = textLabel } }: Offered) => {
+    const model = editor.getModel()!;
+    const { lineNumber, column } = editor.getPosition()!;
+    const before = model.getLineContent(lineNumber).slice(0, column - 1 - word.length);
+    if (kind === languages.CompletionItemKind.Text) return false;
+    // Nobody makes up a property.
+    if (!/^(?:java|type)script$/.test(model.getLanguageId()) || before.endsWith('.')) return true;
+    const isLonger = filterText.length > word.length;
+    return (
+      filterText.toLowerCase().startsWith(word.toLowerCase()) &&
+      (isLonger || filterText.startsWith(word.slice(0, 1)))
+    );
+  };
   // Its list is made when it is first needed.
   const waiting = suggesting.model.onDidTrigger(() => {
     waiting.dispose();
@@ -30,7 +39,7 @@ function chooseLess({ languages }: typeof Monaco, editor: CodeEditor): void {
     const show = list.showSuggestions.bind(list);
     list.showSuggestions = (all, at, isFrozen, isUnasked, isNoneChosen) => {
       const first = all.items[at];
-      const isOther = isUnasked && first !== undefined && !goesOn(first);
+      const isOther = isUnasked && first !== undefined && !isMeant(first);
       show(all, at, isFrozen, isUnasked, isNoneChosen || isOther);
     };
   });

@@ -62,11 +62,15 @@ test('what a part takes in is one, too; a package of the same name and a word in
 });
 
 test.each([
-  ['game.py', 'import random\nprint("cart")', false],
+  ['game.py', 'import random\nprint("play")', false],
   ['main.py', 'import lib.cart', true],
   ['manage.py', "os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings')", true],
   ['load.py', 'for name in names:\n    importlib.import_module(name)', true],
   ['test_shop.py', 'def test_total(cart):\n    pass', true],
+  ['serve.py', 'uvicorn.run("lib.main:app", reload=True)', true],
+  ['old.php', "<?php require dirname(__FILE__) . '/lib/all.php';", true],
+  ['index.ts', "import { total } from '@shop/lib';", true],
+  ['lib.py', 'def main(cart):\n    print(cart)', false],
   ['game.js', "const { stdin } = require('node:process');\nimport('./a.js');", false],
   ['server.js', 'for (const name of readdirSync(routes)) require(join(routes, name));', true],
   ['index.php', "<?php require __DIR__ . '/vendor/autoload.php';", true],

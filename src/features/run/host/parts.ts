@@ -1,6 +1,7 @@
 /** Which files a program consists of, as far as its texts name them. */
-import { dirname, extname, join } from 'node:path';
+import { dirname, extname, join, relative, sep } from 'node:path';
 import { foldersAbove, isFile, liesIn, readText } from '../../../real-path.ts';
+import { escapePattern } from '../../../text.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const MOST_FILES = 2_000;
@@ -20,13 +21,24 @@ export function isPartOf(program: string, path: string, folder: string): boolean
 }
 
 /** Whether a program may come to one of the files: those that it names only as it runs may be any. */
-export const mayReach = (program: string, paths: readonly string[], folder: string): boolean =>
-  paths.some((path) => isPartOf(program, path, folder)) ||
-  partsOf(program, folder).some((part) => LOADS_LATER.test(readText(part)));
+export function mayReach(program: string, paths: readonly string[], folder: string): boolean {
+  const texts = partsOf(program, folder).map(readText);
+  const isNamed = (path: string) => {
+    const names = relative(dirname(program), path).replace(extname(path), '').split(sep);
+    const named = names.filter((name) => name !== '..').map(escapePattern);
+    // "uvicorn.run('app.main:app')", "from '@shop/prices'"
+    const call = new RegExp(`(?:\\b(?:import|from|use)\\b|["'\`]).*\\b(?:${named.join('|')})\\b`);
+    return texts.some((text) => call.test(text));
+  };
+  return (
+    paths.some((path) => isPartOf(program, path, folder) || isNamed(path)) ||
+    texts.some((text) => LOADS_LATER.test(text))
+  );
+}
 
 /** "require(join(routes, name))", "import_module(name)", "require $file", and what frameworks and tests find by themselves. */
 const LOADS_LATER =
-  /\b(?:(?:require|import)\s*\((?!\s*["'`])|(?:require|include)(?:_once)?[\s(]+\$|import_module\b|__import__\b|runpy\b|autoload|DJANGO_SETTINGS|def test)|\bDir[.[]/;
+  /\b(?:(?:require|import)\s*\((?!\s*["'`])|(?:require|include)(?:_once)?[\s(]+\$|import_module\b|__import__\b|autoload|DJANGO_SETTINGS|def test)/;
 
 function partsOf(program: string, folder: string): readonly string[] {
   const parts = new Set([program]);
