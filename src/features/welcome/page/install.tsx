@@ -86,19 +86,19 @@ async function openNewest(path: unknown): Promise<void> {
   else showStatus('No recent workspaces');
 }
 
+/** Who only wanted a copy put by would go on writing into it. */
+const COPIED = {
+  done: 'You work in the copy now — "Open Recent" in the menu "File" leads back',
+  failed: 'Could not copy the workspace',
+};
+
 async function saveAs(): Promise<void> {
-  report(await desktopIDE.saveWorkspaceAs(), {
-    done: 'Opened the copy',
-    failed: 'Could not copy the workspace',
-  });
+  report(await desktopIDE.saveWorkspaceAs(), COPIED);
 }
 
 async function duplicate(): Promise<void> {
   showStatus('Copying the workspace...');
-  report(await desktopIDE.duplicateWorkspace(), {
-    done: 'Opened the copy',
-    failed: 'Could not copy the workspace',
-  });
+  report(await desktopIDE.duplicateWorkspace(), COPIED);
 }
 
 async function copyPath(): Promise<void> {
