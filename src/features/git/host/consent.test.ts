@@ -344,8 +344,9 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['alias.st', '!x'],
     ['alias.credential-x', 'grep -O./x .'],
     ['alias.credential-x', 'status -sb'],
-    // It starts what "difftool.x.path" names.
     ['alias.st', 'difftool --no-prompt'],
+    ['difftool.own.cmd', 'x'],
+    ['difftool.meld.path', './x'],
   ];
   for (const [key, value, what = `${key} = ${value}`] of asked) {
     git('config', '--add', key, value);

@@ -76,7 +76,7 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^(?:http|url)\./, SERVERS],
   [/^protocol\.(?:.*\.)?allow$/s, SERVERS],
   // Whatever else git runs, or a later one may.
-  [/\.\w*(?:command|hook|program|helper)$/s, STEPS],
+  [/\.\w*(?:cmd|command|hook|program|helper)$|^(?:browser|man|\w+tool)\..*\.path$/s, STEPS],
 ];
 
 /** What a folder itself has git start or follow. */
