@@ -848,6 +848,18 @@ test('the search box in the editor keeps no button from the mouse, and replaces 
   await expect.poll(() => editor().innerText()).toMatch(/^night\slate\snight/);
   await press('Control+z');
   await expect.poll(() => editor().innerText()).toMatch(/^early\slate\searly/);
+  // What one writes behind a button is the next word: in the field in which one was, or to look for.
+  for (const [from, to, word] of [
+    ['.replace-part textarea', '.replace-part textarea', 'noon'],
+    ['.find-part textarea', '.find-part textarea', 'late'],
+    ['', '.find-part textarea', 'early'],
+  ] as const) {
+    await (from ? inBox(from) : editor()).click();
+    await inBox('.codicon-find-next-match').click();
+    await type(word);
+    expect(await inBox(to).inputValue()).toBe(word);
+  }
+  expect(await editor().innerText()).toMatch(/^early\slate\searly/);
 
   await inBox('.find-part textarea').click();
   await press('Tab');

@@ -13,13 +13,22 @@ const BOXES = {
   replaceInputFocussed: '.replace-part .input',
 };
 
+/** Of the search. */
+const BUTTON = '.find-widget :is([role="button"], [role="checkbox"])';
+
 export function mendBoxes(editor: CodeEditor): void {
   const isIn = Object.entries(BOXES).map(
     ([name, box]) => [editor.createContextKey<boolean>(name, false), box] as const,
   );
   const pane = editor.getContainerDomNode();
+  /** Of the search; undefined for who has come from the text. */
+  let field: HTMLTextAreaElement | undefined;
   pane.addEventListener('focusin', ({ target, relatedTarget }) => {
     for (const [key, box] of isIn) key.set((target as Element).closest(box) !== null);
+    if (!(target as Element).matches(BUTTON))
+      field = (target as Element).matches('.find-widget textarea')
+        ? (target as HTMLTextAreaElement)
+        : undefined;
     // As in every form: what one writes there takes the place of what stood there.
     const isNext = (relatedTarget as Element | null)?.matches(BOXES.findInputFocussed);
     if (isNext && (target as Element).matches(BOXES.replaceInputFocussed))
@@ -37,9 +46,13 @@ export function mendBoxes(editor: CodeEditor): void {
   };
   pane.addEventListener('keydown', choose, { capture: true });
   pane.addEventListener('keydown', (event) => {
-    // Whoever has pressed "Replace All" means the text.
-    const isBehindButton = (event.target as Element).matches('.find-widget .button');
-    if (isBehindButton && isShortcutPressed(event, 'Ctrl+Z')) editor.trigger('keyboard', 'undo', null);
+    if (!(event.target as Element).matches(BUTTON)) return;
+    // Whoever has pressed "Replace All" means the text, and who writes there the next word to look for.
+    if (isShortcutPressed(event, 'Ctrl+Z')) editor.trigger('keyboard', 'undo', null);
+    if (!/^\S$/.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return;
+    field ??= pane.querySelector<HTMLTextAreaElement>('.find-part textarea')!;
+    field.focus();
+    field.select();
   });
   // Where nothing is marked the component waits for an Escape all the same, and the next search would stay open.
   const marks = partOf(editor, 'markerController')!;
