@@ -215,7 +215,11 @@ export async function saveCurrentFileAs(source: OpenDocument | undefined): Promi
   const document = isSame ? source : openWritten(path, written);
   saved.tell(document);
   savedAs.tell(document);
-  showStatus('Saved As');
+  // They were for the copy alone, as a rule.
+  const rest = source.isDirty
+    ? ` — "${source.name}" has the same changes, unsaved: "Revert File" takes them out`
+    : '';
+  showStatus(`Saved As${rest}`);
   return true;
 }
 
