@@ -75,6 +75,12 @@ function editsLeft(action: FileActionRecord, first: string, text: string): FileA
   });
 }
 
+/** What a file reads like for the agent, while its changes are gone through; undefined where there is none. */
+interface FileOfAgent {
+  readonly first: string | undefined;
+  now: string | undefined;
+}
+
 export class GivenTexts {
   readonly #renamedBefore = countRenamed();
   /** What files read like as far as it knows, by absolute path. */
@@ -116,39 +122,42 @@ export class GivenTexts {
     printed = '',
     waiting: readonly FileActionRecord[] = [],
   ): Promise<FileActionRecord[]> {
-    const texts = new Map<string, string | undefined>();
-    const bases = new Map<string, string | undefined>();
+    const files = new Map<string, FileOfAgent>();
     let rooted: FileActionRecord[] = [];
     const take = async (action: FileActionRecord): Promise<void> => {
       const path = fullPathOf(action);
       if (isRenaming(action)) {
         // What somebody has typed since the prompt goes along, and what waits for a review.
-        const content = texts.has(path) ? texts.get(path) : withAll(waiting, path, await this.#textNow(path));
+        const content = files.has(path)
+          ? files.get(path)!.now
+          : withAll(waiting, path, await this.#textNow(path));
         if (content !== undefined) {
-          texts.set(path, content);
+          if (!files.has(path)) files.set(path, { first: content, now: content });
           const meta = { ...action.meta, renaming: { from: action.path, to: action.to } };
           await take({ type: 'create_file', path: action.to, content, meta });
           return take({ type: 'delete_file', path: action.path, meta });
         }
       }
+      const file = files.get(path) ?? (await this.#fileAt(path));
+      files.set(path, file);
       const before = rooted.filter((other) => other.path === action.path);
-      const isTaken = isWhole(action) && newTextIfItFits(bases.get(path) ?? '', action) !== undefined;
-      if (isTaken && !isEmptyFile(action) && !before.some(({ meta }) => meta?.renaming)) {
-        // It says all that is to stand there.
+      const saysAll =
+        isWhole(action) &&
+        !isEmptyFile(action) &&
+        newTextIfItFits(file.first ?? '', action) !== undefined &&
+        !before.some(({ meta }) => meta?.renaming);
+      if (saysAll) {
         rooted = rooted.filter((other) => !before.includes(other));
-        texts.delete(path);
+        file.now = file.first;
       }
-      const isFirst = !texts.has(path);
-      const text = isFirst ? await this.#textOf(path) : texts.get(path);
+      const text = file.now;
       const isBlind =
-        isFirst &&
         isWhole(action) &&
         // What a plan was made from is not known here.
         this.#texts.size > 0 &&
         !this.#seen.has(keyOf(path)) &&
         losesLines(text, action.content, printed);
-      if (!bases.has(path)) bases.set(path, text);
-      const first = this.#written.get(keyOf(path)) ?? bases.get(path) ?? '';
+      const first = this.#written.get(keyOf(path)) ?? file.first ?? '';
       const edits = editsLeft(action, first, text ?? '');
       // What it has done itself needs no word.
       if (edits?.length === 0 && text !== first) return;
@@ -159,23 +168,16 @@ export class GivenTexts {
       const renamedBefore = this.#renamedBefore;
       const meta = { ...action.meta, base, isNew: text === undefined, isBlind, renamedBefore };
       rooted.push({ ...left, meta });
-      texts.set(path, action.type === 'delete_file' ? undefined : (next ?? text));
+      file.now = action.type === 'delete_file' ? undefined : (next ?? text);
     };
     for (const sent of await inFolder(actions)) await take(sent);
-    rooted = rooted.map(underNewName);
-    // "Move the key to .env": the agent has never seen it.
-    const isForKeys = (action: FileActionRecord) =>
-      action.content?.includes('[REDACTED') && isSecretFile(action.path);
-    if (!rooted.some(isForKeys)) return rooted;
-    const taken = [...bases].map(([path, text = '']) => secretsTaken(text, texts.get(path) ?? ''));
-    const moved = taken.filter(Boolean).join('\n');
-    return rooted.map((action) =>
-      isForKeys(action) ? { ...action, meta: { ...action.meta, moved } } : action,
-    );
+    return withMovedKeys(rooted.map(underNewName), [...files.values()]);
   }
 
-  #textOf = async (path: string): Promise<string | undefined> =>
-    this.#texts.get(keyOf(path)) ?? (path ? this.#textNow(path) : undefined);
+  async #fileAt(path: string): Promise<FileOfAgent> {
+    const text = this.#texts.get(keyOf(path)) ?? (path ? await this.#textNow(path) : undefined);
+    return { first: text, now: text };
+  }
 
   #textNow = (path: string): Promise<string | undefined> =>
     textOf(placeNow(path, this.#renamedBefore)).catch(() => undefined);
@@ -190,6 +192,17 @@ export class GivenTexts {
   forget(): void {
     this.#texts.clear();
   }
+}
+
+/** "Move the key to .env": the agent has never seen it, so such a file is told what the same answer takes out of others. */
+function withMovedKeys(actions: FileActionRecord[], files: readonly FileOfAgent[]): FileActionRecord[] {
+  const isForKeys = ({ content, path }: FileActionRecord) =>
+    content?.includes('[REDACTED') && isSecretFile(path);
+  if (!actions.some(isForKeys)) return actions;
+  const moved = files.flatMap(({ first = '', now = '' }) => secretsTaken(first, now) || []).join('\n');
+  return actions.map((action) =>
+    isForKeys(action) ? { ...action, meta: { ...action.meta, moved } } : action,
+  );
 }
 
 /** The text of a file with those changes of it that fit. */
