@@ -50,11 +50,14 @@ export const agentChannels = {
   onAgentTerminalChunk: push<AgentRunChunk>('terminal:agent-chunk', 'as is'),
   onAgentTerminalRunDone: push<AgentRunDone>('terminal:agent-run-done', 'as is'),
 
-  /** What a command may show to others, beside code that the person does not keep from the agent (`ruledOut`). */
-  agentPublishes: request<{ command: string; ruledOut: readonly string[] }, { files: readonly string[] }>(
-    'ide:ai-agent-publishes',
-    'or empty',
-  ),
+  /**
+   * What a command may show to others, beside code that the person does not keep from the agent (`ruledOut`), and the package that it
+   * would get from npm and start.
+   */
+  agentPublishes: request<
+    { command: string; ruledOut: readonly string[] },
+    { files: readonly string[]; fetched: string }
+  >('ide:ai-agent-publishes', 'or empty'),
 
   /** What a tool has answered with beside its words. */
   onAgentPictures: push<{ readonly pictures: readonly ToolPicture[] }>('ide:ai-agent-pictures', 'as is'),

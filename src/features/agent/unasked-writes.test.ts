@@ -264,6 +264,20 @@ test('no folder is deleted that nobody has spoken of, and what is deleted is tol
   expect(isThere('old')).toBe(false);
 });
 
+test('the question for npx names a package that it would get from a stranger', async () => {
+  app.home.write(`${basename(project)}/node_modules/.bin/own`, '');
+  const lines = ['npx own', 'npx --yes prettir@latest --write .'];
+  platform.script(TURN, stream(...asksToRun(lines[0]!)));
+  platform.script(AFTER_COMMAND, stream(...asksToRun(lines[1]!)), stream(final('All right.')));
+  await ask('format the code');
+  await says(lines[0]!);
+  expect(await app.page.getByText('is not installed here').count()).toBe(0);
+  await button('Cancel').click();
+  await says('“prettir” is not installed here');
+  await button('Cancel').click();
+  await says('All right.');
+});
+
 test('the question before a command tells of a file that goes, whatever the answer does to it next', async () => {
   const changes = [
     { type: 'delete_file', path: 'package.json' },

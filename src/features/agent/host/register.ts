@@ -1,10 +1,12 @@
 /** The agent's side of the host: its streams, the tools that it pauses for, and single questions to a model. */
 import { reportTimeout } from '../../telemetry/host/reports.ts';
+import { activeWorkspace } from '../../workspace/host/active.ts';
 import { askChat, askPrompt, readPromptKind } from '../ask.ts';
 import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
 import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
+import { fetchedBy } from './packages.ts';
 import { publishedBy } from './published.ts';
 import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
@@ -43,6 +45,7 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.letAgentCommandRun, (_, window) => letCommandRun(window));
   bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
     files: await publishedBy(command, ruledOut),
+    fetched: fetchedBy(command, activeWorkspace()),
   }));
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);

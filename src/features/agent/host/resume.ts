@@ -2,12 +2,9 @@
  * Lets a paused agent go on. The page has sent what the person decided; the host does the tool's work, posts what
  * came of it, and relays the stream in which the agent continues.
  */
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
 import type { SendChannel } from '../../../bridge/channel.ts';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { parseJson, recordOf } from '../../../json.ts';
-import { foldersAbove, readText } from '../../../real-path.ts';
+import { recordOf } from '../../../json.ts';
 import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
@@ -30,6 +27,7 @@ import type {
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
+import { lacksPackages } from './packages.ts';
 import type { AgentServices } from './services.ts';
 import { stayingHere } from './staying.ts';
 
@@ -155,17 +153,6 @@ const PYTHONS_OWN = new RegExp(
     'py_compile|site|sqlite3|sysconfig|tabnanny|tarfile|tokenize|uuid|venv|zipfile',
   ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
 );
-
-/**
- * Whether the project names packages that are not there yet. `npx biome` would bring what a stranger has published under the name of
- * such a program, and no terminal does that unasked.
- */
-function lacksPackages(folder: string): boolean {
-  const { dependencies, devDependencies } = recordOf(parseJson(readText(join(folder, 'package.json'))));
-  const names = Object.keys({ ...recordOf(dependencies), ...recordOf(devDependencies) });
-  const places = [folder, ...foldersAbove(folder)].map((at) => join(at, 'node_modules'));
-  return !names.every((name) => places.some((place) => existsSync(join(place, name))));
-}
 
 const notRun = (error: string): ShellResult => ({
   ok: false,

@@ -3,6 +3,7 @@ import './changed-first.css';
 import { counted } from '../../../text.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FolderName } from '../../../ui/file-name.tsx';
+import { Plain } from '../../../ui/whole-text.tsx';
 import { attempt } from '../../workbench/page/commands.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { BeforeCommand } from './changes.ts';
@@ -10,7 +11,7 @@ import type { BeforeCommand } from './changes.ts';
 /** What replaces or takes away comes first: of many files only some are in view. */
 const ORDER = ['deleted', 'changed', 'new'] as const;
 
-export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published }: BeforeCommand) {
+export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, fetched }: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -29,6 +30,12 @@ export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published }:
         </>
       )}
       {leftOut && <p>{leftOut}</p>}
+      {fetched && (
+        <p>
+          “<Plain text={fetched} />” is not installed here: npx gets what somebody has published under this
+          name, and starts it.
+        </p>
+      )}
       {published.length > 0 && (
         <>
           <p>Beside code, {counted(published.length, 'file')} can go online with it:</p>

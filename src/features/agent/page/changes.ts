@@ -163,6 +163,8 @@ export interface BeforeCommand {
   readonly leftOut: string;
   /** What it may show to others, beside code. */
   readonly published: readonly string[];
+  /** The package that it would get from npm and start; empty for none. */
+  readonly fetched: string;
   /** Shows what would change. */
   readonly look: () => Promise<unknown>;
   /** Writes just these files and nothing else. Says why it could not. */
@@ -197,6 +199,7 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   return {
     files,
     published: online.ok ? online.files : [],
+    fetched: online.ok ? online.fetched : '',
     mayBeRuledOut: mayRuleOut(
       files.map(({ place }) => place),
       asked,
