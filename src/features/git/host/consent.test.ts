@@ -345,6 +345,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['alias.credential-x', 'grep -O./x .'],
     ['alias.credential-x', 'status -sb'],
     ['alias.st', 'difftool --no-prompt'],
+    ['alias.st', 'checkout -f'],
     ['difftool.own.cmd', 'x'],
     ['difftool.meld.path', './x'],
   ];

@@ -61,8 +61,8 @@ const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: Reg
   [/^submodule\..*\.update$/s, STEPS, /^(?!!)/],
   // One has the words for a commit come from any file.
   [/^branch\..*\.mergeoptions$/s, STEPS, /^--[a-z-]+$/],
-  // What looks, commits or changes branches. All else may run a file, and so may a helper of git's, which has a hyphen in its name.
-  [/^alias\.\w+$/, STEPS, /^(?:branch|checkout|commit|diff|log|show|stash|status|switch)(?: --?[a-z-]+)*$/],
+  // What merely looks. All else may run a file or throw changes away, and git starts helpers of its own, with a hyphen in their names.
+  [/^alias\.\w+$/, STEPS, /^(?:diff|log|show|status)(?: --?[a-z-]+)*$/],
   [/^alias\./, STEPS],
   [/^core\.askpass$/, SERVERS, /^$/],
   // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
