@@ -32,7 +32,9 @@ export const replaceText = signal('');
 export const restoreLabel = signal('');
 
 /** What was looked at and can now be done. */
-const previewed = signal<{ readonly query: string; readonly replaceWith: string } | undefined>(undefined);
+const previewed = signal<
+  { readonly query: string; readonly replaceWith: string; readonly found: string } | undefined
+>(undefined);
 /** The last replacement, as long as its button can take it back. */
 const lastPoint = signal<ReplaceRestorePoint | undefined>(undefined);
 /** Files are being written. */
@@ -79,7 +81,8 @@ export async function previewReplace(): Promise<void> {
   const files = [...open, ...onDisk];
   const totalFiles = open.length + answer.totalFiles;
   const totalMatches = open.reduce((sum, { matches }) => sum + matches, answer.totalMatches);
-  previewed.value = totalMatches ? { query, replaceWith } : undefined;
+  const found = [totalMatches, totalFiles, ...files.map(({ path }) => path)].join('\n');
+  previewed.value = totalMatches ? { query, replaceWith, found } : undefined;
   lastPoint.value = undefined;
   showResults({
     query,
@@ -105,6 +108,10 @@ const openTextsWith = (query: string) =>
 export async function applyReplace(): Promise<void> {
   const wanted = previewed.peek();
   if (!wanted || !canApply.peek()) return showStatus('Run preview first');
+  // A pull may have brought others since, or another branch.
+  await previewReplace();
+  if (previewed.peek()?.found !== wanted.found)
+    return showStatus('Other places hold it by now: look again', LONG);
   const { query, replaceWith } = wanted;
   await whileReplacing(async (root) => {
     for (const { path } of openTextsWith(query)) if (!(await saveForProgram(path))) return;

@@ -152,6 +152,18 @@ test('only what was looked at can be applied', async () => {
   expect(read('a.txt')).toBe('foo\nbar\n');
 });
 
+test('a file that has come since somebody looked, with a pull for example, waits for another look', async () => {
+  page.searchText.value = 'foo';
+  page.replaceText.value = 'new';
+  await page.previewReplace();
+  writeFileSync(at('c.txt'), 'foo\n');
+  await page.applyReplace();
+  expect([read('a.txt'), read('c.txt')]).toEqual(['foo\nbar\n', 'foo\n']);
+  expect(found()).toEqual(['a.txt:1', 'b.txt:1', 'c.txt:1']);
+  await page.applyReplace();
+  expect([read('a.txt'), read('c.txt')]).toEqual(['new\nbar\n', 'new\n']);
+});
+
 test('the last five can be taken back, also after a restart', async () => {
   for (let step = 0; step < 6; step++) await replace(step ? `v${step}` : 'foo', `v${step + 1}`);
   const labels = () => page.restorePoints.peek().map(({ query }) => query);
