@@ -339,6 +339,28 @@ test('a chat that somebody has closed is gone from the disk, too', async () => {
   expect(kept()).not.toContain('diagnosis');
 });
 
+test('a change of a long file that was undone after a restart can be taken again', async () => {
+  const long = 'a line\n'.repeat(600);
+  writeFileSync(at('shop/long.txt'), `first\n${long}`);
+  const prompt = 'change long.txt';
+  const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });
+  run.begin();
+  page.addTurn(run.prompt, run.turn);
+  run.changes = [
+    { type: 'apply_edit', path: 'long.txt', edits: [{ old_text: 'first', new_text: 'changed' }] },
+  ];
+  run.end('failed');
+  await expect.poll(() => run.turn.proposals.peek()[0]?.state).toBe('open');
+  await run.turn.review.peek()!();
+  await keep();
+  await startAgain('shop');
+  const turn = page.latestTurn.peek()!;
+  await page.undoApply(turn.batches.peek()[0]!.id);
+  expect(readFileSync(at('shop/long.txt'), 'utf8')).toBe(`first\n${long}`);
+  await turn.review.peek()!();
+  expect(readFileSync(at('shop/long.txt'), 'utf8')).toBe(`changed\n${long}`);
+});
+
 test('a change that waits for review can be reviewed after a restart, and taken back', async () => {
   const prompt = 'change a.txt, nothing else';
   const run = new page.Run({ prompt, mode: 'agent', errand: page.beginErrand(prompt) });

@@ -253,11 +253,13 @@ export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]
 }
 
 /** What was done to a file, to be done again. */
-const asAction = ({ path, before, after }: DoneToFile): FileActionRecord => ({
-  ...(after === undefined ? { type: 'delete_file' } : { type: 'write_full_file', content: after }),
-  path,
-  ...(before !== undefined && { meta: { base: before } }),
-});
+function asAction({ path, before, after: content }: DoneToFile): FileActionRecord {
+  const meta = { base: before };
+  if (content === undefined) return { type: 'delete_file', path, meta };
+  if (before === undefined) return { type: 'create_file', path, content };
+  // A long file may be written whole only by an edit.
+  return { type: 'apply_edit', path, content, full_file: true, meta };
+}
 
 /** Some of a batch was taken back, or `only` one file: those that were not still stand. */
 export function noteUndone(turn: Turn, id: string, result: UndoResult, only?: string): void {
