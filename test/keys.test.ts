@@ -552,8 +552,10 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+e');
     await app.page.locator('[placeholder^="Type file name"]:focus').waitFor();
     press('Escape', 'alt+F12');
-    await app.page.locator('.xterm-helper-textarea:focus').waitFor({ state: 'attached' });
-    press('ctrl+j');
+    const terminal = app.page.locator('.xterm-helper-textarea:focus');
+    await terminal.waitFor({ state: 'attached' });
+    press('alt+F12');
+    await terminal.waitFor({ state: 'detached' });
   });
 
   test('there a name is found alone, and the next search finds the rest again', async () => {

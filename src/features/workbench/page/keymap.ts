@@ -203,7 +203,9 @@ const KEYMAP: readonly KeyRow[] = [
   },
   // From elsewhere it leads there: the command that follows would land in the text.
   { command: 'show-terminal', binding: 'terminal', isFirst: true },
-  { command: 'show-terminal', chord: 'Alt+F12' },
+  // The shell would write it out.
+  { command: 'toggle-terminal', chord: 'Alt+F12', isFirst: true, where: isAtWorkInTerminal },
+  { command: 'show-terminal', chord: 'Alt+F12', isFirst: true },
 
   // What one types next would run in the shell.
   { command: 'new-text-file', isOfFile: true, chord: 'Ctrl+N', ...ALSO_AT_PROMPT },
