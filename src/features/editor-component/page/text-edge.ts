@@ -32,3 +32,17 @@ export function markFromEdge(editor: Monaco.editor.IStandaloneCodeEditor): void 
   };
   pane.addEventListener('mousedown', press, { capture: true });
 }
+
+/** What describes a word covers the lines above it. Who presses there, and marks nothing of it, means the text behind it. */
+export function pressThroughHover(editor: Monaco.editor.IStandaloneCodeEditor): void {
+  editor.getContainerDomNode().addEventListener('click', ({ target, clientX, clientY }) => {
+    const hover = (target as Element).closest<HTMLElement>('.monaco-hover');
+    const isUsed = (target as Element).closest('a, button, [role="button"]') || String(getSelection());
+    if (!hover || isUsed) return;
+    editor.trigger('mouse', 'editor.action.hideHover', null);
+    editor.render();
+    const { position } = editor.getTargetAtClientPoint(clientX, clientY) ?? {};
+    if (position) editor.setPosition(position);
+    editor.focus();
+  });
+}
