@@ -291,6 +291,20 @@ test('the question before a command tells of a file that goes, whatever the answ
   await says('All right.');
 });
 
+test('a file that somebody saves into a folder while the question stands does not go with it', async () => {
+  app.home.write(`${basename(project)}/old/a.js`, 'one\n');
+  platform.script(TURN, stream(...asksToRun('pwd', { type: 'delete_file', path: 'old' })));
+  platform.script(AFTER_COMMAND, stream(final('All right.')));
+  await ask('delete the old folder');
+  await says(/^pwd$/);
+  app.home.write(`${basename(project)}/old/letter.txt`, 'Dear Hilde\n');
+  await button('OK').click();
+  await says(/letter\.txt has come since/);
+  await says('All right.');
+  await says('1 file to review');
+  expect(read('old/letter.txt')).toBe('Dear Hilde\n');
+});
+
 test('no answer has git and prompts take what they leave out, while more may be left out', async () => {
   const before = 'node_modules\n.env\n';
   app.home.write(`${basename(project)}/.gitignore`, before);

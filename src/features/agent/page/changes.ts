@@ -195,6 +195,13 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const isOpen = (action: FileActionRecord) =>
     !earlier.includes(action) || holds(waitingBefore(run.turn), action);
   const files = filesChangedBy(possible, asked);
+  const places = [
+    ...files.map(({ place }) => place),
+    ...possible.map(({ path }) => asked.project.placeOf(path)),
+  ];
+  const decline = () => {
+    for (const { path } of possible) run.errand.declined.add(asked.project.placeOf(path));
+  };
   const online = await desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
   return {
     files,
@@ -206,16 +213,22 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
     ),
     leftOut: toldOfLeft([...decisions.filter((one) => !mayCome(one)), ...others]),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
-    write: () => writeBeforeCommand(run, possible.filter(isOpen), asked),
+    async write() {
+      const open = possible.filter(isOpen);
+      const now = filesChangedBy(open, await askedOf(run, pending));
+      // Somebody has saved another one into a folder that goes.
+      const unseen = now.find(({ place, deed }) => deed === 'deleted' && !places.includes(place));
+      if (!unseen) return writeBeforeCommand(run, open, asked);
+      decline();
+      return `${asName(unseen.place)} has come since, and would be deleted, too.`;
+    },
     async keep() {
       const own = decisions.filter(({ action }) => run.changes.includes(action));
       const actions = own.filter(({ outcome }) => outcome !== 'refused').map(noted);
       const files = proposedIn(await filesOf(run.turn, actions));
       if (files.length && run.isActive) putProposal(run.turn, { state: 'open', files, actions });
     },
-    decline() {
-      for (const action of possible) run.errand.declined.add(asked.project.placeOf(action.path));
-    },
+    decline,
   };
 }
 
