@@ -6,7 +6,7 @@ import { FolderName } from '../../../ui/file-name.tsx';
 import { Plain } from '../../../ui/whole-text.tsx';
 import { attempt } from '../../workbench/page/commands.ts';
 import { basename } from '../../workspace/paths.ts';
-import type { BeforeCommand } from './changes.ts';
+import type { BeforeCommand } from './before-command.ts';
 
 /** What replaces or takes away comes first: of many files only some are in view. */
 const ORDER = ['deleted', 'changed', 'new'] as const;

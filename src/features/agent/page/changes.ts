@@ -2,15 +2,8 @@
  * Brings the file changes of a turn to the disk, or to the person's review, or notes why they were left alone.
  * Which of the three, `decideChanges` says alone.
  */
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { asName, counted } from '../../../text.ts';
-import {
-  type ChangedFile,
-  type FileActionRecord,
-  isDeletion,
-  type NotDone,
-  writesWhole,
-} from '../../changes/actions.ts';
+import { asName } from '../../../text.ts';
+import { type ChangedFile, type FileActionRecord, isDeletion, type NotDone } from '../../changes/actions.ts';
 import {
   type Asked,
   type Decision,
@@ -19,11 +12,10 @@ import {
   noted,
   refusalsIn,
 } from '../../changes/decide.ts';
-import { expandActionsToHunks } from '../../changes/hunks.ts';
 import { type ApplyOptions, FOLDER_GONE } from '../../changes/page/apply.ts';
 import { ensureWorkspaceForAiApply } from '../../changes/page/ensure-folder.ts';
 import { fullPathOf } from '../../changes/page/given.ts';
-import { buildAiActionsPreview, changesNothing } from '../../changes/page/preview.ts';
+import { changesNothing } from '../../changes/page/preview.ts';
 import { lookAtProject } from '../../changes/page/project.ts';
 import {
   applyChoice,
@@ -33,8 +25,6 @@ import {
   type ReviewResult,
   reviewAndApply,
 } from '../../changes/page/review.tsx';
-import { showChanges } from '../../changes/page/review-dialog.tsx';
-import { mayRuleOut } from '../../changes/said.ts';
 import { bubblesBefore, promptsIn } from '../../chat/page/chats.ts';
 import { addNotes, type Note, openIn, type Proposal, putProposal, type Turn } from '../../chat/page/turn.ts';
 import { settings } from '../../preferences/page/settings.ts';
@@ -42,22 +32,12 @@ import { canApplyAiFileMutations } from '../../prompt/modes.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { keptHere } from '../../workspace/page/kept-here.ts';
-import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
+import { relativePath } from '../../workspace/paths.ts';
 import { askForActions } from './ask-again.ts';
 import { noteFaultsBefore } from './faults.ts';
 import { offerAgentMode } from './local-answers.ts';
 import { beginErrand, Run } from './run.ts';
-import {
-  byTurn,
-  changesIn,
-  holds,
-  neededBy,
-  previewOf,
-  waitingBefore,
-  withoutThose,
-  writeAll,
-} from './waiting.ts';
+import { byTurn, changesIn, holds, previewOf, waitingBefore, withoutThose, writeAll } from './waiting.ts';
 
 /** Takes what was found for the turn. */
 export const landChanges = async (run: Run, actions: readonly FileActionRecord[]): Promise<void> =>
@@ -153,140 +133,10 @@ function leftOut(target: string, problem: string): Note {
 /** What follows the first sentence is advice for the agent. */
 const reasonIn = (problem: string): string => problem.replace(/\.(?:\s.*)?$/s, '');
 
-// ---- before a command
-
-/** What the agent has changed so far, which must be on disk before a command looks at it. */
-export interface BeforeCommand {
-  readonly files: readonly ChangedBefore[];
-  readonly mayBeRuledOut: boolean;
-  /** Which changes the command runs without, and why; empty when there are none. */
-  readonly leftOut: string;
-  /** What it may show to others, beside code. */
-  readonly published: readonly string[];
-  /** The package that it would get from npm and start; empty for none. */
-  readonly fetched: string;
-  /** Shows what would change. */
-  readonly look: () => Promise<unknown>;
-  /** Writes just these files and nothing else. Says why it could not. */
-  readonly write: () => Promise<string>;
-  /** Keeps all that is ready with the chat, to be reviewed there should the program end before somebody has answered. */
-  readonly keep: () => Promise<void>;
-  /** The person wants neither: then only they bring these changes to the disk. */
-  readonly decline: () => void;
-}
-
-interface ChangedBefore {
-  readonly place: string;
-  readonly deed: 'new' | 'changed' | 'deleted';
-}
-
-export async function changesBefore(run: Run, command: string): Promise<BeforeCommand> {
-  const waiting = waitingBefore(run.turn);
-  const earlier = neededBy(command, run.changes, waiting);
-  const others = waiting
-    .filter((action) => !earlier.includes(action))
-    .map((action): Decision => ({ action, outcome: 'offered', why: '' }));
-  const pending = [...earlier, ...run.changes];
-  const asked = await askedOf(run, pending);
-  const decisions = decideChanges(pending, asked).filter(({ action }) => !run.hasWritten(action));
-  const mayCome = ({ outcome, isDoubt }: Decision) => outcome !== 'refused' && !isDoubt;
-  const possible = decisions.flatMap((one) => (mayCome(one) ? one.action : []));
-  /** While the question stood, the person may have written or dismissed what an earlier reply offers. */
-  const isOpen = (action: FileActionRecord) =>
-    !earlier.includes(action) || holds(waitingBefore(run.turn), action);
-  const files = filesChangedBy(possible, asked);
-  const places = [
-    ...files.map(({ place }) => place),
-    ...possible.map(({ path }) => asked.project.placeOf(path)),
-  ];
-  const decline = () => {
-    for (const { path } of possible) run.errand.declined.add(asked.project.placeOf(path));
-  };
-  const online = await desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
-  return {
-    files,
-    published: online.ok ? online.files : [],
-    fetched: online.ok ? online.fetched : '',
-    mayBeRuledOut: mayRuleOut(
-      files.map(({ place }) => place),
-      asked,
-    ),
-    leftOut: toldOfLeft([...decisions.filter((one) => !mayCome(one)), ...others]),
-    look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
-    async write() {
-      const open = possible.filter(isOpen);
-      const now = filesChangedBy(open, await askedOf(run, pending));
-      // Somebody has saved another one into a folder that goes.
-      const unseen = now.find(({ place, deed }) => deed === 'deleted' && !places.includes(place));
-      if (!unseen) return writeBeforeCommand(run, open, asked);
-      decline();
-      return `${asName(unseen.place)} has come since, and would be deleted, too.`;
-    },
-    async keep() {
-      const own = decisions.filter(({ action }) => run.changes.includes(action));
-      const actions = own.filter(({ outcome }) => outcome !== 'refused').map(noted);
-      const files = proposedIn(await filesOf(run.turn, actions));
-      if (files.length && run.isActive) putProposal(run.turn, { state: 'open', files, actions });
-    },
-    decline,
-  };
-}
-
-/** A sentence for each reason. */
-function toldOfLeft(decisions: readonly Decision[]): string {
-  const refused = decisions.filter(({ outcome }) => outcome === 'refused');
-  const doubts = new Map<string, Set<string>>();
-  for (const { action, why } of decisions.filter((one) => !refused.includes(one))) {
-    doubts.set(why, (doubts.get(why) ?? new Set()).add(asName(basename(action.path))));
-  }
-  const told = [...doubts].map(
-    ([doubt, names]) =>
-      `${[...names].join(', ')} ${names.size > 1 ? 'wait' : 'waits'} for a review${doubt && `: ${doubt}`}`,
-  );
-  return [...refusalsIn(refused), ...told].map((sentence) => sentence.replace(/\.?$/, '.')).join(' ');
-}
-
-/** Each file once, as it is called where it really lies; of a folder that goes all that are in it. */
-function filesChangedBy(actions: readonly FileActionRecord[], { project }: Asked): ChangedBefore[] {
-  const files = new Map<string, ChangedBefore>();
-  for (const action of actions) {
-    const typed = project.placeOf(action.path)!;
-    const real = project.targetOf(typed).files;
-    if (action.type === 'delete_file') {
-      const within = real.filter((file) => isWithin(typed, file));
-      for (const place of within.length ? within : [typed]) files.set(place, { place, deed: 'deleted' });
-      continue;
-    }
-    const place = real[0] || typed;
-    // An edit finds nothing there any more.
-    const isGone = files.get(place)?.deed === 'deleted' && !writesWhole(action);
-    const deed = isGone ? 'deleted' : project.exists(typed) ? 'changed' : 'new';
-    files.set(place, { place, deed });
-  }
-  return [...files.values()];
-}
-
-async function writeBeforeCommand(
-  run: Run,
-  actions: readonly FileActionRecord[],
-  asked: Asked,
-): Promise<string> {
-  if (!actions.length) return '';
-  const { applied, notDone } = await writeChanges(run, actions, asked);
-  const problem = notDone.find(({ how }) => how !== 'needless');
-  if (problem?.how === 'doubted') return `Left for a review: ${problem.why}.`;
-  if (problem || !applied)
-    return problem?.why || 'Pending file edits could not be applied before the shell command.';
-  run.note(`Applied ${counted(applied, 'pending file change')} before shell`, 'success', {
-    kind: 'edit',
-  });
-  return '';
-}
-
 // ---- on the way to the disk
 
 /** Writes changes in the run's name and keeps account of them. What could not be written is in the result. */
-async function writeChanges(
+export async function writeChanges(
   run: Run,
   actions: readonly FileActionRecord[],
   { project }: Asked,
@@ -349,7 +199,7 @@ async function offerReview(
   putProposal(turn, { state, files: proposedIn(all), actions }, old);
 }
 
-const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ChangedFile[] =>
+export const proposedIn = (all: Awaited<ReturnType<typeof filesOf>>): ChangedFile[] =>
   all.flatMap(({ isNeedless, problem, ...file }) => (isNeedless ? [] : file));
 
 /** Lets the person choose what is written, of changes that the reply only talks of as well. */
@@ -416,7 +266,7 @@ export function runOf(turn: Turn): Run {
 /** An edit that the agent did not send itself. */
 const FROM_PROMPT = 'read from your prompt';
 
-async function filesOf(turn: Turn, actions: readonly FileActionRecord[]) {
+export async function filesOf(turn: Turn, actions: readonly FileActionRecord[]) {
   const changes = await previewOf(turn, actions).catch(() => []);
   return changes.map((change) => {
     const { action, filePath: path, basename: name, plus, minus, problem } = change;

@@ -3,10 +3,10 @@
  * goes on with "and only two in a row" means what waits already. So the agent is shown these files as it has left them, and the
  * review of a reply holds what waits before it, too.
  */
-import { type FileActionRecord, isDeletion, isSameRenaming, type NotDone } from '../../changes/actions.ts';
+import type { FileActionRecord, NotDone } from '../../changes/actions.ts';
 import { formatAiApplyError } from '../../changes/new-text.ts';
 import { type ApplyOptions, applyActions } from '../../changes/page/apply.ts';
-import { fullPathOf, underNewName } from '../../changes/page/given.ts';
+import { underNewName } from '../../changes/page/given.ts';
 import { buildAiActionsPreview, type PreviewedChange } from '../../changes/page/preview.ts';
 import type { Outcome } from '../../changes/page/review.tsx';
 import { bubblesBefore, turnsIn } from '../../chat/page/chats.ts';
@@ -76,25 +76,6 @@ export async function previewOf(turn: Turn, own: readonly FileActionRecord[]): P
     const actionIndex = change.actionIndex - before.length;
     return actionIndex < 0 ? [] : { ...change, actionIndex };
   });
-}
-
-/**
- * Of what waits before a turn, all that has to be there for a command: in the files that the turn changes, as its own changes go on
- * from there, and all of a reply that has made what the command names.
- */
-export function neededBy(
-  command: string,
-  own: readonly FileActionRecord[],
-  waiting: readonly FileActionRecord[],
-): FileActionRecord[] {
-  const paths = new Set(own.map(fullPathOf));
-  const named = command.split(/[\s"'=;&|<>()]+/).map((word) => resolveActionFilePath(word, folder.peek()));
-  const all = waiting.filter((action) => !isDeletion(action));
-  const replies = all.flatMap((action) => (named.includes(fullPathOf(action)) ? action.meta?.turn : []));
-  const touched = all.filter(
-    (action) => paths.has(fullPathOf(action)) || replies.includes(action.meta?.turn),
-  );
-  return all.filter((action) => touched.some((one) => one === action || isSameRenaming(one, action)));
 }
 
 /** Whatever is noted beside it, a change is the same. */
