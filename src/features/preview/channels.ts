@@ -48,7 +48,9 @@ export const previewChannels = {
   probePreviewUrl: request<{ url?: string }, PreviewProbeResult>('ide:probe-preview-url', 'or empty'),
   openPreviewUrl: request<{ url: string }, { url: string }>('ide:open-preview-url', 'or empty'),
   /** Where the project's own server answers, else where one is usually expected; and what starts it, as far as its files tell. */
-  findDevServer: request<void, { url: string; isOwn: boolean; command: string }>('ide:find-dev-server'),
+  findDevServer: request<void, { url: string; isOwn: boolean; isRunning: boolean; command: string }>(
+    'ide:find-dev-server',
+  ),
   /** Answers once nothing listens there any more; at once where the system does not tell. */
   awaitServerEnd: request<{ url: string }, { hasEnded: boolean }>('ide:await-server-end', 'as is'),
   /** A program of the folder has printed the address of another server. */

@@ -23,8 +23,9 @@ export async function findOwnServer(
   if (!running.length) return rest;
   const isOurs = await ourProcesses();
   const own = await only(running, async (url) => (await listenersAt(portOf(url), folder)).some(isOurs));
-  // An interface may have been named after the page that uses it.
-  return (await only(own, showsPage))[0] ?? own[0] ?? rest;
+  // An interface may have been named after the page that uses it. One alone is not asked: its program may stop at a breakpoint for that.
+  const pages = own.length > 1 ? await only(own, showsPage) : own;
+  return pages[0] ?? own[0] ?? rest;
 }
 
 const LOOK_MS = 500;
@@ -55,7 +56,7 @@ async function only(urls: readonly string[], is: (url: string) => Promise<boolea
   return urls.filter((_, at) => answers[at]);
 }
 
-const portOf = (url: string): number => {
+export const portOf = (url: string): number => {
   const { port, protocol } = new URL(url);
   return Number(port) || (protocol === 'https:' ? 443 : 80);
 };

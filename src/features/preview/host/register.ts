@@ -4,6 +4,7 @@ import { fileURLToPath, pathToFileURL } from 'node:url';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { type PageServer, siteName } from '../../../bridge/host/server.ts';
 import { parseJson, recordOf } from '../../../json.ts';
+import { isTaken } from '../../../ports.ts';
 import { isFile, liesIn, readText } from '../../../real-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
@@ -90,12 +91,14 @@ export function registerPreview(host: PreviewHost): void {
   /** Where each folder's server was found last. */
   const last = new Map<string, string>();
   const findDevServer = async () => {
-    const { findOwnServer } = await import('./find-server.ts');
+    const { findOwnServer, portOf } = await import('./find-server.ts');
     const folder = activeWorkspace();
     const named = namedServers(folder).filter((url) => !policy.shouldBlockLivePreviewUrl(url));
     const own = await findOwnServer(named, folder, last.get(folder));
     if (own) last.set(folder, own);
-    return { url: own ?? devServerUrl, isOwn: own !== undefined, command: commandOf(folder) };
+    const isOwn = own !== undefined;
+    const isRunning = isOwn && (await isTaken(portOf(own), 'localhost'));
+    return { url: own ?? devServerUrl, isOwn, isRunning, command: commandOf(folder) };
   };
   handle(previewChannels.awaitServerEnd, async ({ url }, _, signal) => {
     const { hasEnded } = await import('./find-server.ts');

@@ -148,6 +148,17 @@ test('the server of this folder shows as soon as it answers, also in place of an
   }
 });
 
+test('a server is asked once before its page shows: each time it would stop at a breakpoint', async () => {
+  const noting = SERVER.replace('=> {', "=> {\n  require('node:fs').appendFileSync('asked', 'x');");
+  const { preview, folder, desktopIDE } = await open({ 'w/server.js': noting });
+  await desktopIDE.taskStart({ command: 'node server.js port' });
+  await expect.poll(async () => (await desktopIDE.findDevServer()).isOwn).toBe(true);
+  await preview.toggle();
+  expect(preview.problem.value).toBeUndefined();
+  expect(readFileSync(join(folder, 'asked'), 'utf8')).toBe('x');
+  await desktopIDE.taskStop();
+});
+
 test('a page whose server has ended says so, and loads again once that is back', async () => {
   const server = SERVER.replace('listen(0,', 'listen(process.argv[3] || 0,');
   const { preview, folder, desktopIDE } = await open({

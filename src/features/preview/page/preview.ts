@@ -150,17 +150,16 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   const project = await findProject(folder.peek());
   if (turn !== lastTurn) return;
   if (project) return openProject(turn, project);
-  const { url, isOwn } = await findDevServer();
-  const isStarted = !page && isOwn && (await isThere(url));
+  const { url, isRunning } = await findDevServer();
   const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
   // Its server may only be started now, and without that the page shows no data.
-  if (own.ok && !own.needsServer && !isStarted) return navigate(own.url, { isFollowed: !page });
-  const isRunning = isStarted || (await isThere(url));
+  if (own.ok && !own.needsServer && (page || !isRunning)) return navigate(own.url, { isFollowed: !page });
+  const isUp = isRunning || (await isThere(url));
   if (turn !== lastTurn) return;
   // Who has hidden a page of it goes on there.
   const shown = currentUrl.peek().startsWith(url) ? currentUrl.peek() : url;
-  if (isRunning) return navigate(shown, { isSilent: true, isFollowed: true });
+  if (isUp) return navigate(shown, { isSilent: true, isFollowed: true });
   if (!isBeingTyped) field.value = '';
   isFollowing = true;
   fail({ kind: 'nothing', url }, 'No preview target');

@@ -55,7 +55,12 @@ export function forgetServers(): void {
 // ---- servers
 
 /** Where the development server is expected, and whether a program of this folder has brought up what answers there. */
-export const devServer = signal({ url: 'http://localhost:5173', isOwn: false, command: '' });
+export const devServer = signal({
+  url: 'http://localhost:5173',
+  isOwn: false,
+  isRunning: false,
+  command: '',
+});
 
 export async function findDevServer(): Promise<typeof devServer.value> {
   const answer = await desktopIDE.findDevServer().catch(() => undefined);
