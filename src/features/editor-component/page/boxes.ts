@@ -50,9 +50,11 @@ export function mendBoxes(editor: CodeEditor): void {
     // Whoever has pressed "Replace All" means the text, and who writes there the next word to look for.
     if (isShortcutPressed(event, 'Ctrl+Z')) editor.trigger('keyboard', 'undo', null);
     if (!/^\S$/.test(event.key) || event.ctrlKey || event.metaKey || event.altKey) return;
-    field ??= pane.querySelector<HTMLTextAreaElement>('.find-part textarea')!;
-    field.focus();
-    field.select();
+    const next = field?.checkVisibility()
+      ? field
+      : pane.querySelector<HTMLTextAreaElement>('.find-part textarea')!;
+    next.focus();
+    next.select();
   });
   // Where nothing is marked the component waits for an Escape all the same, and the next search would stay open.
   const marks = partOf(editor, 'markerController')!;
