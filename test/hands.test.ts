@@ -237,14 +237,14 @@ test('Ctrl+L leads to the prompt from a terminal, with what is marked there; pre
 });
 
 test('what a command has said goes along when one comes from there to the prompt, and a note tells so before', async () => {
+  let count = 0;
   const sentAfter = async (command: string, isKept = false) => {
+    count++;
     await press('Control+`');
     await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });
-    await type(`${command}; echo over-$((6 * 7))\n`);
-    await app.page
-      .locator('.bottom-panel .xterm-rows > div', { hasText: /^over-42/ })
-      .last()
-      .waitFor();
+    await type(`${command}; echo over-$((6 * 7))-${count}\n`);
+    const end = new RegExp(`^over-42-${count}`);
+    await app.page.locator('.bottom-panel .xterm-rows > div', { hasText: end }).waitFor();
     await press('Control+l');
     await type(`Say why, after ${command}`);
     await says('The agent reads what the terminal says.');
