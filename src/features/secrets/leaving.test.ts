@@ -213,6 +213,19 @@ test('whoever lets the agent put a folder online sees which texts lie there, als
     expect(await shownBefore(line)).toEqual([]);
   const names = await shownBefore('npm run deploy', { prompt: 'Put it online. Never read dist/prices.js' });
   expect(names).toEqual(['prices.js', 'pay.csv', 'logo.png']);
+
+  // What comes while the question stands nobody has seen there.
+  platform.script(TURN, stream(...asksToRun('npx surge dist')));
+  platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
+  await ask('put it online');
+  await button('OK').waitFor();
+  app.home.write('site/dist/letter.txt', 'Dear Hilde');
+  await button('OK').click();
+  await app.page
+    .getByText(/letter\.txt has come since/)
+    .first()
+    .waitFor();
+  await button('Send').waitFor();
 });
 
 test('whoever lets the agent push sees which texts go online, and each once', async () => {

@@ -67,10 +67,12 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const decline = () => {
     for (const { path } of possible) run.errand.declined.add(asked.project.placeOf(path));
   };
-  const online = await desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
+  const lookOnline = () => desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
+  const online = await lookOnline();
+  const published = online.ok ? online.files : [];
   return {
     files,
-    published: online.ok ? online.files : [],
+    published,
     fetched: online.ok ? online.fetched : '',
     mayBeRuledOut: mayRuleOut(
       files.map(({ place }) => place),
@@ -79,6 +81,10 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
     leftOut: toldOfLeft([...decisions.filter((one) => !mayCome(one)), ...others]),
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
     async write() {
+      // Whoever answers after lunch has seen what was there before.
+      const later = await lookOnline();
+      const added = later.ok && later.files.find((name) => !published.includes(name));
+      if (added) return `${asName(added)} has come since, and could go online, too.`;
       const open = possible.filter(isOpen);
       const now = filesChangedBy(open, await askedOf(run, pending));
       // Somebody has saved another one into a folder that goes.
