@@ -40,7 +40,7 @@ const cases = readFileSync(join(import.meta.dirname, 'replies.txt'), 'utf8')
 test('what people read of everyday replies', () => {
   const wrong = cases.flatMap(({ deeds, facts, reply }) => {
     const is = shapeReply(reply);
-    const told = factsOf(deeds).text.replaceAll('`', '');
+    const told = factsOf(deeds).text;
     return [
       ...(is === reply.trim() ? [] : [`${reply}\n  became ${is}\n`]),
       ...(told === facts ? [] : [`${JSON.stringify(deeds)}\n  is told as ${told}\n  not        ${facts}\n`]),
@@ -49,13 +49,14 @@ test('what people read of everyday replies', () => {
   expect(wrong.join('\n')).toBe('');
 });
 
-test('a long command is known by its beginning', () => {
-  const command = `node -e "${'x()\n'.repeat(99)}"`;
-  const { text } = factsOf({
+test('a long command is known by its beginning, and stands by itself', () => {
+  const command = `node -e "\`x\`${'x()\n'.repeat(99)}"`;
+  const { parts } = factsOf({
     commands: [{ command, end: 0, at: 1 }],
     writes: [],
     offered: 0,
     dismissed: 0,
   });
-  expect(text).toMatch(/^No direct edits · `node -e "x.{80,100}…` ran$/s);
+  const code = expect.stringMatching(/^node -e "`x`.{80,100}…$/s);
+  expect(parts).toEqual(['No direct edits', ' · ', { code }, ' ran']);
 });

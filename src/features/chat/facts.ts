@@ -5,6 +5,7 @@
 import { counted } from '../../text.ts';
 import { outsideQuotes } from '../processes/shell-line.ts';
 import { ENDED, isShellTool } from '../prompt/status-row.ts';
+import type { NarrativePart } from './narrative.ts';
 import type { StatusLogEntry } from './status-log.ts';
 
 export interface CommandRun {
@@ -84,8 +85,9 @@ const latestRuns = (commands: readonly CommandRun[]): CommandRun[] => [
 // ── The line ────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface Facts {
-  /** Commands stand in backticks. */
   readonly text: string;
+  /** The same with its commands by themselves. */
+  readonly parts: readonly NarrativePart[];
   readonly sign: Sign;
 }
 
@@ -103,15 +105,22 @@ export function factsOf(deeds: Deeds, notes: readonly string[] = []): Facts {
     (offered > 0 || writes.some(({ at, isUndone }) => (isUndone ? at <= run.at : at > run.at)));
   const since = offered ? 'without these changes' : 'before the last change';
   const isIdle = !runs.length && !writes.length && !offered && !dismissed && !notes.length;
+  const parts = listed(' · ', [
+    ...filesTold(deeds),
+    ...runsTold(runs, (run) => isOld(run) && kindOfCommand(run.command) !== 'setup', since),
+    ...notes,
+  ]);
   return {
-    text: [
-      ...filesTold(deeds),
-      ...runsTold(runs, (run) => isOld(run) && kindOfCommand(run.command) !== 'setup', since),
-      ...notes,
-    ].join(' · '),
+    text: parts.map((part) => (typeof part === 'string' ? part : part.code)).join(''),
+    parts,
     sign: isIdle ? 'nothing' : signOf(runs, isOld),
   };
 }
+
+type Told = string | readonly NarrativePart[];
+
+const listed = (between: string, all: readonly Told[]): NarrativePart[] =>
+  all.flatMap((told, at) => [...(at ? [between] : []), told].flat());
 
 function filesTold({ commands, writes, offered, dismissed }: Deeds): string[] {
   const standing = filesIn(writes.filter(({ isUndone }) => !isUndone));
@@ -128,13 +137,13 @@ function filesTold({ commands, writes, offered, dismissed }: Deeds): string[] {
   ];
 }
 
-function runsTold(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean, since: string): string[] {
+function runsTold(runs: readonly CommandRun[], isOld: (run: CommandRun) => boolean, since: string): Told[] {
   if (!runs.length) return ['no commands run'];
   const told = runs.slice(0, MOST_COMMANDS);
   const old = told.filter(isOld).map(toldOf);
   return [
     ...told.filter((run) => !isOld(run)).map(toldOf),
-    ...(old.length ? [`${since}: ${old.join(', ')}`] : []),
+    ...(old.length ? [[`${since}: `, ...listed(', ', old)]] : []),
     ...(runs.length > told.length ? [counted(runs.length - told.length, 'more command')] : []),
   ];
 }
@@ -157,9 +166,9 @@ const MOST_COMMANDS = 3;
 /** In characters; the steps tell more. */
 const LONGEST = 100;
 
-function toldOf(run: CommandRun): string {
+function toldOf(run: CommandRun): NarrativePart[] {
   const { end } = run;
   const command = run.command.length > LONGEST ? `${run.command.slice(0, LONGEST)}…` : run.command;
   const how = typeof end === 'string' ? end : end ? `failed (exit ${end})` : isCheck(run) ? 'passed' : 'ran';
-  return `\`${command}\` ${how}`;
+  return [{ code: command }, ` ${how}`];
 }

@@ -85,7 +85,7 @@ async function complete(
 /** The same as below the reply, for whoever looks elsewhere. */
 function inStatusLine({ facts }: Turn): string {
   const told = facts.peek();
-  return !told || told.sign === 'nothing' ? 'AI response ready' : told.text.replaceAll('`', '');
+  return !told || told.sign === 'nothing' ? 'AI response ready' : told.text;
 }
 
 /** Also what was stopped or has failed: once its chat is closed, its prompt stands nowhere else. */

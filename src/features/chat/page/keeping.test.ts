@@ -588,7 +588,7 @@ test('what was written and run when the battery died is told afterwards, and can
     await startAgain('shop');
     await expect
       .poll(() => found()?.facts.peek()?.text)
-      .toBe('Changed 2 files · before the last change: `node export.js` did not finish');
+      .toBe('Changed 2 files · before the last change: node export.js did not finish');
     await keep();
   }
   expect(found()!.lines.peek()).toMatchObject([{ text: 'node export.js did not finish', outcome: 'failed' }]);
@@ -600,7 +600,7 @@ test('what was written and run when the battery died is told afterwards, and can
   await page.undoApply(id);
   expect(readFileSync(at('shop/a.txt'), 'utf8')).toBe('old\n');
   expect(readdirSync(at('shop'))).toEqual(['a.txt']);
-  expect(found()!.facts.peek()?.text).toBe('2 files undone · `node export.js` did not finish');
+  expect(found()!.facts.peek()?.text).toBe('2 files undone · node export.js did not finish');
 });
 
 test('what the host cannot take waits in the page, and no picture with it', async () => {

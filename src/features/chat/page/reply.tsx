@@ -127,10 +127,15 @@ function FactsLine({ turn }: { turn: Turn }) {
   if (!facts) return null;
   return (
     <p class="reply-facts" data-sign={facts.sign}>
-      {facts.text.split('`').map((part, at) => {
-        const text = <Plain key={at} text={part} />;
-        return at % 2 ? <code key={at}>{text}</code> : text;
-      })}
+      {facts.parts.map((part, at) =>
+        typeof part === 'string' ? (
+          <Plain key={at} text={part} />
+        ) : (
+          <code key={at}>
+            <Plain text={part.code} />
+          </code>
+        ),
+      )}
     </p>
   );
 }
