@@ -193,6 +193,14 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       await page.keyboard.type(`${name}\n`);
       await shows(`Hello ${name}`);
     }
+    // Who has only watched it writes on.
+    app.home.write('shop/brief.cjs', 'console.log("That was all");\n');
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('brief.cjs').first().dblclick();
+    await editor.getByText('That').first().click();
+    await page.getByRole('button', { name: 'Run file' }).click();
+    await page.getByText('Run finished successfully').waitFor();
+    await expect.poll(hasKeyboard(editor)).toBe(true);
 
     // Where no program begins, one writes on.
     await page.getByRole('button', { name: 'Explorer' }).click();

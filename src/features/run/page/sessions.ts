@@ -179,7 +179,7 @@ export function takeMisplaced(): void {
 const isAtLine = () =>
   document.activeElement?.matches(`.output-input, .early-keys[aria-label="${INPUT}"]`) ?? false;
 
-/** Started by a press: at its end the keyboard stays there, where nothing is typed, and does not go into a text. */
+/** Started by a press: what one types for it once it has ended goes into no text. */
 let pressed: Session | undefined;
 const isByPress = () => isPointerInUse() || document.activeElement?.matches('button') === true;
 
@@ -284,8 +284,10 @@ const LEAVING_MS = 400;
 
 /** Once a program has ended, the keyboard goes back from its line to where it came from. */
 function leaveLine(session: Session): void {
-  // It may have been started anew since, and be over again.
-  const goBack = () =>
-    void (session === pressed || session.program!.isActive.peek() || goBackFrom('.output-input[readonly]'));
+  const goBack = () => {
+    const isAnswered = session === pressed && !isPointerInUse();
+    // It may have been started anew since, and be over again.
+    if (!isAnswered && !session.program!.isActive.peek()) goBackFrom('.output-input[readonly]');
+  };
   setTimeout(() => whenNobodyTypes(goBack), LEAVING_MS);
 }
