@@ -1,5 +1,5 @@
 /** What somebody never wants to be read stays here whatever sends texts. A new way to send some belongs into the list. */
-import { symlinkSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
@@ -60,7 +60,18 @@ const ways: Record<string, () => Promise<unknown>> = {
   },
 };
 
-describe.each(['closed', 'open and unsaved', 'one of many that may go'])('a text that is %s', (state) => {
+/** As a command does it, or a switch to another branch. */
+async function putElsewhere(): Promise<void> {
+  mkdirSync(join(root, 'lib'));
+  for (const name of ['broken.js', 'members.csv', 'notes', 'pay', 'price.js'])
+    renameSync(join(root, name), join(root, 'lib', name));
+  const { refreshTree, workspaceFiles } = await import('../workspace/page/tree.ts');
+  const isKnown = () => workspaceFiles.peek().some(({ fullPath }) => fullPath.endsWith('lib/price.js'));
+  await eventually(() => refreshTree().then(isKnown), 'the new places');
+}
+
+const STATES = ['closed', 'open and unsaved', 'one of many that may go', 'put elsewhere'];
+describe.each(STATES)('a text that is %s', (state) => {
   beforeAll(async () => {
     const { openFileByPath } = await import('../editor/page/documents.ts');
     for (const name of state === 'open and unsaved' ? ['a.js', 'broken.js', 'members.csv', 'price.js'] : []) {
@@ -68,6 +79,7 @@ describe.each(['closed', 'open and unsaved', 'one of many that may go'])('a text
       document.replace(`${document.read()}\n`);
     }
     if (state === 'one of many that may go') await app.desktopIDE.sendAllTexts({ isOn: true });
+    if (state === 'put elsewhere') await putElsewhere();
   });
 
   test.each(Object.keys(ways))('does not go along with %s', async (way) => {
@@ -76,4 +88,23 @@ describe.each(['closed', 'open and unsaved', 'one of many that may go'])('a text
     const sent = JSON.stringify(platform.requests().map(({ body }) => body));
     expect(['1.37', '9.99', '88888', '41000', '77777'].filter((text) => sent.includes(text))).toEqual([]);
   });
+});
+
+test('it stays here outside its folder, and in a folder around it, until a prompt names it', async () => {
+  const { renameEntry } = app.desktopIDE;
+  const { repointOpenTabsAfterRename } = await import('../editor/page/documents.ts');
+  const from = join(root, 'lib/pay/june.js');
+  const moved = await renameEntry({ targetPath: from, newName: 'june.js', parentPath: root });
+  repointOpenTabsAfterRename(from, moved.fullPath!);
+  const isSent = async (words: string) => {
+    await prompt(words);
+    return JSON.stringify(platform.requests().map(({ body }) => body)).includes('41000');
+  };
+  expect(await isSent('Explain the pay of june')).toBe(false);
+  await app.openProject('.');
+  const { folder } = await import('../workspace/page/folder.ts');
+  await eventually(() => folder.peek() === app.home.folder, 'the folder around it');
+  expect(await isSent('Explain the pay of june')).toBe(false);
+  expect(await isSent('Explain club/june.js')).toBe(true);
+  expect(await isSent('Is that much?')).toBe(true);
 });

@@ -19,13 +19,11 @@ beforeAll(async () => {
   });
   await button('Toggle AI panel').click();
 });
-beforeEach(() => {
+beforeEach(async () => {
   platform.reset();
   // What one of them keeps here would stay here in the next.
-  for (const key of Object.keys(localStorage).filter((each) => each.startsWith('kuv_ide_kept_here_'))) {
-    localStorage.removeItem(key);
-    dispatchEvent(Object.assign(new Event('storage'), { key }));
-  }
+  const { keepHere } = await import('../workspace/page/kept-here.ts');
+  keepHere([]);
 });
 
 test.each([

@@ -6,6 +6,8 @@ export interface Asked {
   readonly ruledOut: Set<string>;
 }
 
+export const asFolder = (path: string): string => `${path}${path.includes('\\') ? '\\' : '/'}`;
+
 /** Whether somebody keeps a text from the agent. They may still name one of a folder. */
 export const isRuledOut = (path: string, { shown, ruledOut }: Asked): boolean =>
   ruledOut.has(path) || (!shown.has(path) && isInFolderOf(ruledOut, path));

@@ -15,6 +15,7 @@ import { putProposal } from '../../chat/page/turn.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keptHere } from '../../workspace/page/kept-here.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
 import { askedOf, filesOf, proposedIn, writeChanges } from './changes.ts';
 import type { Run } from './run.ts';
@@ -67,7 +68,10 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   const decline = () => {
     for (const { path } of possible) run.errand.declined.add(asked.project.placeOf(path));
   };
-  const lookOnline = () => desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
+  const lookOnline = async () => {
+    await refreshTree();
+    return desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
+  };
   const online = await lookOnline();
   const published = online.ok ? online.files : [];
   return {

@@ -14,7 +14,7 @@ import type { Asked } from '../../workspace/asked.ts';
 import type { WorkspaceTreeNode } from '../../workspace/channels.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
+import { places, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
 import { MOST_SENT } from './request.ts';
 
@@ -38,9 +38,11 @@ async function textsSpokenOf(prompt: string): Promise<Named[]> {
     return all.filter((_, at) => isTold(fates[at]!)).map((path) => relativePath(folder.peek(), path));
   };
   const named = [...asked.shown].filter((path) => !inView.has(path));
+  // What is kept here stays so under its earlier names.
+  const kept = [...asked.ruledOut].filter((path) => places.peek().has(path));
   const [read, ruledOut, unasked] = await Promise.all([
     namesOf(named, ({ why, isNote }) => !why && isNote),
-    namesOf(asked.ruledOut, ({ why }) => why === 'ruled out'),
+    namesOf(kept, ({ why }) => why === 'ruled out'),
     namesOf(perhapsMeant(prompt, asked), ({ why }) => why === 'unasked'),
   ]);
   return [

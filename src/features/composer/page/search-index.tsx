@@ -5,6 +5,7 @@ import { unsavedUnder } from '../../editor/page/documents.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keptHere } from '../../workspace/page/kept-here.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { indexChip, NO_FOLDER_TIP, type RagIndexStatus, rebuildOutcome } from '../index-chip.ts';
 
 const status = signal<Partial<RagIndexStatus> | undefined>(undefined);
@@ -21,6 +22,7 @@ export function followSearchIndex(): void {
 async function rebuildByHand(): Promise<void> {
   if (!folder.peek()) return showStatus(NO_FOLDER_TIP);
   showStatus('Refreshing semantic codebase index…');
+  await refreshTree();
   const unsaved = [...(await unsavedUnder(folder.peek())), ...keptHere()];
   showStatus(rebuildOutcome(await desktopIDE.ragRebuild({ unsaved })));
 }

@@ -5,6 +5,7 @@ import { wantedIn } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { filesNamedIn as namesIn } from '../../prompt/wish.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { asFolder } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn, nearest } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -73,7 +74,7 @@ export const foldersNamed = (said: string): string[] =>
     const at = currentDocument.peek()?.path;
     const word = name.replace(/\.$/, '');
     const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), word, at);
-    return found ? joinWorkspacePath(folder.peek(), `${relativePath(folder.peek(), found.fullPath)}/`) : [];
+    return found ? asFolder(found.fullPath) : [];
   });
 
 /** What goes along for the name of its folder, or as "@docs". */

@@ -5,6 +5,7 @@ import { isSomebodyAtText } from '../../../ui/typing.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keptHere } from '../../workspace/page/kept-here.ts';
+import { refreshTree } from '../../workspace/page/tree.ts';
 import { buildGitCommitMessagePrompt, cleanAiCommitMessage } from '../commit-subject.ts';
 import { commitMessage, saveTyped, writeCommitMessage } from './actions.ts';
 import { changedFiles } from './state.ts';
@@ -29,6 +30,7 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
   const [from, written] = [folder.peek(), commitMessage.peek()];
   // Git would tell what somebody has deleted in an editor. "Stage All" is next, and saves it as well.
   if (!(await saveTyped(changedFiles.peek()))) return;
+  await refreshTree();
   const context = await desktopIDE.gitCommitContext({ ruledOut: keptHere() });
   if (!context.ok) return showFailure(context.message, 'No git changes to summarize');
   if (context.usedUnstaged) showStatus('No staged files — summarizing unstaged changes…', 0);

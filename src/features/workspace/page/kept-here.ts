@@ -1,19 +1,46 @@
-/** Texts that somebody has told the agent not to read: that holds in their folder, in all chats, until a prompt speaks of them again. */
-import { isText } from '../../../ui/stored-list.ts';
+/**
+ * Texts that somebody has told the agent not to read: that holds in all chats, and in whichever folder around them is open, until a
+ * prompt speaks of them again.
+ */
+import { computed } from '@preact/signals';
+import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { joinWorkspacePath } from '../action-paths.ts';
-import { relativePath } from '../paths.ts';
+import { dirname, isWithin, relativePath } from '../paths.ts';
 import { folder } from './folder.ts';
-import { openForFolder } from './storage.ts';
+import { places } from './tree.ts';
 
-/** As seen from the folder. */
-const kept = openForFolder('kuv_ide_kept_here_', (stored) =>
-  Array.isArray(stored) ? stored.filter(isText) : [],
-);
+/** By absolute path, as they lay when it was said. */
+const kept = openStoredList('kuv_ide_kept_here', isText);
+/** Who opens such a folder itself wants to work on it. */
+const isHere = (path: string): boolean => isWithin(folder.value, path) && !isWithin(path, folder.value);
 
-/** By absolute path. */
-export const keptHere = (): string[] => kept.now.peek().map((name) => joinWorkspacePath(folder.peek(), name));
+const nameOf = (path: string): string => path.slice(dirname(path).length);
 
+/**
+ * Where each of them may lie now, first as it was said. A command or another branch may have put it elsewhere: while there is none at
+ * its place, all of its name stay here.
+ */
+const placesNow = computed((): ReadonlyMap<string, readonly string[]> => {
+  const placesOf = (path: string): readonly string[] => {
+    const spelt = joinWorkspacePath(folder.value, relativePath(folder.value, path));
+    if (places.value.has(spelt)) return [spelt];
+    return [spelt, ...[...places.value].filter((other) => other.endsWith(nameOf(spelt)))];
+  };
+  return new Map(kept.now.value.filter(isHere).map((path) => [path, placesOf(path)]));
+});
+
+/** By absolute path. Whoever has not just asked for the names of all files calls `refreshTree` first. */
+export const keptHere = (): string[] => [...new Set([...placesNow.peek().values()].flat())];
+
+/** These, and no others of the open folder. */
 export function keepHere(paths: Iterable<string>): void {
-  const names = Array.from(paths, (path) => relativePath(folder.peek(), path));
-  if (names.join('\n') !== kept.now.peek().join('\n')) kept.change(() => names);
+  const wanted = new Set(paths);
+  const before = keptHere();
+  if (wanted.size === before.length && before.every((path) => wanted.has(path))) return;
+  for (const now of placesNow.peek().values()) {
+    // The first stands for the others as long as nobody lets one of them go.
+    const isWhole = now.every((path) => wanted.has(path));
+    for (const path of isWhole ? now.slice(1) : now.slice(0, 1)) wanted.delete(path);
+  }
+  kept.change((all) => [...all.filter((path) => !isHere(path)), ...wanted]);
 }

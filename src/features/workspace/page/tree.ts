@@ -5,13 +5,19 @@
 import { computed, effect, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { flattenFileTree, type Tree } from '../tree.ts';
+import { asFolder } from '../asked.ts';
+import { flattenDirTree, flattenFileTree, type Tree } from '../tree.ts';
 import { folder } from './folder.ts';
 
 const tree = signal<Tree>([]);
 export const latestTree: ReadonlySignal<Tree> = tree;
 /** Its files, in its order. */
 export const workspaceFiles = computed(() => flattenFileTree(tree.value));
+/** All that lies there, by absolute path; folders end as in `Asked`. */
+export const places = computed((): ReadonlySet<string> => {
+  const folders = flattenDirTree(tree.value).map(({ fullPath }) => asFolder(fullPath));
+  return new Set([...folders, ...workspaceFiles.value.map(({ fullPath }) => fullPath)]);
+});
 
 /** Whether no program lies in the folder, but a person's own files. */
 export let isPersonal = false;
