@@ -229,7 +229,7 @@ export class Run {
   hasWritten(action: FileActionRecord): boolean {
     const { batches, proposals } = this.turn;
     const undone = proposals.peek().filter(({ state }) => state === 'undone');
-    return [...batches.peek(), ...undone].some(({ actions }) => holds(actions, action));
+    return [...batches.peek(), ...undone].some(({ actions = [] }) => holds(actions, action));
   }
 
   /** Its changes, each with the text that it was made from. */

@@ -81,7 +81,7 @@ export async function previewOf(turn: Turn, own: readonly FileActionRecord[]): P
 /** Whatever is noted beside it, a change is the same. */
 export function holds(list: readonly FileActionRecord[], action: FileActionRecord): boolean {
   const textOf = ({ meta: _, ...rest }: FileActionRecord) => JSON.stringify(Object.entries(rest).sort());
-  return list.some((other) => textOf(other) === textOf(action));
+  return list.some((other) => other.path === action.path && textOf(other) === textOf(action));
 }
 
 /** Writes changes, those of each reply in its own name, and keeps account of them there. */

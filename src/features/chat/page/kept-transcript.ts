@@ -92,7 +92,7 @@ function keptTurn(turn: Turn): KeptTurn {
     mayChangeFiles,
     subject,
     isHearsay: turn.isHearsay,
-    batches: batches.value.map((batch) => ({ ...batch, actions: [] })),
+    batches: batches.value.map(({ actions: _, ...batch }) => batch),
     proposals: proposals.value,
     log: log.value.map(ifKilled).map((row) => ({ ...row, output: printedBy(row) })),
     notes: notes.value,

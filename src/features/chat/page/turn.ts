@@ -88,13 +88,9 @@ export interface TurnPicture {
 }
 
 /** Changes that were written together and can be taken back together. */
-export interface WrittenBatch {
-  readonly id: string;
-  /** As they were written; none once they were kept with their chat. */
-  readonly actions: readonly FileActionRecord[];
-  readonly files: readonly ChangedFile[];
-  /** In ms since the epoch. */
-  readonly at: number;
+export interface WrittenBatch extends ChangesOfTurn {
+  /** As the agent has proposed them, where this page has written them itself. */
+  readonly actions?: readonly FileActionRecord[];
   /** Absolute paths that somebody wanted to take back, and that have changed since. */
   readonly stays?: readonly string[];
 }
@@ -248,8 +244,7 @@ export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]
   const known = new Set(batches.peek().map(({ id }) => id));
   const missing = earlier.filter(({ id }) => !known.has(id));
   if (!missing.length) return;
-  const found = missing.map((batch) => ({ ...batch, actions: [] }));
-  batches.value = [...batches.peek(), ...found].sort((a, b) => a.at - b.at);
+  batches.value = [...batches.peek(), ...missing].sort((a, b) => a.at - b.at);
 }
 
 /** What was done to a file, to be done again. */
@@ -272,12 +267,13 @@ export function noteUndone(turn: Turn, id: string, result: UndoResult, only?: st
   const files = batch.files.filter(stands);
   const gone = batch.files.filter((file) => !stands(file));
   const paths = new Set(pathsOf(files));
-  const actions = batch.actions.filter((action) => paths.has(fullPathOf(underNewName(action))));
+  const { actions: all = [] } = batch;
+  const actions = all.filter((action) => paths.has(fullPathOf(underNewName(action))));
   const left = files.length ? [{ ...batch, files, actions, stays: kept }] : [];
   turn.batches.value = turn.batches.peek().flatMap((one) => (one === batch ? left : one));
-  // Of what was kept with its chat the host alone knows what it was.
-  const undone = batch.actions.length
-    ? batch.actions.filter((action) => !actions.includes(action))
+  // Of all others the host alone knows what they were.
+  const undone = all.length
+    ? all.filter((action) => !actions.includes(action))
     : done.filter((each) => gone.some(({ path }) => isWithin(path, each.path))).map(asAction);
   if (gone.length) putProposal(turn, { state: 'undone', files: gone, actions: undone, at: batch.at });
 }
