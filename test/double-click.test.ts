@@ -149,22 +149,18 @@ test('a double click in a text selects the word that it hits, also while the mar
   }
 });
 
-test('a press on what describes a word reaches the text that it covers, unless it marks something there', async () => {
+test('what one writes after a press on what describes a word goes into the text that it covers; a double click marks a word there', async () => {
   const { page, home } = app;
   home.write('w/long.html', `${'<p>words</p>\n'.repeat(12)}<img src="a.jpg">`);
   await row('long.html').click();
   const attribute = page.locator('#editorArea .view-line').getByText('src', { exact: true });
   const description = page.locator('.monaco-hover').getByText('The image URL');
   await attribute.hover();
-  const { x, y } = (await description.boundingBox())!;
-  await page.mouse.move(x + 9, y + 9);
-  await page.mouse.down();
-  await page.mouse.move(x + 90, y + 9);
-  await page.mouse.up();
+  await description.dblclick();
   expect(await page.evaluate(() => String(getSelection()))).not.toBe('');
   await description.click();
-  await description.waitFor({ state: 'hidden' });
   await page.keyboard.type('typed');
+  await description.waitFor({ state: 'hidden' });
   const lines = () => page.locator('#editorArea .view-lines').innerText();
   await expect.poll(lines).toMatch(/typed\s[\s\S]*src=/);
 });

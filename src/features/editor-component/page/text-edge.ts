@@ -33,16 +33,25 @@ export function markFromEdge(editor: Monaco.editor.IStandaloneCodeEditor): void 
   pane.addEventListener('mousedown', press, { capture: true });
 }
 
-/** What describes a word covers the lines above it. Who presses there, and marks nothing of it, means the text behind it. */
-export function pressThroughHover(editor: Monaco.editor.IStandaloneCodeEditor): void {
-  editor.getContainerDomNode().addEventListener('click', ({ target, clientX, clientY }) => {
-    const hover = (target as Element).closest<HTMLElement>('.monaco-hover');
-    const isUsed = (target as Element).closest('a, button, [role="button"]') || String(getSelection());
-    if (!hover || isUsed) return;
+/**
+ * What describes a word covers the lines above it. Who writes on after a press there means the text behind it; until then they may
+ * mark something in it with a double click.
+ */
+export function writeThroughHover(editor: Monaco.editor.IStandaloneCodeEditor): void {
+  const pane = editor.getContainerDomNode();
+  let pressed: MouseEvent | undefined;
+  const press = (event: MouseEvent) => {
+    pressed = event;
+  };
+  const write = ({ target, key, ctrlKey, metaKey, altKey }: KeyboardEvent) => {
+    const isWriting = /^(?:.|Enter|Backspace|Delete)$/u.test(key) && !(ctrlKey || metaKey || altKey);
+    if (!isWriting || !pressed || !(target as Element).closest('.monaco-hover')) return;
     editor.trigger('mouse', 'editor.action.hideHover', null);
     editor.render();
-    const { position } = editor.getTargetAtClientPoint(clientX, clientY) ?? {};
+    const { position } = editor.getTargetAtClientPoint(pressed.clientX, pressed.clientY) ?? {};
     if (position) editor.setPosition(position);
     editor.focus();
-  });
+  };
+  pane.addEventListener('mousedown', press, { capture: true });
+  pane.addEventListener('keydown', write, { capture: true });
 }
