@@ -193,14 +193,20 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       await page.keyboard.type(`${name}\n`);
       await shows(`Hello ${name}`);
     }
-    // Who has only watched it writes on.
-    app.home.write('shop/brief.cjs', 'console.log("That was all");\n');
-    await page.getByRole('button', { name: 'Explorer' }).click();
-    await page.getByText('brief.cjs').first().dblclick();
-    await editor.getByText('That').first().click();
-    await page.getByRole('button', { name: 'Run file' }).click();
-    await page.getByText('Run finished successfully').waitFor();
-    await expect.poll(hasKeyboard(editor)).toBe(true);
+    // Who has only watched it writes on, also beside one that runs on and asks for nothing.
+    for (const [name, text] of [
+      ['brief.cjs', 'console.log("That was all");\n'],
+      ['server.cjs', 'console.log("That runs on"); setInterval(() => {}, 9000);\n'],
+    ] as const) {
+      app.home.write(`shop/${name}`, text);
+      await page.getByRole('button', { name: 'Explorer' }).click();
+      await page.getByText(name).first().dblclick();
+      await editor.getByText('That').first().click();
+      await page.getByRole('button', { name: 'Run file' }).click();
+      await expect.poll(hasKeyboard(field)).toBe(true);
+      await expect.poll(hasKeyboard(editor), { timeout: 15_000 }).toBe(true);
+    }
+    await page.getByRole('button', { name: 'Stop' }).first().click();
 
     // Where no program begins, one writes on.
     await page.getByRole('button', { name: 'Explorer' }).click();

@@ -215,8 +215,9 @@ function takeKeys(session: Session): void {
  * files were when somebody asked for it.
  */
 export function answerWhenAsked(session: Session, { areSaved = false } = {}): void {
-  if (isAtLine()) return;
+  if (isAtLine() && !isPointerInUse()) return;
   pressed = isByPress() ? session : undefined;
+  const mayLeave = performance.now() + (pressed ? BEGINNING_MS : 0);
   misplaced.value = undefined;
   lastWatch?.abort();
   const watch = new AbortController();
@@ -232,10 +233,12 @@ export function answerWhenAsked(session: Session, { areSaved = false } = {}): vo
       if (asks && typed.text()) misplaced.value = { to: session, typed };
       if (asks || !typed.text()) watch.abort();
     } else if (asks && !isAtLine()) answerProgram(session);
-    else if (!asks && session !== pressed) goBackFrom('.output-input');
+    else if (!asks && performance.now() > mayLeave) goBackFrom('.output-input');
   });
 }
 
+/** Who has pressed a button types for the program, from the first key; one that asks for nothing so long, in ms, is a server. */
+const BEGINNING_MS = 2_000;
 /** Output that has not changed for so long, in ms, stands still. */
 const STILL_MS = 300;
 /** Where the system tells that a program reads what it seems to ask for, nobody waits for that. */
