@@ -62,12 +62,13 @@ test('what a part takes in is one, too; a package of the same name and a word in
 });
 
 test.each([
-  ['game.py', 'import random\nprint("play")', false],
+  ['game.py', 'import random\nprint("cart: lib, cart.")', false],
   ['main.py', 'import lib.cart', true],
   ['manage.py', "os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings')", true],
   ['load.py', 'for name in names:\n    importlib.import_module(name)', true],
   ['test_shop.py', 'def test_total(cart):\n    pass', true],
   ['serve.py', 'uvicorn.run("lib.main:app", reload=True)', true],
+  ['tool.py', 'import cart.prices', true],
   ['old.php', "<?php require dirname(__FILE__) . '/lib/all.php';", true],
   ['index.ts', "import { total } from '@shop/lib';", true],
   ['lib.py', 'def main(cart):\n    print(cart)', false],

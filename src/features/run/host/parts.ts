@@ -1,7 +1,6 @@
 /** Which files a program consists of, as far as its texts name them. */
 import { dirname, extname, join, relative, sep } from 'node:path';
 import { foldersAbove, isFile, liesIn, readText } from '../../../real-path.ts';
-import { escapePattern } from '../../../text.ts';
 import { runtimeOf } from '../runtimes.ts';
 
 const MOST_FILES = 2_000;
@@ -23,18 +22,20 @@ export function isPartOf(program: string, path: string, folder: string): boolean
 /** Whether a program may come to one of the files: those that it names only as it runs may be any. */
 export function mayReach(program: string, paths: readonly string[], folder: string): boolean {
   const texts = partsOf(program, folder).map(readText);
-  const isNamed = (path: string) => {
+  const called = new Set(texts.flatMap((text) => text.match(CALLS)?.join().match(WORD) ?? []));
+  const isCalled = (path: string) => {
     const names = relative(dirname(program), path).replace(extname(path), '').split(sep);
-    const named = names.filter((name) => name !== '..').map(escapePattern);
-    // "uvicorn.run('app.main:app')", "from '@shop/prices'"
-    const call = new RegExp(`(?:\\b(?:import|from|use)\\b|["'\`]).*\\b(?:${named.join('|')})\\b`);
-    return texts.some((text) => call.test(text));
+    return names.some((name) => called.has(name));
   };
   return (
-    paths.some((path) => isPartOf(program, path, folder) || isNamed(path)) ||
+    paths.some((path) => isPartOf(program, path, folder) || isCalled(path)) ||
     texts.some((text) => LOADS_LATER.test(text))
   );
 }
+
+/** "import shop.prices", "from '@shop/prices'", "uvicorn.run('app.main:app')"; but not "print('prices:')". */
+const CALLS = /^[ \t]*(?:import|from|use)\b.*|["'`][^"'`\s]*[./:\\][\w*][^"'`\s]*/gm;
+const WORD = /[\w-]+/g;
 
 /** "require(join(routes, name))", "import_module(name)", "require $file", and what frameworks and tests find by themselves. */
 const LOADS_LATER =
