@@ -518,9 +518,12 @@ test('a page there begins no mail and no call before one of its addresses is pre
   await show('contact.html', contact);
   const frame = page.frameLocator('iframe');
   rmSync(started, { force: true });
-  for (const name of addresses) await frame.getByRole('link', { name }).click();
-  const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n').sort();
-  await expect.poll(told).toEqual(addresses);
+  const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n');
+  // The engine lets go of an address for which another is pressed at once.
+  for (const [at, name] of addresses.entries()) {
+    await frame.getByRole('link', { name }).click();
+    await expect.poll(told).toEqual(addresses.slice(0, at + 1));
+  }
   expect(await frame.getByRole('link').count()).toBe(2);
 });
 
