@@ -412,6 +412,10 @@ test('a press on what has no use for it leaves the keyboard where one writes', a
   await press('Escape');
   await button('Settings').click();
   const search = app.page.getByLabel('Search settings');
+  await app.page.locator('.settings-nav .list-row').first().click();
+  await type('s');
+  await expect.poll(() => search.inputValue()).toBe('s');
+  await search.fill('');
   const choice = app.page.locator('.settings-dialog [type="checkbox"]').first();
   const before = await choice.isChecked();
   await choice.click();

@@ -12,7 +12,7 @@ const ABOVE = 'dialog, [popover], option, .early-keys, .review, .shadow-root-hos
  * Who presses one goes on where they were: the next letters would choose something else or go nowhere, and a space between them
  * tick it again.
  */
-const IN_PASSING = 'select, [type="checkbox"], [type="radio"], .serial-output';
+const IN_PASSING = 'select, [type="checkbox"], [type="radio"], .serial-output, dialog .list';
 /** However one came there; a dialog itself has the keyboard once one has marked words in it. */
 const WITHOUT_LETTERS = 'dialog, .assistant :is(button, summary, select)';
 /** Where one types or moves in each part: in the text, if there is one. */
