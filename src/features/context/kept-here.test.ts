@@ -51,6 +51,14 @@ const ways: Record<string, () => Promise<unknown>> = {
     document.querySelector<HTMLButtonElement>('.index-chip')!.click();
     await says(/index ready/);
   },
+  async 'a question about what its own program has said'() {
+    const { askQavAboutOutput } = await import('../agent/page/ask-about-output.ts');
+    platform.script(TURN, stream(final('Well.')));
+    const ended = { kind: 'run', state: 'ended', runtime: 'node', exitCode: 1 } as const;
+    await askQavAboutOutput({ ...ended, output: 'Error: price.js', targetPath: join(root, 'price.js') });
+    await eventually(() => platform.requests(TURN).length, 'the prompt');
+    await button('Send').waitFor();
+  },
   async 'help with an error'() {
     const { buildTerminalErrorAgentPrompt } = await import('../terminal-help/page/fix-prompt.ts');
     const output = 'node a.js\r\nError\r\n at alias.js:1\r\n at price.js:1\r\n at pay/june.js:1\r\n';
@@ -88,6 +96,19 @@ describe.each(STATES)('a text that is %s', (state) => {
     const sent = JSON.stringify(platform.requests().map(({ body }) => body));
     expect(['1.37', '9.99', '88888', '41000', '77777'].filter((text) => sent.includes(text))).toEqual([]);
   });
+});
+
+test('a click gives it after all, also below an answer about what a program has said', async () => {
+  const { askQavAboutOutput } = await import('../agent/page/ask-about-output.ts');
+  platform.reset();
+  platform.script(TURN, stream(final('For that I need price.js.')), stream(final('Well.')));
+  const ended = { kind: 'run', state: 'ended', runtime: 'node', exitCode: 1 } as const;
+  await askQavAboutOutput({ ...ended, output: 'Error', targetPath: join(root, 'a.js') });
+  await button('Ask again with lib/price.js').click();
+  await eventually(() => platform.requests(TURN).length === 2, 'the second prompt');
+  const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('1.37'));
+  expect(sent).toEqual([false, true]);
+  await button('Send').waitFor();
 });
 
 test('it stays here outside its folder, and in a folder around it, until a prompt names it', async () => {

@@ -56,7 +56,7 @@ async function regenerate(again?: Again): Promise<void> {
   }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
   const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
-  return send(prompt, { images, subject: turn?.subject, shown });
+  return send(prompt, { images, subject: turn?.subject, shown, given: again?.shown ?? [] });
 }
 
 export const addQuickPrompts = (): void =>

@@ -7,7 +7,7 @@ import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
-import { heed } from '../../context/page/asked.ts';
+import { askedNow, heed } from '../../context/page/asked.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { mentionsLeft } from '../../context/page/mentions.ts';
@@ -28,6 +28,7 @@ import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
+import type { Asked } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -95,9 +96,17 @@ function toldOf({ raw, reply, facts }: Turn): string {
   return scrubText(done ? `${said}\n\n(${DONE} ${done})` : said);
 }
 
-/** What a button asks for goes on with none. */
-const promptsBefore = ({ subject, turn }: Run): string[] =>
-  subject ? [] : promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT);
+/** A button beside some output goes on with no earlier prompt, and takes back nothing that somebody has said of a text. */
+function whatIsAsked({ subject, turn, order, errand }: Run): Asked {
+  const { shown } = errand.asked;
+  if (!subject) return heed([order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)], shown);
+  const asked = askedNow(isAboutOutput(subject) ? [...shown, subject.targetPath] : shown);
+  for (const path of errand.given) {
+    asked.shown.add(path);
+    asked.ruledOut.delete(path);
+  }
+  return asked;
+}
 
 /** `signal` fires when nobody waits for it any more. */
 export async function contextFor(run: Run, signal = run.ended): Promise<AiContextPayload> {
@@ -106,7 +115,7 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   run.filesBefore ??= new Set(workspaceFiles.peek().map(({ fullPath }) => fullPath));
   const { prompt, order, subject, errand } = run;
   // What it asks by itself speaks of nothing else.
-  if (!run.followUp) errand.asked = heed([order, ...promptsBefore(run)], errand.asked.shown);
+  if (!run.followUp) errand.asked = whatIsAsked(run);
   const about = contextRunOf(run, signal, await textsBefore(run.turn));
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
@@ -245,6 +254,7 @@ async function contextOfOutput(
   Object.assign(draft.context, minimalContext(run));
   const target = targetPath || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], { limit: MOST_OF_TARGET });
+  await draft.addFiles(run.errand.given);
   if (hasFailed || state === 'paused') {
     await draft.ask('debug session');
     draft.context.task_type = 'edit';

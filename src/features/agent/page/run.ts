@@ -54,6 +54,8 @@ export interface Errand {
   readonly isFree: Free;
   /** What the agent is to see, and what not. */
   asked: Asked;
+  /** What somebody has given it with a click as they asked again, by absolute path. */
+  readonly given: readonly string[];
   /** Files that the agent has made on the way, as seen from its folder. */
   readonly made: Set<string>;
   /** Files, likewise, that the person has declined with a command, or undone. */
@@ -66,7 +68,7 @@ export interface Errand {
 }
 
 /** By default it begins as things stand now. */
-interface ErrandStart extends Pick<Errand, 'isFree'> {
+interface ErrandStart extends Pick<Errand, 'isFree' | 'given'> {
   readonly subject: Subject | undefined;
   /** What the person has in front of them, by absolute path. */
   readonly shown: ReadonlySet<string>;
@@ -79,12 +81,12 @@ interface ErrandStart extends Pick<Errand, 'isFree'> {
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],
-  { subject, isFree = freeFromNow(), shown }: Partial<ErrandStart> = {},
+  { subject, isFree = freeFromNow(), shown, given = [] }: Partial<ErrandStart> = {},
 ): Errand {
   const order = subject ? orderOf(subject) : prompt;
   const wish = readWish(order, subject ? [] : earlier);
   const found = { made: new Set<string>(), declined: new Set<string>(), faultsBefore: new Map() };
-  return { order, wish, isFree, asked: askedNow(shown), ...found, fixes: 0, isChecked: false };
+  return { order, wish, isFree, asked: askedNow(shown), given, ...found, fixes: 0, isChecked: false };
 }
 
 const active = signal<Run | null>(null);

@@ -36,6 +36,8 @@ export interface SendOptions {
   readonly isFree?: Free;
   /** What they had in front of them by then, and want to be seen, by absolute path. */
   readonly shown?: Set<string>;
+  /** What they give it with a click as they ask again, likewise. */
+  readonly given?: readonly string[];
   /** In which it was written; by default the one that is chosen now. */
   readonly mode?: ComposerMode;
   /** Where it was written; by default the chat on show. */
