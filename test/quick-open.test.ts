@@ -207,6 +207,12 @@ test('chords that come before the file act in it, each where the ones before hav
     await press('Enter', ...keys);
     const top = async () => (await linesInOrder()).split('\nlong')[0];
     await expect.poll(top, { message: name }).toBe(expected);
+    // How Ctrl+D looks for words would stand over the text.
+    const covers = () =>
+      Array.from(document.querySelectorAll('.findOptionsWidget')).some((each) =>
+        each.checkVisibility({ visibilityProperty: true }),
+      );
+    expect(await app.page.evaluate(covers), name).toBe(false);
   }
 });
 
