@@ -129,3 +129,32 @@ test('it stays here outside its folder, and in a folder around it, until a promp
   expect(await isSent('Explain club/june.js')).toBe(true);
   expect(await isSent('Is that much?')).toBe(true);
 });
+
+test.each(['a copy of it', 'a copy of its folder', 'a copy of the whole project'])(
+  '%s stays here as well',
+  async (what) => {
+    const { runCommand } = await import('../workbench/page/commands.ts');
+    const { hold, paste } = await import('../explorer/page/flows.tsx');
+    const { folder } = await import('../workspace/page/folder.ts');
+    const place = await app.openProject(`bakery ${what.length}`, {
+      'a.js': 'a()\n',
+      'pay/june.js': 'june(41000)\n',
+    });
+    await prompt('Explain a.js. Never read pay/june.js, it is confidential');
+    const fullPath = join(place, what === 'a copy of it' ? 'pay/june.js' : 'pay');
+    if (what === 'a copy of the whole project') {
+      await runCommand('duplicate-workspace');
+      await eventually(() => folder.peek() !== place, 'the copy');
+    } else {
+      const entry = {
+        name: what === 'a copy of it' ? 'june.js' : 'pay',
+        fullPath,
+        isDirectory: !fullPath.endsWith('.js'),
+      };
+      hold(entry, false);
+      await paste(entry);
+    }
+    await prompt('Explain the pay of june');
+    expect(JSON.stringify(platform.requests().map(({ body }) => body))).not.toContain('41000');
+  },
+);

@@ -18,9 +18,8 @@ import { type Free, freeFromNow, isInEditors, showUnasked } from '../../editor/p
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
-import { isRuledOut } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
+import { keepAlike } from '../../workspace/page/kept-here.ts';
 import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
 import {
   type AiApplyResult,
@@ -139,9 +138,7 @@ async function applyBatch(
         ? await deleteEntry(path, textAfter, batch)
         : await changeFile(path, textAfter, batch, like);
       remember(changes, change);
-      // Under both names: it may be taken back.
-      if (like && isRuledOut(like, { shown: new Set(), ruledOut: new Set(keptHere()) }))
-        keepHere([...keptHere(), path]);
+      if (like) keepAlike(like, path);
     } catch (failure) {
       if (left.length < steps.length) left = steps.map((action) => unable(action, failure));
     }

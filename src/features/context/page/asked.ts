@@ -8,10 +8,9 @@ import { onMoved } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
-import { type Asked, asFolder, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
-import { keepHere, keptHere } from '../../workspace/page/kept-here.ts';
-import { places } from '../../workspace/page/tree.ts';
-import { basename, movedPath } from '../../workspace/paths.ts';
+import { type Asked, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
+import { keepAlike, keepHere, keptHere } from '../../workspace/page/kept-here.ts';
+import { basename } from '../../workspace/paths.ts';
 import { filesMentioned, foldersNamed, namedIn } from './targets.ts';
 
 /**
@@ -53,13 +52,7 @@ export function askedNow(inView: Iterable<string> = inFront()): Asked {
 const outside = (folders: ReadonlySet<string>, paths: Iterable<string>): string[] =>
   [...paths].filter((path) => !isInFolderOf(folders, path));
 
-// Under another name it is the same text, and outside the folder that is never to be read, too. Git still knows the earlier one.
-onMoved(({ from, to }) => {
-  const kept = keptHere();
-  const isFolder = [from, to].some((path) => places.peek().has(asFolder(path)));
-  const taken = isInFolderOf(new Set(kept), from) ? [isFolder ? asFolder(to) : to] : [];
-  keepHere([...kept, ...kept.map((path) => movedPath(path, from, to)), ...taken]);
-});
+onMoved(({ from, to }) => keepAlike(from, to));
 
 interface Heard extends Asked {
   /** Those that no later prompt is to show either. */

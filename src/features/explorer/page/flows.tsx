@@ -19,6 +19,7 @@ import { tellOfMoved } from '../../search/page/old-name.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { adoptFolder, folder } from '../../workspace/page/folder.ts';
+import { keepAlike } from '../../workspace/page/kept-here.ts';
 import { basename, dirname, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { type NewName, newNameOf, stemLength, validateEntryNameValue } from '../names.ts';
 import { chosenPlace, folderOf, followRename, isListed, listAround, reveal, rows } from './tree.ts';
@@ -131,6 +132,7 @@ export async function paste(at: FolderEntry): Promise<void> {
   showStatus(`Copying ${name}…`, 0);
   const answer = await desktopIDE.pasteEntry({ parentPath });
   if (!answer.ok) return showFailure(answer.message, 'Copy failed');
+  keepAlike(from, answer.fullPath);
   await listAround(answer.fullPath);
   await reveal(answer.fullPath);
   showStatus(`Copied as ${basename(answer.fullPath)}`);

@@ -4,6 +4,7 @@ import { goingOn } from '../../../shell/page/window.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addCommands, addLiveRows, runCommand } from '../../workbench/page/commands.ts';
 import { adoptFolder, folder, hasFolder } from '../../workspace/page/folder.ts';
+import { keepAlike } from '../../workspace/page/kept-here.ts';
 import {
   closeFolder,
   loadRecentWorkspaces,
@@ -92,13 +93,18 @@ const COPIED = {
   failed: 'Could not copy the workspace',
 };
 
-async function saveAs(): Promise<void> {
-  report(await desktopIDE.saveWorkspaceAs(), COPIED);
+async function workInCopy(copy: typeof desktopIDE.duplicateWorkspace): Promise<void> {
+  const from = folder.peek();
+  const answer = await copy();
+  if (answer.ok) keepAlike(from, answer.folderPath);
+  report(answer, COPIED);
 }
+
+const saveAs = (): Promise<void> => workInCopy(desktopIDE.saveWorkspaceAs);
 
 async function duplicate(): Promise<void> {
   showStatus('Copying the workspace...');
-  report(await desktopIDE.duplicateWorkspace(), COPIED);
+  await workInCopy(desktopIDE.duplicateWorkspace);
 }
 
 async function copyPath(): Promise<void> {

@@ -5,7 +5,8 @@
 import { computed } from '@preact/signals';
 import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { joinWorkspacePath } from '../action-paths.ts';
-import { dirname, isWithin, relativePath } from '../paths.ts';
+import { asFolder, isInFolderOf } from '../asked.ts';
+import { dirname, isWithin, movedPath, relativePath } from '../paths.ts';
 import { folder } from './folder.ts';
 import { places } from './tree.ts';
 
@@ -43,4 +44,14 @@ export function keepHere(paths: Iterable<string>): void {
     for (const path of isWhole ? now.slice(1) : now.slice(0, 1)) wanted.delete(path);
   }
   kept.change((all) => [...all.filter((path) => !isHere(path)), ...wanted]);
+}
+
+/** Moved, renamed or copied it is the same text, and Git still knows the earlier name. */
+export function keepAlike(from: string, to: string): void {
+  const before = new Set([...kept.now.peek(), ...keptHere()]);
+  const isFolder = [from, to].some((path) => places.peek().has(asFolder(path)));
+  const taken = isInFolderOf(before, from) ? [isFolder ? asFolder(to) : to] : [];
+  const added = [...taken, ...Array.from(before, (path) => movedPath(path, from, to))];
+  const isNew = (path: string) => !before.has(path);
+  if (added.some(isNew)) kept.change((all) => [...all, ...added.filter(isNew)]);
 }
