@@ -24,6 +24,8 @@ export interface PreviewPage {
   readonly url: string;
   /** Its scripts have to be built first: shown as a file it stays empty. */
   readonly needsServer: boolean;
+  /** A server fills it in; without one it shows as it stands. */
+  readonly isTemplate: boolean;
 }
 
 /** The open folder, or the part of it that a page gets, as a website for one window. */
@@ -43,7 +45,7 @@ export const previewChannels = {
   findWorkspacePreview: request<InFolder, PreviewPage>('ide:find-workspace-preview', 'or empty'),
   resolveLivePreviewUrl: request<
     InFolder & { filePath: string },
-    { url: string; fileUrl: string; needsServer: boolean }
+    { url: string; fileUrl: string; needsServer: boolean; isTemplate: boolean }
   >('ide:resolve-live-preview-url', 'or empty'),
   probePreviewUrl: request<{ url?: string }, PreviewProbeResult>('ide:probe-preview-url', 'or empty'),
   openPreviewUrl: request<{ url: string }, { url: string }>('ide:open-preview-url', 'or empty'),

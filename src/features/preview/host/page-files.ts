@@ -30,11 +30,11 @@ function htmlFilesIn(folder: string): string[] {
     .map((name) => join(folder, name));
 }
 
-/** What bundlers have in their pages and servers in their templates, and no browser can read. */
+/** What bundlers have in their pages, and no browser can read. */
 const UNBUILT =
-  /<script\b[^>]*\bsrc\s*=\s*["']?(?:\/src\/|[^"'\s>]*\.(?:tsx?|jsx|vue|svelte)\b)|%PUBLIC_URL%|\{% /i;
+  /<script\b[^>]*\bsrc\s*=\s*["']?(?:\/src\/|[^"'\s>]*\.(?:tsx?|jsx|vue|svelte)\b)|%PUBLIC_URL%/i;
 
-export const previewOf = (file: string): Omit<PreviewPage, 'filePath'> => ({
-  url: pathToFileURL(file).href,
-  needsServer: UNBUILT.test(readFileSync(file, 'utf8')),
-});
+export function previewOf(file: string): Omit<PreviewPage, 'filePath'> {
+  const text = readFileSync(file, 'utf8');
+  return { url: pathToFileURL(file).href, needsServer: UNBUILT.test(text), isTemplate: text.includes('{% ') };
+}

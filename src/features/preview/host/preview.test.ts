@@ -80,16 +80,14 @@ test.each([
   expect((await desktopIDE.findWorkspacePreview({})).filePath).toBe(join(folder, name));
 });
 
-test.each(['<script type="module" src="/src/main.js"></script>', '{% extends "site.html" %}'])(
-  '%s has to be built first, and is known as such',
-  async (page) => {
-    const { desktopIDE } = await open({ 'w/index.html': page, 'w/b.html': '<script src="b.js"></script>' });
-    expect(await desktopIDE.findWorkspacePreview({})).toMatchObject({ ok: true, needsServer: true });
-    expect(await desktopIDE.resolveLivePreviewUrl({ filePath: 'b.html' })).toMatchObject({
-      needsServer: false,
-    });
-  },
-);
+test('a page whose scripts have to be built first is known as such', async () => {
+  const page = '<script type="module" src="/src/main.js"></script>';
+  const { desktopIDE } = await open({ 'w/index.html': page, 'w/b.html': '<script src="b.js"></script>' });
+  expect(await desktopIDE.findWorkspacePreview({})).toMatchObject({ ok: true, needsServer: true });
+  expect(await desktopIDE.resolveLivePreviewUrl({ filePath: 'b.html' })).toMatchObject({
+    needsServer: false,
+  });
+});
 
 test('only HTML files of the folder can be previewed or opened', async () => {
   const { desktopIDE, folder, host } = await open({ 'w/a.txt': '', 'w/setup.bat': '', 'x.html': '' });

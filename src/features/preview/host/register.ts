@@ -57,8 +57,8 @@ export function registerPreview(host: PreviewHost): void {
       requireWorkspacePath(file);
       if (!isFile(file)) throw new Refusal('Preview file not found on disk.');
       if (!isHtmlPath(file)) throw new Refusal('Live Preview supports .html files for local open.');
-      const { url, needsServer } = previewOf(file);
-      return { url, fileUrl: url, needsServer };
+      const found = previewOf(file);
+      return { ...found, fileUrl: found.url };
     },
     'Could not resolve preview URL.',
   );

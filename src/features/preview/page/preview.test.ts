@@ -148,6 +148,24 @@ test('the server of this folder shows as soon as it answers, also in place of an
   }
 });
 
+test("a server's template shows as it stands, and as the server fills it in once that runs", async () => {
+  const template = { 'w/server.js': SERVER, 'w/pages/home.html': '{% include "head.html" %}Home' };
+  const { preview, documents, folder, desktopIDE } = await open(template);
+  desktopIDE.onServerNamed(preview.hearOfServer);
+  await documents.openFileByPath(join(folder, 'pages/home.html'));
+  await preview.toggle();
+  expect(preview.order.value.address).toContain('/pages/home.html');
+  await desktopIDE.taskStart({ command: 'node server.js port' });
+  await expect.poll(() => existsSync(join(folder, 'port'))).toBe(true);
+  const [, port] = readFileSync(join(folder, 'port'), 'utf8').split(' ');
+  for (const _ of ['as it comes up', 'opened again']) {
+    await expect.poll(() => preview.order.value.address).toBe(`http://localhost:${port}/`);
+    preview.hide();
+    await preview.toggle();
+  }
+  await desktopIDE.taskStop();
+});
+
 test('a server is asked once before its page shows: each time it would stop at a breakpoint', async () => {
   const noting = SERVER.replace('=> {', "=> {\n  require('node:fs').appendFileSync('asked', 'x');");
   const { preview, folder, desktopIDE } = await open({ 'w/server.js': noting });

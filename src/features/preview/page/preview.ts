@@ -154,7 +154,8 @@ export async function openBestPreview(page = pageInEditor()): Promise<void> {
   const own = page ? await openPage(page) : await desktopIDE.findWorkspacePreview(inFolder());
   if (turn !== lastTurn) return;
   // Its server may only be started now, and without that the page shows no data.
-  if (own.ok && !own.needsServer && (page || !isRunning)) return navigate(own.url, { isFollowed: !page });
+  const isFollowed = !page || (own.ok && own.isTemplate);
+  if (own.ok && !own.needsServer && !(isFollowed && isRunning)) return navigate(own.url, { isFollowed });
   const isUp = isRunning || (await isThere(url));
   if (turn !== lastTurn) return;
   // Who has hidden a page of it goes on there.
