@@ -446,11 +446,13 @@ async function run(steps: readonly Step[]): Promise<void> {
         return document && !document.isUntitled && page.saveDocument(document);
       }
       case 'saveAs': {
-        person.path = newPath(page);
         const document = documentAt(step.which);
-        return document?.isUntitled
-          ? page.saveDocument(document)
-          : page.saveCurrentFileAs(page.currentDocument.peek());
+        // Nobody picks one file for two texts at once.
+        return ask(page, { path: newPath(page) }, () =>
+          document?.isUntitled
+            ? page.saveDocument(document)
+            : page.saveCurrentFileAs(page.currentDocument.peek()),
+        );
       }
       case 'write':
         return page.createUntitledFileTab().replace(nextWord());
