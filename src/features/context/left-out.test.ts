@@ -228,6 +228,19 @@ test('which texts a prompt takes along shows before it is sent, however it speak
   await prompt.fill('');
 });
 
+test('what a terminal says shows above a prompt that stands there already', async () => {
+  const { showInFront } = await import('./page/asked.ts');
+  let said = '';
+  showInFront('what a test says', () => said);
+  await page.getByLabel('Prompt').fill('Make it bold. Do not read members.csv');
+  await says('The agent does not read members.csv.');
+  said = 'Hilde;41000';
+  await says('The agent reads what a test says.');
+  said = '';
+  await expect.poll(() => page.getByText('what a test says').count()).toBe(0);
+  await page.getByLabel('Prompt').fill('');
+});
+
 test('a picture that a prompt names is not seen, and the person hears so', async () => {
   writeFileSync(join(app.home.folder, 'club/plan.png'), Uint8Array.of(0x89, 0x50, 0x4e, 0x47, 0, 0xff));
   await app.desktopIDE.lookForChanges({ everywhere: true });

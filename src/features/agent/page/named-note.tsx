@@ -90,6 +90,19 @@ export function NamedNote() {
   // A new file may bear a name that stands there already.
   const [changes, setChanges] = useState(0);
   useEffect(() => desktopIDE.onFilesChanged(() => setChanges((count) => count + 1)), []);
+  // So may a terminal say more while the prompt stands there already.
+  const isEmpty = !text;
+  useEffect(() => {
+    if (isEmpty) return undefined;
+    let before = '';
+    const look = () => {
+      const now = [...inFront()].join('\n');
+      if (now !== before) setChanges((count) => count + 1);
+      before = now;
+    };
+    const timer = setInterval(look, PAUSE);
+    return () => clearInterval(timer);
+  }, [isEmpty]);
   const wanted = useRef(0);
   const isLooking = useRef(false);
   useEffect(() => {
@@ -108,7 +121,7 @@ export function NamedNote() {
     };
     if (!isLooking.current) void look();
   }, [text, changes]);
-  if (!text) return null;
+  if (isEmpty) return null;
   return found.map(({ isRead, names }) => {
     if (!names.length) return null;
     const linesWith = (verb: string) => names.map((name) => `${verb} ${name}.`);
