@@ -184,7 +184,11 @@ export const gitChannels = {
     'ide:git-merge-branch',
     'or empty',
   ),
-  gitMergeAbort: request<void, { output: string }>('ide:git-merge-abort'),
+  /** `lost`: refused, as what somebody has changed in these files since it began would go, unless `lose` names them all. */
+  gitMergeAbort: request<{ lose?: readonly string[] }, { output: string; lost?: readonly string[] }>(
+    'ide:git-merge-abort',
+    'or empty',
+  ),
   gitMergeContinue: request<void, { output: string } & MayConflict & MayLackAuthor>('ide:git-merge-continue'),
   gitResolveConflict: request<
     { filePath: string; strategy: ResolveStrategy },

@@ -279,7 +279,7 @@ test('a merge waits until each conflict is settled, whatever else is staged', as
   expect(git('log', '-1', '--format=%s')).toBe("Merge branch 'side'\n");
   expect(git('ls-tree', '--name-only', 'HEAD')).toBe('a b.txt\nc.txt\n');
   expect(git('show', 'HEAD:a b.txt')).toBe('edited since\n');
-  expect(await ide.gitMergeAbort()).toMatchObject({ message: 'No merge in progress to abort' });
+  expect(await ide.gitMergeAbort({})).toMatchObject({ message: 'No merge in progress to abort' });
 });
 
 test('a side is taken where both have changed the same lines, and what is corrected after that goes along', async () => {
@@ -379,7 +379,7 @@ test('what a rebase, a cherry-pick or a stash leaves half done is settled, with 
   commit('a.txt', 'newer');
   expect(() => git('cherry-pick', 'own')).toThrow();
   expect(await ide.gitMergeStatus()).toMatchObject({ underway: 'cherry-pick', canContinue: false });
-  expect(await ide.gitMergeAbort()).toMatchObject({ ok: true });
+  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: true });
   expect(await ide.gitMergeStatus()).toMatchObject({ mergeInProgress: false, conflicts: [] });
   expect(() => git('cherry-pick', 'own')).toThrow();
   await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });

@@ -5,7 +5,8 @@
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt } from '../../../real-path.ts';
-import { gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
+import { type GitChangedFile, gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
+import { isConflict } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { lookAtConflicts, settle, settledFiles, stageSettled } from './conflicts.ts';
 import { exactly, gitOnline, openFolder, read, readAny, reword } from './git.ts';
@@ -18,14 +19,14 @@ export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
     const now = await repository();
     const { underway, areSidesTurned, conflicts } = now;
-    const { marked, edited } = await lookAtConflicts(now);
+    const { marked } = await lookAtConflicts(now);
     return {
       mergeInProgress: underway !== undefined,
       underway,
       areSidesTurned,
       conflicts: [...conflicts],
       marked,
-      settled: [...(await settledFiles(now)), ...edited],
+      settled: await settledIn(now),
       canContinue: underway !== undefined && !conflicts.length,
       summary: summaryOf(now),
     };
@@ -43,9 +44,18 @@ export function registerMerge(bridge: Bridge): void {
     return { output: output || `Merged ${wanted}`, conflicts: [] };
   });
 
-  bridge.handle(gitChannels.gitMergeAbort, async () => {
-    const { underway } = await repository();
+  bridge.handle(gitChannels.gitMergeAbort, async ({ lose = [] }) => {
+    const now = await repository();
+    const { underway, files } = now;
     if (!underway) throw new Refusal('No merge in progress to abort');
+    // A rebase also takes what has been changed beside it; the others leave that alone.
+    const isBeside = (file: GitChangedFile) =>
+      underway === 'rebase' && !isConflict(file) && /^.[MD]/.test(file.status);
+    const beside = files.filter(isBeside).map(({ filePath }) => filePath);
+    const lost = [...new Set([...(await settledIn(now)), ...beside])];
+    if (lost.some((path) => !lose.includes(path))) {
+      throw new Refusal(`Not aborted: changes since the ${underway} began would be lost`, { lost });
+    }
     return { output: (await gitOnline([underway, '--abort'])) || 'Merge aborted' };
   });
 
@@ -78,6 +88,12 @@ export function registerMerge(bridge: Bridge): void {
     return { conflicts: [...conflicts], message: `${done}: ${filePath}` };
   });
 }
+
+/** Also by hand alone. */
+const settledIn = async (now: Repository): Promise<string[]> => [
+  ...(await settledFiles(now)),
+  ...(await lookAtConflicts(now)).edited,
+];
 
 export async function merge(other: string, ...options: readonly string[]): Promise<string> {
   const { root, underway } = await repository();

@@ -57,28 +57,25 @@ async function continueMerge(what: Underway): Promise<void> {
 }
 
 async function abortMerge(what: Underway): Promise<void> {
-  if (!(await mayLoseEdits(what))) return;
   await act(
     { doing: `Aborting ${what}…`, done: `${nameOf(what)} aborted`, failed: `Abort ${what} failed` },
-    desktopIDE.gitMergeAbort,
+    async () => {
+      let answer = await desktopIDE.gitMergeAbort({});
+      // What has been changed while the question stood is in the next one.
+      while (answer.lost && (await mayLose(what, answer.lost)))
+        answer = await desktopIDE.gitMergeAbort({ lose: answer.lost });
+      return answer;
+    },
   );
 }
 
-/** A rebase also takes what has been changed beside it; the others leave that alone. */
-async function mayLoseEdits(what: Underway): Promise<boolean> {
-  const now = await desktopIDE.gitMergeStatus();
-  if (!now.ok) return report(now, { failed: `Abort ${what} failed` });
-  const edited = changedFiles.peek().filter((file) => !isConflict(file) && /^.[MD]/.test(file.status));
-  const beside = what === 'rebase' ? edited.map(({ filePath }) => filePath) : [];
-  const lost = [...new Set([...now.settled, ...beside])];
-  if (!lost.length) return true;
-  return confirm({
+const mayLose = (what: Underway, files: readonly string[]) =>
+  confirm({
     title: `Abort the ${what}?`,
-    message: `What has been changed in ${listOf(lost)} since it began would be lost.`,
+    message: `What has been changed in ${listOf(files)} since it began would be lost.`,
     confirmLabel: 'Abort',
     danger: true,
   });
-}
 
 async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise<void> {
   const { filePath } = file;

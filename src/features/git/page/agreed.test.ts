@@ -1,0 +1,79 @@
+/** Who agrees that something is lost has seen what: nothing else goes with it. */
+import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { eventually } from '../../../../test/eventually.ts';
+import { gitAt } from '../../../../test/git.ts';
+import { button, openWorkbench, says, type Workbench } from '../../../../test/workbench.ts';
+
+let app: Workbench;
+beforeAll(async () => {
+  app = await openWorkbench();
+  app.home.write('.gitconfig', '[user]\nname = Ada\nemail = ada@example.com');
+});
+afterAll(() => app?.close());
+beforeEach(async () => (await import('../../workbench/page/layout.ts')).showSection('git'));
+
+async function open(folderPath: string): Promise<void> {
+  await app.desktopIDE.openWorkspace({ folderPath });
+  const { folder } = await import('../../workspace/page/folder.ts');
+  await eventually(() => folder.peek() === folderPath, folderPath);
+}
+
+/** A repository in which both sides have changed two files, and one of them is settled. */
+function merging(name: string) {
+  const root = join(app.home.folder, name);
+  const write = (text: string, ...files: string[]) => {
+    for (const file of files) app.home.write(`${name}/${file}`, `${text}\n`);
+  };
+  write('one', 'a.txt', 'b.txt', 'c.txt');
+  const git = gitAt(root);
+  const commit = () => git('commit', '-qam', 'x');
+  git('init', '-q', '-b', 'main');
+  git('add', '.');
+  commit();
+  git('switch', '-qc', 'other');
+  write('theirs', 'a.txt', 'b.txt');
+  commit();
+  git('switch', '-q', 'main');
+  write('ours', 'a.txt', 'b.txt');
+  commit();
+  expect(() => git('merge', 'other')).toThrow();
+  write('settled', 'a.txt');
+  return {
+    root,
+    write,
+    read: (file: string) => readFileSync(join(root, file), 'utf8'),
+    isMerging: () => existsSync(join(root, '.git/MERGE_HEAD')),
+  };
+}
+
+test('what was settled while the question stood is named before a merge is taken back', async () => {
+  const { root, write, read, isMerging } = merging('shop');
+  await open(root);
+  await button('Abort').click();
+  await says('What has been changed in a.txt since');
+  write('hours of work', 'b.txt');
+  await button('Abort').last().click();
+  await says('What has been changed in a.txt and b.txt since');
+  expect(read('b.txt')).toBe('hours of work\n');
+  await button('Abort').last().click();
+  await eventually(() => !isMerging(), 'the end of the merge');
+});
+
+test('a question about a folder goes with it: a yes would count for the next one', async () => {
+  const first = merging('first');
+  const second = merging('second');
+  await open(first.root);
+  await button('Abort').click();
+  await says('What has been changed in a.txt since');
+  await open(second.root);
+  await eventually(() => !document.querySelector('.dialog-message'), 'the end of the question');
+  expect([first.isMerging(), second.isMerging()]).toEqual([true, true]);
+  // It is asked anew there.
+  await button('Abort').click();
+  await says('What has been changed in a.txt since');
+  await button('Abort').last().click();
+  await eventually(() => !second.isMerging(), 'the end of the merge');
+  expect(first.isMerging()).toBe(true);
+});
