@@ -128,6 +128,13 @@ export interface Confirmation {
   readonly unasked?: boolean | 'until read' | undefined;
 }
 
+let withdrawn = new AbortController();
+/** Answers all open questions with no: what they are about is out of sight, and a yes would count for what has taken its place. */
+export function withdrawQuestions(): void {
+  withdrawn.abort();
+  withdrawn = new AbortController();
+}
+
 /** A yes or no; dismissing it means no. What is asked may follow signals; `id` is its element's. */
 export async function confirm(question: Confirmation | (() => Confirmation), id?: string): Promise<boolean> {
   const answer = await openDialog<boolean>(
@@ -154,7 +161,7 @@ export async function confirm(question: Confirmation | (() => Confirmation), id?
         </Form>
       );
     },
-    { id },
+    { id, signal: withdrawn.signal },
   );
   return answer ?? false;
 }

@@ -2,7 +2,7 @@
 import { computed, signal } from '@preact/signals';
 import { desktopIDE, onQuestion } from '../../../bridge/page/bridge.ts';
 import { typeAhead } from '../../../ui/early-keys.ts';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
+import { confirm, withdrawQuestions } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
 import { MAY_LEAVE } from '../channels.ts';
 import { basename, dirname, isWithin } from '../paths.ts';
@@ -75,6 +75,7 @@ export async function closeFolder(stops: readonly string[] = []): Promise<void> 
 // From the first moment: the host tells a new window its folder as soon as the page has connected.
 desktopIDE.onFolderOpened(async ({ folderPath, isElsewhere }) => {
   const before = folder.peek();
+  if (before && before !== folderPath) withdrawQuestions();
   await adoptFolder(folderPath);
   // Who comes back to this window finds their files closed.
   if (isElsewhere && before && before !== folderPath) {
