@@ -1,5 +1,6 @@
 /** The card at the foot of the AI column in which prompts are written and sent. */
 import './composer.css';
+import { computed } from '@preact/signals';
 import { ArrowUp, ChevronDown, Globe, Image as ImageIcon, Square, X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
@@ -60,8 +61,7 @@ export function Composer({ phase }: { phase: ComponentChildren }) {
         <WebSwitch />
         {hasDesktop && <IndexChip />}
         <span class="gap" />
-        {phase}
-        <QueueButton />
+        {mayQueue.value ? <QueueButton /> : phase}
         <SendButton />
       </div>
     </section>
@@ -254,11 +254,9 @@ const WebSwitch = () => (
   />
 );
 
-/** Who sends with the mouse has no Enter for what the agent is to do next. */
-const QueueButton = () =>
-  running.value && !demoRunning.value && hasWords.value ? (
-    <IconButton icon={ArrowUp} label="Queue prompt" onClick={sendPrompt} />
-  ) : null;
+/** Who sends with the mouse has no Enter for what the agent is to do next. There is no room for the phase as well. */
+const mayQueue = computed(() => running.value && !demoRunning.value && hasWords.value);
+const QueueButton = () => <IconButton icon={ArrowUp} label="Queue prompt" onClick={sendPrompt} />;
 
 function SendButton() {
   const isLocked = demoRunning.value;
