@@ -728,6 +728,22 @@ describe('what a person has written since the agent saw the file', () => {
     expect(tab.read()).toBe('short, and typed on');
   });
 
+  it('stays where it came while the review of a deletion stood, until that was looked at again', async () => {
+    write('photos/a.png', PICTURE);
+    write('notes.txt', TEXT);
+    const actions = [remove('photos'), remove('notes.txt')];
+    const review = () => page.reviewAndApply(actions, { ...OPTIONS, applyInferred: false });
+    answer.decide = () => {
+      write('photos/b.png', PICTURE);
+      write('notes.txt', `${TEXT}five\n`);
+      return 'all';
+    };
+    expect(await review()).toMatchObject({ applied: 0, notDone: [{ how: 'doubted' }, { how: 'doubted' }] });
+    expect([existsSync(at('photos/b.png')), read('notes.txt')]).toEqual([true, `${TEXT}five\n`]);
+    answer.decide = () => 'all';
+    expect(await review()).toMatchObject({ applied: 2, notDone: [] });
+  });
+
   it('stays in the review as well, also where another program has written it', async () => {
     write('a.txt', TEXT);
     const given = new page.GivenTexts();

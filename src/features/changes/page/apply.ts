@@ -7,6 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { openNews } from '../../../news.ts';
 import { counted } from '../../../text.ts';
+import { fileText } from '../../editor/file-text.ts';
 import {
   activeDocument,
   documents,
@@ -75,13 +76,17 @@ const READS_SO = 'it reads so already';
 
 export const FOLDER_GONE = 'The folder of this change is no longer open.';
 
+/**
+ * What the person has seen to go, of deletions and of changes that take out what was written since: what stood there as they looked.
+ */
+export type Agreed = ReadonlyMap<FileActionRecord, string>;
+
 export interface ApplyOptions {
   /** Whether the first changed file may come to the front. Default: unless the person works in the editors from now on. */
   readonly isFree?: Free;
   /** The folder that the changes are meant for: nothing is changed once another one is open. Default: the open one. */
   readonly folder?: string;
-  /** Those of which the person has seen that they take out what was written since. */
-  readonly agreed?: ReadonlySet<FileActionRecord>;
+  readonly agreed?: Agreed;
   /** Id of the turn that they are for. It finds them again should a kill keep it from noting them. */
   readonly turn?: string | undefined;
 }
@@ -164,7 +169,7 @@ async function applyBatch(
 function textAfterAll(
   steps: readonly FileActionRecord[],
   before: Content,
-  agreed?: ReadonlySet<FileActionRecord>,
+  agreed?: Agreed,
 ): { text: Content; left: NotDone[] } {
   let text = before;
   const left = steps.flatMap((action): NotDone | [] => {
@@ -172,7 +177,10 @@ function textAfterAll(
       return { action, how: 'needless', why: `${action.path} exists already and stays as it is.` };
     try {
       const next = mergedTextOf(text, action);
-      if (next.doubt && !agreed?.has(action)) return { action, how: 'doubted', why: next.doubt };
+      const seen = agreed?.get(action);
+      if (next.doubt && seen === undefined) return { action, how: 'doubted', why: next.doubt };
+      if (takesAway(action) && seen !== undefined && fileText(seen).text !== fileText(text ?? '').text)
+        return { action, how: 'doubted', why: 'it has changed while you looked' };
       if (next.text === text && !takesAway(action)) return { action, how: 'needless', why: READS_SO };
       text = next.text;
       return [];

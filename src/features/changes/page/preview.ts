@@ -1,11 +1,10 @@
 /** What the user is shown of proposed changes: each against the text that the changes before it would leave. */
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { basename, dirname, relativePath } from '../../workspace/paths.ts';
+import { basename } from '../../workspace/paths.ts';
 import type { FileActionRecord } from '../actions.ts';
 import { alignedDiff, countChangedLines, type DiffLine } from '../aligned-diff.ts';
 import { formatAiApplyError, mergedTextOf } from '../new-text.ts';
 import { fullPathOf } from './given.ts';
-import { type Content, NotText, readNow, unsavedTextAt } from './safe-change.ts';
+import { type Content, filesAt, NotText, readNow, unsavedTextAt } from './safe-change.ts';
 
 export interface PreviewedChange {
   /** The action's place in the list that was previewed. */
@@ -19,7 +18,7 @@ export interface PreviewedChange {
   readonly filePath: string;
   readonly plus: number;
   readonly minus: number;
-  /** The file's text just before this change. */
+  /** The file's text just before this change; for what has no lines and is deleted, the names of all that goes. */
   readonly before: string;
   /** And just after it: the same while the change is blocked, empty where the file is deleted. */
   readonly after: string;
@@ -56,10 +55,10 @@ export async function buildAiActionsPreview(
     const path = fullPathOf(action);
     const file: File = files.get(path) ?? { content: undefined, failure: undefined };
     const isThere = file.content !== undefined;
-    const before = file.content ?? '';
     const { content = '', problem, doubt } = attempt(action, file);
+    const before = file.content ?? ((!problem && file.files) || []).join('\n');
     if (!problem) file.content = action.type === 'delete_file' ? undefined : content;
-    const diff = problem ? [] : alignedDiff(file.files?.join('\n') ?? before, content);
+    const diff = problem ? [] : alignedDiff(before, content);
     const filePath = path || action.path;
     const { base = before } = action.meta ?? {};
     return {
@@ -112,11 +111,6 @@ async function readFiles(actions: readonly FileActionRecord[]): Promise<Map<stri
   };
   const files = [...paths].filter(Boolean).map(async (path) => [path, await read(path)] as const);
   return new Map(await Promise.all(files));
-}
-
-async function filesAt(path: string): Promise<string[]> {
-  const { targets = [] } = await desktopIDE.getChangeTargets([path]);
-  return targets.flatMap(({ files }) => files.map((file) => relativePath(dirname(path), file)));
 }
 
 function attempt(

@@ -5,10 +5,10 @@ import { freeFromNow } from '../../editor/page/hands.ts';
 import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } from '../../prompt/modes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { basename } from '../../workspace/paths.ts';
-import type { AiApplyResult, FileActionRecord } from '../actions.ts';
+import { type AiApplyResult, type FileActionRecord, isDeletion } from '../actions.ts';
 import { expandActionsToHunks } from '../hunks.ts';
 import { formatAiApplyError } from '../new-text.ts';
-import type { ApplyOptions } from './apply.ts';
+import type { Agreed, ApplyOptions } from './apply.ts';
 import { buildAiActionsPreview, type PreviewedChange } from './preview.ts';
 import { type AiDiffDecision, askWhatToApply } from './review-dialog.tsx';
 
@@ -34,8 +34,7 @@ export interface Choice {
   readonly chosen: readonly FileActionRecord[];
   /** It can be looked at again. */
   readonly left: readonly FileActionRecord[];
-  /** Of these they have seen that they take out what was written since. */
-  readonly agreed: ReadonlySet<FileActionRecord>;
+  readonly agreed: Agreed;
 }
 
 /** What became of what was chosen. */
@@ -50,7 +49,11 @@ export function choiceOf(shown: readonly PreviewedChange[], decision: AiDiffDeci
   return {
     chosen: those(isTaken),
     left: those((change) => !isTaken(change)),
-    agreed: new Set(those(({ isOfSince }) => isOfSince)),
+    agreed: new Map(
+      shown
+        .filter(({ action, isOfSince }) => isOfSince || isDeletion(action))
+        .map(({ action, before }) => [action, before]),
+    ),
   };
 }
 
@@ -92,7 +95,7 @@ async function review(
   if (options.applyInferred && actions.every(isInferred)) {
     const result = await options.write(actions, {});
     if (result.applied)
-      return { ...report(result, 'inferred edit'), chosen: actions, left: [], agreed: new Set() };
+      return { ...report(result, 'inferred edit'), chosen: actions, left: [], agreed: new Map() };
   }
   if (actions.some(isInferred)) {
     showStatus('Using inferred edit actions from your prompt. Review the diff and apply.');

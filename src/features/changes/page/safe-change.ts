@@ -16,7 +16,7 @@ import {
 import { isInHand } from '../../editor/page/hands.ts';
 import { saveDocument, withoutSaving } from '../../editor/page/saving.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isWithin } from '../../workspace/paths.ts';
+import { basename, dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 
 /** The text of a file as it is on disk; undefined where there is no file. */
 export type Content = string | undefined;
@@ -38,6 +38,12 @@ export interface FileChange {
 
 /** A folder, a picture or the like stands where a text was to be read. */
 export class NotText extends Error {}
+
+/** All that a folder holds, by name, or a picture itself. */
+export async function filesAt(path: string): Promise<string[]> {
+  const { targets = [] } = await desktopIDE.getChangeTargets([path]);
+  return targets.flatMap(({ files }) => files.map((file) => relativePath(dirname(path), file)));
+}
 
 export async function readNow(path: string): Promise<FileNow> {
   const answer = await desktopIDE.readFile(path);
@@ -96,7 +102,7 @@ export async function changeFile(
 
 /**
  * Deletes a file, a folder or a link; what is typed there and not yet saved comes back with Undo. `look` sees the text
- * that would go, and may refuse.
+ * that would go, or the names of what has none, and may refuse.
  */
 export async function deleteEntry(
   path: string,
@@ -106,11 +112,10 @@ export async function deleteEntry(
   const typed = await unsavedTextAt(path);
   if (typed !== undefined) look(typed);
   for (const file of await unsavedUnder(path)) await saveUnsaved(file);
-  const before = await readNow(path).then(
-    ({ content }) => content,
-    () => undefined,
-  );
+  const now = await readNow(path).catch((failure: unknown) => ({ content: undefined, failure }));
+  const { content: before } = now;
   if (before !== undefined) look(before);
+  else if ('failure' in now && now.failure instanceof NotText) look((await filesAt(path)).join('\n'));
   const answer = await withoutSaving(path, () =>
     desktopIDE.changeByAgent({ batch: batch.id, turn: batch.turn, path }),
   );
