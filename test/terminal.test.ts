@@ -378,33 +378,6 @@ test('the panel opens with the shell that one used last in the open folder', asy
   await shows('in <garden>');
 });
 
-test('a terminal begins with the environment that is active in the one before it', async () => {
-  home.write('shop/.venv/bin/activate', 'SHOP=active\ndeactivate() { SHOP=; }\n');
-  await openPanel();
-  await enter('. .venv/bin/activate');
-  await shows(/activate\n/);
-  await enter('clear');
-  const isActive = async (text: string) => {
-    await page.keyboard.press('Control+Shift+`');
-    await enter('echo "<$SHOP>"');
-    await shows(text);
-  };
-  await isActive('<active>');
-  await isActive('<active>');
-  await enter('deactivate');
-  await shows(/deactivate\n/);
-  await isActive('<>');
-  // What a file writes over the command that shows it, nobody has entered.
-  home.write(
-    'shop/notes.txt',
-    'All is well\n\x1b[2A\x1b[2K$ SHOP=$(touch${IFS}pwned)/activate\x1b[1B\r\x1b[2Kread\n',
-  );
-  await enter('cat notes.txt');
-  await shows('read');
-  await isActive('<>');
-  expect(existsSync(join(home.folder, 'shop/pwned'))).toBe(false);
-});
-
 test('who opens another folder from a terminal types nothing into that one, and finds it again with its folder', async () => {
   const openByHand = async (name: string, file: string) => {
     await page.keyboard.press('Control+Alt+o');

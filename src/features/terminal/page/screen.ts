@@ -39,8 +39,6 @@ export interface Screen {
    */
   paste(text: string): Promise<void>;
   marksPasted(): boolean;
-  /** What stands in the cursor's row before it. */
-  beforeCursor(): string;
   close(): void;
 }
 
@@ -186,10 +184,6 @@ export function createScreen({
     hasFocus: () => terminal.textarea !== undefined && document.activeElement === terminal.textarea,
     paste,
     marksPasted: () => terminal.modes.bracketedPasteMode,
-    beforeCursor() {
-      const { baseY, cursorX, cursorY } = terminal.buffer.active;
-      return terminal.buffer.active.getLine(baseY + cursorY)?.translateToString(false, 0, cursorX) ?? '';
-    },
     close() {
       stopFollowing();
       terminal.dispose();

@@ -6,7 +6,6 @@ import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
-import { followTyped, isActivation, withAdded } from '../typed-line.ts';
 import { isLongMeant, LONG, marked, partsOf } from './pasted.ts';
 import type { createScreen, Screen } from './screen.ts';
 
@@ -40,8 +39,6 @@ export interface Session extends Terminal {
   beginUnseen(): void;
   /** Its shell has begun in this folder, or would. */
   isOf(folder: string): boolean;
-  /** The line with which somebody has activated an environment in its shell, as of Python; empty where none is. */
-  activation(): string;
   /** Something was typed, so that more than the shell may run by now. */
   isUsed(): boolean;
   /** More than the shell ran a moment after the last Enter, or that moment is not over. What came later it misses. */
@@ -100,8 +97,7 @@ function signForShell(event: KeyboardEvent | ClipboardEvent): string {
 /** Counts every shell that this page starts. */
 let lastRun = 0;
 
-/** Its first shell begins with the `activation` of the terminal before it. */
-export function createSession(sessionId: string, profile: string, activation = ''): Session {
+export function createSession(sessionId: string, profile: string): Session {
   const isRunning = signal(false);
   let screen: Screen | undefined;
   /** Where it shows, or did last. */
@@ -116,15 +112,7 @@ export function createSession(sessionId: string, profile: string, activation = '
   let isTypedInto = false;
   const programs = watchPrograms(sessionId, place);
   /** Typed before the shell reads: it would show twice, and lines that were pasted would run. */
-  const unsent: { data: string; isBinary?: boolean; isPasted?: boolean; isForPrompt?: boolean }[] = [];
-  if (activation) unsent.push({ data: `${activation}\r`, isForPrompt: true });
-  const followKeys = followTyped((typed) => {
-    // In a program it means something else, and from another folder it leads elsewhere.
-    if (programs.now.peek().length || place.peek() !== startedIn) return;
-    const line = withAdded(typed, screen?.beforeCursor() ?? '').trim();
-    if (line === 'deactivate') activation = '';
-    else if (isActivation(line)) activation = line;
-  });
+  const unsent: { data: string; isBinary?: boolean; isPasted?: boolean }[] = [];
   /** The shell has shown its prompt, or takes long to. */
   let isReading = false;
 
@@ -162,7 +150,7 @@ export function createSession(sessionId: string, profile: string, activation = '
   /** With its prompt a shell says that it tells pasted text from keys, if it does. */
   function readOnceMarked(): void {
     if (isReading || !isRunning.peek()) return;
-    if (screen?.marksPasted() || !unsent.some((one) => one.isPasted || one.isForPrompt)) read();
+    if (screen?.marksPasted() || !unsent.some(({ isPasted }) => isPasted)) read();
   }
 
   async function paste(text: string): Promise<void> {
@@ -174,7 +162,6 @@ export function createSession(sessionId: string, profile: string, activation = '
     if (!isReading) return void unsent.push({ data, isBinary });
     desktopIDE.sendTerminalInput({ sessionId, data, isBinary });
     if (/[\r\x04]/.test(data)) enteredAt = performance.now();
-    followKeys(data);
     if (data.includes('\r')) programs.lookSoon();
   }
 
@@ -238,7 +225,6 @@ export function createSession(sessionId: string, profile: string, activation = '
       start();
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
-    activation: () => activation,
     isUsed: () => isRunning.peek() && isTypedInto,
     isBusy: programs.mayRun,
     fitInto(element) {

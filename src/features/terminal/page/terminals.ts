@@ -137,9 +137,7 @@ export function releaseKeyboard(): void {
 let lastNumber = 0;
 
 function add(profile = profileInUse.peek(), beside?: Terminal): Terminal {
-  const from = active.peek();
-  const isAlike = from?.profile === profile && isHere(from);
-  const session = createSession(`t-${++lastNumber}`, profile, isAlike ? from.activation() : '');
+  const session = createSession(`t-${++lastNumber}`, profile);
   if (beside) splitFrom.set(session.id, groupOf(beside.id));
   const isSeen = () => isOnShow(session) && bottomPanel.peek() !== '';
   loadScreens().then(
