@@ -239,6 +239,15 @@ test('what a terminal says shows above a prompt that stands there already', asyn
   said = '';
   await expect.poll(() => page.getByText('what a test says').count()).toBe(0);
   await page.getByLabel('Prompt').fill('');
+
+  // Nor does a picture need any words.
+  said = 'Hilde;41000';
+  const { activeChat } = await import('../chat/page/chats.ts');
+  const { images } = activeChat.peek();
+  images.value = [{ mime_type: 'image/png', data_base64: 'iVBORw', name: 'a.png' }];
+  await says('The agent reads what a test says.');
+  images.value = [];
+  said = '';
 });
 
 test('a picture that a prompt names is not seen, and the person hears so', async () => {

@@ -6,6 +6,7 @@ import { useEffect, useRef, useState } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
+import { attachedImages } from '../../composer/page/images.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
 import { hear, inFront, saidInFront } from '../../context/page/asked.ts';
 import { type Fate, fateWhileTyping } from '../../context/page/sendable.ts';
@@ -84,6 +85,9 @@ function Names({ names }: Pick<Named, 'names'>) {
   );
 }
 
+/** A picture without a word is a prompt, too. */
+const isWritten = (): boolean => promptText.value.trim() !== '' || attachedImages.value.length > 0;
+
 export function NamedNote() {
   const text = promptText.value;
   const [found, setFound] = useState<readonly Named[]>([]);
@@ -91,7 +95,7 @@ export function NamedNote() {
   const [changes, setChanges] = useState(0);
   useEffect(() => desktopIDE.onFilesChanged(() => setChanges((count) => count + 1)), []);
   // So may a terminal say more while the prompt stands there already.
-  const isEmpty = !text;
+  const isEmpty = !isWritten();
   useEffect(() => {
     if (isEmpty) return undefined;
     let before = '';
@@ -112,15 +116,14 @@ export function NamedNote() {
       isLooking.current = true;
       for (let seen = 0; seen !== wanted.current; ) {
         seen = wanted.current;
-        const prompt = promptText.peek();
-        const named = prompt.trim() ? await textsSpokenOf(prompt).catch(() => undefined) : [];
+        const named = isWritten() ? await textsSpokenOf(promptText.peek()).catch(() => undefined) : [];
         if (named) setFound(named);
         await new Promise((resolve) => setTimeout(resolve, PAUSE));
       }
       isLooking.current = false;
     };
     if (!isLooking.current) void look();
-  }, [text, changes]);
+  }, [text, isEmpty, changes]);
   if (isEmpty) return null;
   return found.map(({ isRead, names }) => {
     if (!names.length) return null;
