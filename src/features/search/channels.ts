@@ -76,20 +76,25 @@ export interface ReplaceResult extends ReplaceProgress {
   readonly problem: string;
 }
 
+/** Of what stands in files, by path. */
+export type Hashes = Readonly<Record<string, string>>;
+
 export interface RestoreRequest {
   readonly batch: string;
   /** What was replaced in it. */
   readonly query: string;
   readonly replaceWith: string;
   readonly unsaved: readonly string[];
-  /** Also files that somebody has changed since. */
-  readonly evenChanged: boolean;
+  /** Also these files that somebody has changed since, as long as they read as the person was told. */
+  readonly evenChanged: Hashes;
 }
 
 export interface RestoreResult {
   readonly restoredFiles: number;
   /** Changed since, or with unsaved text: these stay as they are now. */
   readonly kept: readonly string[];
+  /** Those of them without unsaved text. */
+  readonly changed: Hashes;
   readonly refused: readonly FileLeft[];
 }
 

@@ -22,8 +22,8 @@ interface TakenBack extends UndoResult {
 }
 
 interface Way {
-  /** Whatever stands in a file by now, unless it has unsaved text. */
-  readonly evenChanged?: boolean;
+  /** Whether a file that somebody has changed since is taken back all the same, by the hash of what stands there. */
+  readonly evenChanged?: (path: string, hash: string) => boolean;
   /** Whether others have gone on from what the batch has left in a file. */
   readonly isFollowed?: (file: ReplacedFile) => boolean;
   /** Takes only the batch's own doing out of a file that was changed since. False where it cannot be told from the rest. */
@@ -36,7 +36,7 @@ export function takeBack(
   store: ReplacedFiles,
   batch: Pick<Batch, 'id' | 'files'>,
   isUnsaved: (path: string) => boolean,
-  { evenChanged = false, isFollowed = () => false, takeOut, before: announce }: Way,
+  { evenChanged = () => false, isFollowed = () => false, takeOut, before: announce }: Way,
 ): TakenBack {
   const restored = new Set<string>();
   const takenOut = new Set<string>();
@@ -53,7 +53,7 @@ export function takeBack(
       const isLast = !isFollowed(file);
       if (now === before && isLast && !isUnsaved(path)) continue;
       const isAsLeft = now !== undefined && left.includes(now) && isLast;
-      if ((isAsLeft || (evenChanged && now !== undefined)) && !isUnsaved(path)) {
+      if ((isAsLeft || (now !== undefined && evenChanged(path, now))) && !isUnsaved(path)) {
         attempt(path, () => {
           announce?.(path, now);
           restore(store, batch.id, file);

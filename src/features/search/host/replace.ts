@@ -8,13 +8,13 @@ import { Refusal } from '../../../bridge/host/bridge.ts';
 import { type JsonObject, recordOf } from '../../../json.ts';
 import { type Entry, entryThere } from '../../changes/host/entries.ts';
 import type { Batch, ReplacedFile, ReplacedFiles } from '../../changes/host/replaced-files.ts';
-import { leadBack, takeBack } from '../../changes/host/take-back.ts';
+import { hashThere, leadBack, takeBack } from '../../changes/host/take-back.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { textIn } from '../../workspace/host/reading.ts';
 import { bytesFor, hashOf, refusalFor, writeTextFile } from '../../workspace/host/text.ts';
 import { basename } from '../../workspace/paths.ts';
-import type { FileLeft, ReplaceProgress, ReplaceResult, RestoreResult } from '../channels.ts';
+import type { FileLeft, Hashes, ReplaceProgress, ReplaceResult, RestoreResult } from '../channels.ts';
 import { countOf } from '../matching.ts';
 
 /** How often, in ms, it is told how far the work is. */
@@ -97,7 +97,7 @@ export function keepTexts(store: ReplacedFiles, point: JsonObject, folder: strin
 
 interface Restoring extends Pick<Replacing, 'query' | 'replaceWith'> {
   readonly isUnsaved: (path: string) => boolean;
-  readonly evenChanged: boolean;
+  readonly evenChanged: Hashes;
 }
 
 export async function restore(
@@ -108,20 +108,22 @@ export async function restore(
   const waiting: ReplacedFile[] = [];
   const kept: string[] = [];
   const refused: FileLeft[] = [];
+  const changed: Record<string, string> = {};
   let restoredFiles = 0;
   for (const file of files) {
     const result = takeBack(store, { id, files: [file] }, isUnsaved, {
-      evenChanged,
+      evenChanged: (path, hash) => evenChanged[path] === hash,
       takeOut: () => takeOutWords(store.read(id, file), file, query, replaceWith),
     });
     restoredFiles += result.restored.length;
     kept.push(...result.kept);
+    for (const path of result.kept) if (!isUnsaved(path)) changed[path] = hashThere(path) ?? '';
     refused.push(...result.refused);
     waiting.push(...result.waiting);
     await nextTurn();
   }
   store.settle(id, waiting);
-  return { restoredFiles, kept, refused };
+  return { restoredFiles, kept, changed, refused };
 }
 
 function takeOutWords(

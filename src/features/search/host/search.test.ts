@@ -131,7 +131,7 @@ describe('a search', () => {
 describe('a replacement', () => {
   const replace = (query: string, replaceWith: string, unsaved: string[] = []) =>
     desktopIDE.replaceInFiles({ folderPath, query, replaceWith, unsaved });
-  const restore = (batch = '', { evenChanged = false, unsaved = [] as string[] } = {}) =>
+  const restore = (batch = '', { evenChanged = {}, unsaved = [] as string[] } = {}) =>
     desktopIDE.restoreFiles({ batch, query: 'foo', replaceWith: 'bar', unsaved, evenChanged });
 
   test('finds what a search does in an old log that a crash has left other bytes in', async () => {
@@ -206,9 +206,14 @@ describe('a replacement', () => {
     write('b.txt', 'later');
     const unsaved = [at('c.txt')];
     const kept = [at('b.txt'), at('c.txt')];
-    expect(await restore(batch, { unsaved })).toMatchObject({ restoredFiles: 1, kept });
+    const { changed: evenChanged, ...first } = await restore(batch, { unsaved });
+    expect(first).toMatchObject({ restoredFiles: 1, kept });
     expect(read('b.txt')).toBe('later');
-    expect(await restore(batch, { unsaved, evenChanged: true })).toMatchObject({
+    // They have seen another text go.
+    write('b.txt', 'later still');
+    expect(await restore(batch, { unsaved, evenChanged })).toMatchObject({ restoredFiles: 0, kept });
+    write('b.txt', 'later');
+    expect(await restore(batch, { unsaved, evenChanged })).toMatchObject({
       restoredFiles: 1,
       kept: [at('c.txt')],
     });

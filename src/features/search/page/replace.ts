@@ -14,8 +14,8 @@ import { rewritten } from '../../editor/page/events.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath } from '../../workspace/paths.ts';
-import type { FileLeft, ReplaceProgress } from '../channels.ts';
+import { basename } from '../../workspace/paths.ts';
+import type { FileLeft, Hashes, ReplaceProgress } from '../channels.ts';
 import { countOf, linesWith, MOST_SNIPPETS } from '../matching.ts';
 import {
   formatRestorePointTime,
@@ -190,20 +190,20 @@ const putBack = (point: ReplaceRestorePoint, failed: string, done: (files: numbe
   whileReplacing(async (root) => {
     const { id, batch, query, replaceWith } = point;
     let restoredFiles = 0;
-    const restore = async (evenChanged: boolean) => {
+    const restore = async (evenChanged: Hashes = {}) => {
       const unsaved = await unsavedUnder(root);
       const answer = await desktopIDE.restoreFiles({ batch, query, replaceWith, unsaved, evenChanged });
       if (!answer.ok) throw new Error(answer.message);
       restoredFiles += answer.restoredFiles;
-      const isUnsaved = (path: string) => unsaved.some((open) => isSamePath(open, path));
-      const changed = answer.kept.filter((path) => !isUnsaved(path));
-      return { ...answer, changed, unsaved: answer.kept.filter(isUnsaved) };
+      return { ...answer, unsaved: answer.kept.filter((path) => !(path in answer.changed)) };
     };
     try {
-      let result = await restore(false);
+      let result = await restore();
       for (const path of result.unsaved) await saveForProgram(path);
-      if (result.unsaved.length) result = await restore(false);
-      if (result.changed.length && (await mayOverwrite(result.changed))) result = await restore(true);
+      if (result.unsaved.length) result = await restore();
+      // What has changed while the question stood is in the next one.
+      while (Object.keys(result.changed).length && (await mayOverwrite(Object.keys(result.changed))))
+        result = await restore(result.changed);
       const { kept, refused } = result;
       const left = [...kept, ...refused.map(({ path }) => path)];
       if (!left.length) {
