@@ -89,10 +89,13 @@ export const runChannels = {
   onRunOutdated: push<string>('ide:run-outdated', 'as is'),
 
   /**
-   * `runtime` may also be "web"; `isWhole` leaves out nothing but secrets. Answers once the package is there, and shows it in the
+   * `runtime` may also be "web"; `also` are files that the last package has `leftOut`, and that are to be in this one. Answers once the package is there, and shows it in the
    * system's file manager.
    */
-  packageProject: request<RunTarget & { isWhole?: boolean }, PackageResult>('ide:package-project', 'as is'),
+  packageProject: request<RunTarget & { also?: readonly string[] }, PackageResult>(
+    'ide:package-project',
+    'as is',
+  ),
 
   /** A line for the person's own shell. The rest is as for a run. */
   taskStart: request<{ command: string }>('ide:task-start', 'as is'),

@@ -18,8 +18,8 @@ async function open(files: Record<string, string>) {
   const { desktopIDE } = await host.openWindow(async () => ({}));
   const folder = join(host.home.folder, 'w');
   await desktopIDE.openWorkspace({ folderPath: folder });
-  const pack = async (name: string, runtime = '', isWhole = false) => {
-    const answer = await desktopIDE.packageProject({ runtime, targetPath: join(folder, name), isWhole });
+  const pack = async (name: string, runtime = '', also: readonly string[] = []) => {
+    const answer = await desktopIDE.packageProject({ runtime, targetPath: join(folder, name), also });
     const { packageDir = '' } = answer;
     const packed = packageDir ? readdirSync(packageDir, { recursive: true }).map(String).sort() : [];
     const text = (name: string) => readFileSync(join(packageDir, name), 'utf8');
@@ -81,7 +81,7 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'requirements.txt': '',
   });
   symlinkSync('/etc/passwd', join(folder, 'Task 2/people.txt'));
-  const { ok, packed, packageDir, notes, kind, follow } = await pack("Task 2/Ann's Shop.py");
+  const { leftOut, ok, packed, packageDir, notes, kind, follow } = await pack("Task 2/Ann's Shop.py");
   expect({ ok, kind }).toEqual({ ok: true, kind: 'python' });
   expect(packageDir).toMatch(/qav-package\/Ann-s-Shop-linux-\d{8}T\d{6}$/);
   expect(packed.filter((name) => name !== 'Ann-s-Shop')).toEqual(
@@ -118,7 +118,10 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');
-  const whole = await pack("Task 2/Ann's Shop.py", '', true);
+  // What comes after somebody has read the list is not on it.
+  writeFileSync(join(folder, 'Task 2/diary.txt'), 'Dear diary');
+  const whole = await pack("Task 2/Ann's Shop.py", '', leftOut);
+  expect(whole.leftOut).toEqual(['Task 2/diary.txt']);
   expect(whole.packed.filter((name) => !packed.includes(name))).toEqual(
     [
       ...['backup.zip', 'letter to the bank.txt', 'my grades.html', 'people.json'],

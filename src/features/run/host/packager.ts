@@ -32,8 +32,8 @@ interface PackageRequest {
   readonly workspace: string;
   readonly runtime: string;
   readonly targetPath: string;
-  /** With all that lies beside the program, but for secrets. */
-  readonly isWhole: boolean;
+  /** What belongs to it though the program does not name it, as `leftOut` tells it. Secrets never do. */
+  readonly also: readonly string[];
 }
 
 /** A package that is being made. */
@@ -43,7 +43,7 @@ interface Draft {
   /** Its own folder. */
   readonly folder: string;
   readonly notes: string[];
-  readonly isWhole: boolean;
+  readonly also: readonly string[];
   /** What the program reads. */
   readonly data: string[];
   readonly leftOut: string[];
@@ -89,8 +89,8 @@ export async function packageProject(request: PackageRequest): Promise<PackageRe
   // Packages hold data that git leaves out elsewhere.
   await writeFile(join(workspace, PACKAGES_FOLDER, '.gitignore'), '*\n', { flag: 'wx' }).catch(() => {});
 
-  const { isWhole } = request;
-  const draft: Draft = { workspace, target, folder, isWhole, notes: [], data: [], leftOut: [], isCut: false };
+  const { also } = request;
+  const draft: Draft = { workspace, target, folder, also, notes: [], data: [], leftOut: [], isCut: false };
   const making = kind === 'web' ? packWeb(draft, site!) : PACKERS[kind](draft);
   const made = await making.catch(async (failure) => {
     // Half a package is none.
@@ -166,7 +166,8 @@ async function choose(draft: Draft, top: string, files: readonly string[]): Prom
   const isOwn = (file: string) => ABOUT.test(basename(file)) || isOfProgram(join(top, file));
   const own = files.filter((file, at) => at === 0 || isOwn(file));
   const named = await findNamed(top, own);
-  const all = new Set([...own, ...named.files, ...(draft.isWhole ? files : [])]);
+  const also = new Set(draft.also);
+  const all = new Set([...own, ...named.files, ...files.filter((file) => also.has(file))]);
   const left = files.filter((file) => !all.has(file));
   if (left.length) draft.notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
   draft.leftOut.push(...left);

@@ -123,7 +123,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
         workspace,
         targetPath,
         runtime: String(request?.runtime ?? ''),
-        isWhole: request?.isWhole === true,
+        also: request?.also ?? [],
       });
       const { kind, platform, zipPath, packageDir } = made;
       void telemetry.track('package.created', { kind, platform, has_zip: zipPath !== '' });

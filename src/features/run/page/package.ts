@@ -24,7 +24,8 @@ const session = addSession({ name: 'Package', output, badge, offer });
 
 export const packageForThisComputer = (): Promise<void> => makePackage(resolveSchoolPackageTarget());
 
-async function makePackage(target: PackageTarget, isWhole = false): Promise<void> {
+/** `also`: what the one before has left out, and somebody wants to be in it. */
+async function makePackage(target: PackageTarget, also: readonly string[] = []): Promise<void> {
   const { targetPath, kind, runtime } = target;
   const refuse = (label: string, text: string) => {
     output.end(`[error] ${text}`, 'bad');
@@ -47,7 +48,7 @@ async function makePackage(target: PackageTarget, isWhole = false): Promise<void
   isPackaging.value = true;
   badge.value = { tone: 'info', label: `Packaging (${kind})` };
   showStatus(`Packaging ${kind} for this computer…`);
-  const answer = await desktopIDE.packageProject({ runtime, targetPath, isWhole });
+  const answer = await desktopIDE.packageProject({ runtime, targetPath, also });
   isPackaging.value = false;
   if (!answer.ok) return refuse('Package failed', answer.message);
   const { message, packageDir, zipPath, artifactPath, notes, leftOut } = answer;
@@ -63,7 +64,7 @@ async function makePackage(target: PackageTarget, isWhole = false): Promise<void
     offer.value = {
       label: `Package again with ${leftOut.length === 1 ? basename(leftOut[0]!) : counted(leftOut.length, 'more file')}`,
       hint: [...leftOut.slice(0, MOST_TIPPED), ...(leftOut.length > MOST_TIPPED ? ['…'] : [])].join('\n'),
-      run: () => makePackage(target, true),
+      run: () => makePackage(target, [...also, ...leftOut]),
     };
   }
   const opened = zipPath ? 'opened archive location' : 'opened folder';
