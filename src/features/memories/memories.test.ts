@@ -133,3 +133,19 @@ test('what a prompt asks to remember is known in the prompts after it', async ()
   close();
   await platform.close();
 });
+
+test('who clears them sees which go, also where another window opens another folder', async () => {
+  const memories = (text: string) => JSON.stringify({ memories: [{ text }] });
+  const files = { 'a/.qav/memories.json': memories('for a'), 'b/.qav/memories.json': memories('for b') };
+  const { page, openProject, close } = await openWorkbench({ files });
+  await openProject('a');
+  const { openSettings } = await import('../settings/page/dialog.tsx');
+  void openSettings('memories');
+  await page.getByText('for a').waitFor();
+  await page.getByRole('button', { name: 'Clear all' }).click();
+  await page.getByText('Delete all saved memories for this project?').waitFor();
+  await openProject('b');
+  await page.getByText('for b').waitFor();
+  expect(await page.getByText('Delete all saved memories').count()).toBe(0);
+  await close();
+});

@@ -6,6 +6,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { Card } from '../../settings/page/card.tsx';
 import { showInSettings } from '../../settings/page/message.ts';
+import { folder } from '../../workspace/page/folder.ts';
 import { type Memory, QAV_MEMORY_TEXT_MAX, withoutRemember } from '../memory.ts';
 import { known, loadMemories, savedWords, take } from './memories.ts';
 
@@ -15,7 +16,8 @@ export function MemoriesPane() {
     const answer = await loadMemories().catch(({ message }: Error) => ({ ok: false, message }));
     problem.value = answer.ok ? '' : answer.message || 'Could not load memories';
   };
-  useEffect(() => void load(), []);
+  // Another window may open another folder: "Clear all" means what is on show.
+  useEffect(() => void load(), [folder.value]);
   const { memories, message } = known.value;
   return (
     <Card
