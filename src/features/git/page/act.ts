@@ -31,6 +31,7 @@ interface Answer extends MayAsk {
   readonly hasNoAuthor?: boolean;
   readonly signInAt?: string;
   readonly left?: readonly string[];
+  readonly lost?: readonly string[];
 }
 
 interface Step<A> {
@@ -112,6 +113,8 @@ async function take<A extends Answer>(
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
     if (answer.left?.length) problem.value = { text: sayLeft(answer.left), at: press.at };
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
+  // Somebody has said no to that.
+  else if (answer.lost) showStatus(answer.message ?? step.failed);
   else {
     const text = [answer.message || step.failed, listOf(answer.conflicts ?? [])].filter(Boolean).join(': ');
     showFailure(text, step.failed);
