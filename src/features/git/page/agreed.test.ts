@@ -81,3 +81,18 @@ test('a question about a folder goes with it: a yes would count for the next one
   await eventually(() => !second.isMerging(), 'the end of the merge');
   expect(first.isMerging()).toBe(true);
 });
+
+test('a side is taken at once, also while a push waits for its server: hours later the file may be another one', async () => {
+  const { root, read } = merging('slow');
+  await open(root);
+  const { act } = await import('./act.ts');
+  let arrive = () => {};
+  const server = new Promise<void>((resolve) => (arrive = resolve));
+  const pushing = act({ only: 'server', doing: 'Pushing…', done: '', failed: '' }, () =>
+    server.then(() => ({ ok: true })),
+  );
+  await button('Theirs').last().click();
+  await eventually(() => read('b.txt') === 'theirs\n', 'their text');
+  arrive();
+  await pushing;
+});

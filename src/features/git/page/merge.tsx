@@ -83,6 +83,8 @@ async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise
   if (!(await saveTyped([file])) || !(await isMeant(filePath, strategy))) return;
   await act(
     {
+      // Behind a slow push it would replace what somebody has written there by then.
+      only: 'files',
       doing: `Resolving ${filePath}…`,
       done: ({ message }) => message ?? '',
       failed: strategy === 'mark-resolved' ? 'Mark failed' : 'Resolve failed',
