@@ -12,6 +12,8 @@ export interface GitChangedFile {
 
 export interface GitBranch {
   readonly name: string;
+  /** The whole hash of its last commit. */
+  readonly tip: string;
   readonly current: boolean;
 }
 
@@ -212,8 +214,9 @@ export const gitChannels = {
     },
     { output: string } & MayConflict & MayLackAuthor & MayBeUnrelated & MayWantSignIn
   >('ide:git-pull', 'or empty'),
+  /** `tip`: the last commit that is to go, where the branch may have others by then. */
   gitPush: request<
-    { remote?: string; branch?: string; setUpstream?: boolean },
+    { remote?: string; branch?: string; tip?: string; setUpstream?: boolean },
     { output: string; branch: string; remote: string } & MayWantSignIn
   >('ide:git-push', 'or empty'),
   gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),

@@ -11,11 +11,18 @@ const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
 
 export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitBranches, async () => {
-    const lines = await read(['for-each-ref', '--format=%(HEAD)%(refname:lstrip=2)', 'refs/heads']);
+    const lines = await read([
+      'for-each-ref',
+      '--format=%(HEAD)%(objectname) %(refname:lstrip=2)',
+      'refs/heads',
+    ]);
     const branches = lines
       .split('\n')
       .filter(Boolean)
-      .map((line) => ({ name: line.slice(1), current: line.startsWith('*') }));
+      .map((line) => {
+        const [tip = '', name = ''] = line.slice(1).split(' ');
+        return { name, tip, current: line.startsWith('*') };
+      });
     return { branches };
   });
 

@@ -90,7 +90,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
     // Where it follows the one of its name, it goes on to, also when it goes to another copy as well.
     const isFollowing = now.upstream.slice(now.upstream.indexOf('/') + 1) === branch;
     const follow = request.setUpstream === false || isFollowing ? [] : ['--set-upstream'];
-    const args = ['push', ...follow, remote, `refs/heads/${branch}`];
+    const args = ['push', ...follow, remote, await sourceOf(branch, request.tip)];
     const output = await overNetwork(await addressOf(remote, '--push'), args).catch(async (error) => {
       if (!(error instanceof Refusal) || !(await isRewritten(remote, branch))) return explain(error);
       throw new Refusal(`${error.message}\n\nTip: ${PUSH_REWRITTEN}`);
@@ -124,6 +124,14 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       summary,
     };
   });
+}
+
+/** What a push sends of a branch: not what was committed since somebody has pressed. */
+async function sourceOf(branch: string, tip = ''): Promise<string> {
+  const whole = `refs/heads/${branch}`;
+  if (!/^[\da-f]{40,}$/.test(tip) || (await readAny(['rev-parse', whole])).trim() === tip) return whole;
+  if ((await readAny(['merge-base', tip, whole])).trim() === tip) return `${tip}:${whole}`;
+  throw new Refusal(`Not pushed: ${branch} has been rewritten since you pressed`);
 }
 
 /** The address that git uses for a remote; empty when there is no such remote. */

@@ -69,6 +69,10 @@ const AT_WORK = 'Git is still at work…';
 const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
   (await Promise.all(steps.map(({ end }) => end))).every(Boolean);
 
+/** Resolves once the steps that were pressed until now have changed what they change here. */
+export const isDoneHere = (): Promise<boolean> =>
+  endOf([...pressed.values()].filter(({ only }) => only !== 'server'));
+
 /**
  * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
  * not the same step twice, and nothing after a step that has failed.

@@ -42,6 +42,7 @@ function merging(name: string) {
   write('settled', 'a.txt');
   return {
     root,
+    git,
     write,
     read: (file: string) => readFileSync(join(root, file), 'utf8'),
     isMerging: () => existsSync(join(root, '.git/MERGE_HEAD')),
@@ -95,4 +96,35 @@ test('a side is taken at once, also while a push waits for its server: hours lat
   await eventually(() => read('b.txt') === 'theirs\n', 'their text');
   arrive();
   await pushing;
+});
+
+test('a push that waits for its server takes none of the commits that one makes by then', async () => {
+  const { root, git } = merging('later');
+  git('merge', '--abort');
+  git('init', '-q', '--bare', '../hub.git');
+  git('remote', 'add', 'origin', '../hub.git');
+  const published = () => gitAt(join(app.home.folder, 'hub.git'))('log', '-1', '--format=%s', 'main');
+  await open(root);
+  const { act } = await import('./act.ts');
+  const push = async (meanwhile: () => void) => {
+    let arrive = () => {};
+    const server = new Promise<void>((resolve) => (arrive = resolve));
+    void act({ only: 'server', doing: 'Fetching…', done: '', failed: '' }, () =>
+      server.then(() => ({ ok: true })),
+    );
+    await button('Push').click();
+    await says('Your next step waits for that');
+    // By then the host has told the push where the branch stands.
+    for (let times = 0; times < 2; times++) await app.desktopIDE.getGitBranches();
+    meanwhile();
+    arrive();
+  };
+  await push(() => git('commit', '-q', '--allow-empty', '-m', 'Salaries'));
+  await says('Pushed main to origin');
+  expect(published()).toBe('x\n');
+  await push(() => git('commit', '-q', '--amend', '--allow-empty', '-m', 'No salaries'));
+  await says('main has been rewritten since you pressed');
+  expect(published()).toBe('x\n');
+  await button('Push').click();
+  await eventually(() => published() === 'No salaries\n', 'the rest');
 });

@@ -8,7 +8,7 @@ import { showReason, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import type { GitRemote } from '../channels.ts';
-import { act, problem } from './act.ts';
+import { act, isDoneHere, problem } from './act.ts';
 import { changeCount, repository } from './state.ts';
 import { State } from './state-line.tsx';
 
@@ -111,8 +111,12 @@ async function push(): Promise<void> {
   if (remoteUrl.peek().trim() !== (active.peek()?.url ?? '')) {
     return showReason('Not pushed: press “Set Remote” first, the new address does not count yet');
   }
-  // Until it is its turn, or somebody has signed in, another one may be checked out.
+  // Until it is its turn, or somebody has signed in, another one may be checked out, or have more commits.
   const { branch = '' } = repository.peek() ?? {};
+  const tip = isDoneHere()
+    .then(() => desktopIDE.getGitBranches())
+    .then(({ branches }) => branches?.find(({ name }) => name === branch)?.tip)
+    .catch(() => undefined);
   await act(
     {
       only: 'server',
@@ -122,7 +126,7 @@ async function push(): Promise<void> {
       failed: 'Push failed',
     },
     async () => {
-      const answer = await desktopIDE.gitPush({ remote, branch, setUpstream: true });
+      const answer = await desktopIDE.gitPush({ remote, branch, tip: await tip, setUpstream: true });
       // Who presses that means them, and looks elsewhere by now.
       return answer.ok && isNothing(answer.output) && changeCount.peek()
         ? { ok: false, message: 'Nothing pushed: your changes are not committed yet' }
