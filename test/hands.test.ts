@@ -260,10 +260,11 @@ test('what a command has said goes along when one comes from there to the prompt
     return context.last_command;
   };
   expect(await sentAfter('ls gone')).toMatchObject({ output_tail: expect.stringContaining('No such file') });
-  // What it is about the command tells, however much it says.
-  expect(await sentAfter('seq 9000')).toMatchObject({
-    output_tail: expect.stringMatching(/seq 9000;.*over-42/s),
-  });
+  // What it is about the command tells, however much it says, and where it clears the screen.
+  for (const command of ['seq 9000', 'clear; seq 9']) {
+    const output_tail = expect.stringMatching(new RegExp(`${command};.*over-42`, 's'));
+    expect(await sentAfter(command)).toMatchObject({ output_tail });
+  }
   expect(await sentAfter('clear; cat other.txt', true)).toBeUndefined();
   await openFile('old.txt');
   await press('Control+l');

@@ -30,7 +30,10 @@ export const shownError = computed(() =>
 /** The last command, what it has said, and the shell's next prompt; empty where it has said nothing. */
 function lastCommand(): string {
   const { said = '' } = outputs.get(activeTerminal.peek()!) ?? {};
-  const [command = '', ...lines] = linesOnScreen(shownOf(said)).filter(Boolean);
+  const end = said.indexOf('\n') + 1;
+  // "clear; cat members.csv" clears itself away.
+  const [command = ''] = linesOnScreen(stripAnsiSequences(said.slice(0, end)));
+  const lines = linesOnScreen(shownOf(said.slice(end))).filter(Boolean);
   return lines.length > 1 ? `${tailOf(command)}\n${tailOf(lines.join('\n'))}` : '';
 }
 
