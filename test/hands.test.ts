@@ -249,7 +249,7 @@ test('what a command has said goes along when one comes from there to the prompt
     await type(`Say why, after ${command}`);
     await says('The agent reads what the terminal says.');
     if (isKept) {
-      await button('Keep it here').click();
+      await button('Keep it here').first().click();
       await says('The agent does not read what the terminal says.');
     }
     const earlier = platform.requests(TURN).length;
