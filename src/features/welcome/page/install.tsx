@@ -4,7 +4,6 @@ import { goingOn } from '../../../shell/page/window.ts';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addCommands, addLiveRows, runCommand } from '../../workbench/page/commands.ts';
 import { adoptFolder, folder, hasFolder } from '../../workspace/page/folder.ts';
-import { keepAlike } from '../../workspace/page/kept-here.ts';
 import {
   closeFolder,
   loadRecentWorkspaces,
@@ -96,7 +95,7 @@ const COPIED = {
 async function workInCopy(copy: typeof desktopIDE.duplicateWorkspace): Promise<void> {
   const from = folder.peek();
   const answer = await copy();
-  if (answer.ok) keepAlike(from, answer.folderPath);
+  if (answer.ok) (await import('../../workspace/page/kept-here.ts')).keepAlike(from, answer.folderPath);
   report(answer, COPIED);
 }
 
