@@ -158,3 +158,18 @@ test.each(['a copy of it', 'a copy of its folder', 'a copy of the whole project'
     expect(JSON.stringify(platform.requests().map(({ body }) => body))).not.toContain('41000');
   },
 );
+
+test('what an earlier version was told for a folder holds on, once, until a prompt names it', async () => {
+  const { writeForFolder } = await import('../workspace/page/storage.ts');
+  writeForFolder('kuv_ide_kept_here_', ['pay.js'], join(app.home.folder, 'garden'));
+  await app.openProject('garden', { 'a.js': 'a()\n', 'pay.js': 'pay(41000)\n' });
+  const isSent = async (words: string) => {
+    await prompt(words);
+    return JSON.stringify(platform.requests().map(({ body }) => body)).includes('41000');
+  };
+  expect(await isSent('Explain the pay')).toBe(false);
+  expect(await isSent('Explain pay.js')).toBe(true);
+  await app.openProject('club');
+  await app.openProject('garden');
+  expect(await isSent('Explain pay() once more')).toBe(true);
+});

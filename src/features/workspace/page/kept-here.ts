@@ -2,16 +2,28 @@
  * Texts that somebody has told the agent not to read: that holds in all chats, and in whichever folder around them is open, until a
  * prompt speaks of them again.
  */
-import { computed } from '@preact/signals';
+import { computed, effect } from '@preact/signals';
 import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { joinWorkspacePath } from '../action-paths.ts';
 import { asFolder, isInFolderOf } from '../asked.ts';
 import { dirname, isWithin, movedPath, relativePath } from '../paths.ts';
 import { folder } from './folder.ts';
+import { readForFolder, writeForFolder } from './storage.ts';
 import { places } from './tree.ts';
 
 /** By absolute path, as they lay when it was said. */
 const kept = openStoredList('kuv_ide_kept_here', isText);
+
+const EARLIER = 'kuv_ide_kept_here_';
+// An earlier version kept a list for each folder, by names as seen from there.
+effect(() => {
+  const root = folder.value;
+  const names = root && readForFolder(EARLIER, root);
+  if (!Array.isArray(names) || !names.length) return;
+  const paths = names.filter(isText).map((name) => joinWorkspacePath(root, name));
+  if (kept.change((all) => [...new Set([...all, ...paths])])) writeForFolder(EARLIER, [], root);
+});
+
 /** Who opens such a folder itself wants to work on it. */
 const isHere = (path: string): boolean => isWithin(folder.value, path) && !isWithin(path, folder.value);
 
