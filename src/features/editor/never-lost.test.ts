@@ -84,6 +84,7 @@ vi.mock('../dialogs/page/dialogs.tsx', () => ({
   askUnsaved: (name: string) => person.unsaved(name),
   askText: async () => person.text,
   confirm: async () => false,
+  withdrawQuestions() {},
 }));
 vi.mock('../dialogs/page/remembered.tsx', () => ({
   confirmWithRemember: (_: string, message: string) => person.confirm(message),
