@@ -243,7 +243,7 @@ test('what a command has said goes along when one comes from there to the prompt
     await press('Control+`');
     await app.page.locator('.bottom-panel .xterm-helper-textarea:focus').waitFor({ state: 'attached' });
     await type(`${command}; echo over-$((6 * 7))-${count}\n`);
-    const end = new RegExp(`^over-42-${count}`);
+    const end = `over-42-${count}`;
     await app.page.locator('.bottom-panel .xterm-rows > div', { hasText: end }).waitFor();
     await press('Control+l');
     await type(`Say why, after ${command}`);

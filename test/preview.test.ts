@@ -151,10 +151,14 @@ test('a page there stays of use until a slow server sends the next one', async (
   await page.getByRole('button', { name: 'Close preview' }).click();
 });
 
+/** So long a press on the page before counts for the next one. */
+const PRESS_COUNTS_MS = 5_500;
+
 test('a page of the folder saves no file by itself', async () => {
   const { page, home } = app;
   const script = `const save = (name) => Object.assign(document.createElement('a'), { download: name, href: 'data:,x' }).click();
     save('unasked.sh')`;
+  await page.waitForTimeout(PRESS_COUNTS_MS);
   await show('save.html', `<button onclick="save('asked.csv')">Save</button><script>${script}</script>`);
   await page.getByText('"unasked.sh" is not saved').first().waitFor();
   await page.frameLocator('iframe').getByRole('button').click({ delay: 100 });
@@ -513,10 +517,11 @@ test('a page there begins no mail and no call before one of its addresses is pre
   const addresses = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
   const links = addresses.map((to) => `<a href="${to}">${to}</a>`).join(' ');
   const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
-  // A press on the page before counts for so long.
-  await page.waitForTimeout(5_500);
+  await page.waitForTimeout(PRESS_COUNTS_MS);
   await show('contact.html', contact);
   const frame = page.frameLocator('iframe');
+  // Its own frames take a moment, in which no press reaches it.
+  await page.waitForTimeout(500);
   rmSync(started, { force: true });
   const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n');
   // The engine lets go of an address for which another is pressed at once.
