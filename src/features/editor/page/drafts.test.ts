@@ -15,7 +15,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { type Host, openHost } from '../../../../test/in-process.ts';
 
 const asked = vi.hoisted(() => vi.fn(async () => 'cancel'));
-vi.mock('../../dialogs/page/dialogs.tsx', () => ({ askUnsaved: asked }));
+vi.mock('../../dialogs/page/dialogs.tsx', () => ({ askUnsaved: asked, withdrawQuestions() {} }));
 
 const load = async () => {
   const page = {
