@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { isFolder } from '../../../real-path.ts';
 import { treesIn } from '../../git/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
-import { wordsOf } from '../../mcp/host/server-files.ts';
+import { wordsInCommand } from '../../processes/host/command-words.ts';
 import { isRuledOut } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
@@ -17,7 +17,7 @@ export async function publishedBy(command: string, ruledOut: readonly string[]):
   const isProgram = programsIn();
   const asked = { shown: new Set<string>(), ruledOut: new Set(ruledOut) };
   // Also those behind the names of the project's scripts.
-  const words = wordsOf({ command, args: [], env: {} }, activeWorkspace());
+  const words = wordsInCommand([command], activeWorkspace());
   const isPush = words.includes('git') && words.includes('push');
   const isFolder = followerIn(command) !== '' && publishes(words);
   const found = isPush ? await pushedBy(command) : isFolder ? await lyingIn(words) : [];

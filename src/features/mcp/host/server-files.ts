@@ -4,10 +4,9 @@
  */
 import { readdirSync, statSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { parseJson, recordOf } from '../../../json.ts';
 import { liesIn } from '../../../real-path.ts';
+import { wordsInCommand } from '../../processes/host/command-words.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
-import { textAt } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
 
 /** What some programs read unasked where they start, or above, to know what to run; "." stands for the whole folder. */
@@ -72,34 +71,10 @@ export function filesOf(workspace: string, server: ServerEntry): (path: string) 
 const foldersFrom = (folder: string, last: string): string[] =>
   folder !== last && liesIn(last, folder) ? [folder, ...foldersFrom(dirname(folder), last)] : [folder];
 
-/** Whatever in a command may be a path, with the lines that stand behind the names of a project's scripts. */
-export function wordsOf(
-  { command, args, env }: Pick<ServerEntry, 'command' | 'args' | 'env'>,
-  start: string,
-): string[] {
-  const scripts = scriptsIn(start);
-  const words = new Set<string>();
-  const add = (part: string): void => {
-    for (const word of [part, ...part.split(/[\s"'`=,;:&|()<>]+/)]) {
-      if (!word || word.startsWith('-') || words.has(word)) continue;
-      words.add(word);
-      for (const name of [`pre${word}`, word, `post${word}`]) {
-        if (Object.hasOwn(scripts, name)) add(String(scripts[name]));
-      }
-    }
-  };
+function wordsOf({ command, args, env }: ServerEntry, start: string): string[] {
   // Most variables are settings, but some name files.
   const variables = Object.entries(env).filter(([name, value]) => /PATH/i.test(name) || /[\\/.]/.test(value));
-  for (const part of [command, ...args, ...variables.map(([, value]) => value)]) add(part);
-  return [...words];
-}
-
-function scriptsIn(folder: string) {
-  try {
-    return recordOf(recordOf(parseJson(textAt(join(folder, 'package.json')) ?? '')).scripts);
-  } catch {
-    return {};
-  }
+  return wordsInCommand([command, ...args, ...variables.map(([, value]) => value)], start);
 }
 
 function kindOf(path: string): 'file' | 'folder' | undefined {
