@@ -7,7 +7,7 @@ import { counted } from '../../text.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 import { isSecretName } from '../secrets/judge.ts';
 import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
-import type { Asked } from '../workspace/asked.ts';
+import { type Asked, nothingAsked } from '../workspace/asked.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
 
@@ -38,14 +38,13 @@ export interface RedactionAudit extends Redactions, Asked {
 }
 
 export const createAudit = (
-  { shown, ruledOut }: Asked = { shown: new Set(), ruledOut: new Set() },
+  asked: Asked = nothingAsked(),
   proposed: ReadonlyMap<string, string> = new Map(),
   moved: ReadonlyMap<string, string> = new Map(),
 ): RedactionAudit => ({
+  ...asked,
   keptBack: new Map(),
   sent: new Map(),
-  shown,
-  ruledOut,
   proposed,
   moved,
   totalRedactions: 0,

@@ -15,13 +15,13 @@ import { followerIn, publishes } from '../command-rules.ts';
 /** By name, as seen from the repository or the open folder. Code is told where the person keeps it from the agent, too. */
 export async function publishedBy(command: string, ruledOut: readonly string[]): Promise<string[]> {
   const isProgram = programsIn();
-  const asked = { shown: new Set<string>(), ruledOut: new Set(ruledOut) };
+  const kept = new Set(ruledOut);
   // Also those behind the names of the project's scripts.
   const words = wordsInCommand([command], activeWorkspace());
   const isPush = words.includes('git') && words.includes('push');
   const isFolder = followerIn(command) !== '' && publishes(words);
   const found = isPush ? await pushedBy(command) : isFolder ? await lyingIn(words) : [];
-  const told = found.filter((path) => !isProgram(path) || isRuledOut(path, asked));
+  const told = found.filter((path) => !isProgram(path) || isRuledOut(path, kept));
   const names = [...new Set(told.map((path) => relativePath(activeWorkspace(), path)))].sort();
   // Of a website's many pictures the first would hide a list of people.
   return names.sort((a, b) => Number(NO_TEXT.test(a)) - Number(NO_TEXT.test(b)));

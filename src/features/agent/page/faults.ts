@@ -12,11 +12,10 @@ import type { Errand } from './run.ts';
 const MOST_FILES = 24;
 
 /** What the editor marks in files, and what the languages' own programs say of them as they stand on disk. */
-async function faultsIn(changed: readonly string[], { ruledOut }: Asked): Promise<LintDiagnostic[]> {
+async function faultsIn(changed: readonly string[], asked: Asked): Promise<LintDiagnostic[]> {
   const all = changed.slice(0, MOST_FILES);
   // What is said of a file quotes it.
-  const asked = { shown: new Set(all), ruledOut };
-  const fates = await Promise.all(all.map((path) => fateOf(path, asked)));
+  const fates = await Promise.all(all.map((path) => fateOf(path, { ...asked, shown: new Set(all) })));
   const files = all.filter((_, at) => !fates[at]!.why);
   const paths = files.map((path) => relativePath(folder.peek(), path));
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths });

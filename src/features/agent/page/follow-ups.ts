@@ -100,8 +100,9 @@ async function begin(
   addFollowUp(chat, title, run.turn);
   await earlierTurnsAreDone();
   // What its script has filled a table with, or somebody has written since, nobody has shown it: this goes without.
-  const { shown: seen } = before.errand.asked;
+  const seen = before.errand.asked.shown;
   for (const path of seen) if (!(await before.given.isUnchanged(path))) seen.delete(path);
+  before.errand.asked = { ...before.errand.asked, said: new Map() };
   shown = faults;
   if (run.isActive) await askAnew(run);
   shown = [];

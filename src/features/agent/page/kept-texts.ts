@@ -46,7 +46,9 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
     isAgain: true,
     run() {
       turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
-      return runCommand('regenerate', { turn, shown: kept });
+      // Whatever the prompt has said of these, somebody wants them to be seen now.
+      const more = kept.map((path) => `Read @${relativePath(root, path)}`).join('\n');
+      return runCommand('regenerate', { turn, more });
     },
   });
   return true;

@@ -2,13 +2,13 @@
  * A text leaves because a prompt names it, also where that says "members.csv is only for me", and stays here for "Nobody understands
  * notes.md": nobody can list all ways to put it. So both show before the prompt is sent, and a click says the other.
  */
-import { useEffect, useRef, useState } from 'preact/hooks';
+import { useEffect, useState } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { activeChat, promptsIn } from '../../chat/page/chats.ts';
 import { promptText, rewritePrompt } from '../../composer/page/composer.ts';
 import { attachedImages } from '../../composer/page/images.ts';
 import { withoutPasted } from '../../composer/page/pasted.ts';
-import { hear, inFront, saidInFront } from '../../context/page/asked.ts';
+import { hear, inFront } from '../../context/page/asked.ts';
 import { type Fate, fateWhileTyping } from '../../context/page/sendable.ts';
 import { filesMeantBy, namedIn } from '../../context/page/targets.ts';
 import type { Asked } from '../../workspace/asked.ts';
@@ -38,7 +38,7 @@ async function textsSpokenOf(prompt: string): Promise<Named[]> {
     const fates = await Promise.all(all.map((path) => fateWhileTyping(path, asked)));
     return all.filter((_, at) => isTold(fates[at]!)).map((path) => relativePath(folder.peek(), path));
   };
-  const named = [...asked.shown].filter((path) => !inView.has(path));
+  const named = [...asked.shown].filter((path) => !inView.shown.has(path));
   // What is kept here stays so under its earlier names.
   const kept = [...asked.ruledOut].filter((path) => places.peek().has(path));
   const [read, ruledOut, unasked] = await Promise.all([
@@ -47,7 +47,7 @@ async function textsSpokenOf(prompt: string): Promise<Named[]> {
     namesOf(perhapsMeant(prompt, asked), ({ why }) => why === 'unasked'),
   ]);
   return [
-    ...saidInFront().map((name) => ({ isRead: !asked.ruledOut.has(name), names: [name] })),
+    ...Array.from(asked.said, ([name, state]) => ({ isRead: state !== '', names: [name] })),
     { isRead: true, names: read },
     { isRead: false, names: ruledOut },
     ...unasked.map((name) => ({ isRead: false, names: [name] })),
@@ -89,41 +89,31 @@ function Names({ names }: Pick<Named, 'names'>) {
 const isWritten = (): boolean => promptText.value.trim() !== '' || attachedImages.value.length > 0;
 
 export function NamedNote() {
-  const text = promptText.value;
   const [found, setFound] = useState<readonly Named[]>([]);
-  // A new file may bear a name that stands there already.
-  const [changes, setChanges] = useState(0);
-  useEffect(() => desktopIDE.onFilesChanged(() => setChanges((count) => count + 1)), []);
-  // So may a terminal say more while the prompt stands there already.
   const isEmpty = !isWritten();
   useEffect(() => {
-    if (isEmpty) return undefined;
-    let before = '';
-    const look = () => {
-      const now = [...inFront()].join('\n');
-      if (now !== before) setChanges((count) => count + 1);
-      before = now;
-    };
-    const timer = setInterval(look, PAUSE);
-    return () => clearInterval(timer);
-  }, [isEmpty]);
-  const wanted = useRef(0);
-  const isLooking = useRef(false);
-  useEffect(() => {
-    wanted.current++;
-    // Who types fluently and sends at once sees it as well: no key holds the next look up.
+    if (isEmpty) return setFound([]);
+    let seen = '';
+    let isOver = false;
+    // While a prompt stands there, new files may come that bear a name in it, and a terminal may say more.
     const look = async () => {
-      isLooking.current = true;
-      for (let seen = 0; seen !== wanted.current; ) {
-        seen = wanted.current;
-        const named = isWritten() ? await textsSpokenOf(promptText.peek()).catch(() => undefined) : [];
-        if (named) setFound(named);
+      while (!isOver) {
+        const { shown, said } = inFront();
+        const now = JSON.stringify([promptText.peek(), ...shown, ...said]);
+        if (now !== seen) {
+          seen = now;
+          await textsSpokenOf(promptText.peek()).then(setFound, () => {});
+        }
         await new Promise((resolve) => setTimeout(resolve, PAUSE));
       }
-      isLooking.current = false;
     };
-    if (!isLooking.current) void look();
-  }, [text, isEmpty, changes]);
+    void look();
+    const leave = desktopIDE.onFilesChanged(() => void (seen = ''));
+    return () => {
+      leave();
+      isOver = true;
+    };
+  }, [isEmpty]);
   if (isEmpty) return null;
   return found.map(({ isRead, names }) => {
     if (!names.length) return null;

@@ -8,6 +8,7 @@ import { type Free, freeFromNow } from '../../editor/page/hands.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import type { Subject } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
+import type { InView } from '../../workspace/asked.ts';
 import type { Run } from './run.ts';
 
 export interface QueuedPrompt {
@@ -25,8 +26,8 @@ export interface QueuedPrompt {
   readonly ts: number;
   /** The person has left the editors alone since. */
   readonly isFree: Free;
-  /** What they had in front of them, by path. */
-  readonly shown: Set<string>;
+  /** What they had in front of them. */
+  readonly inView: InView;
 }
 
 const waiting = signal<readonly QueuedPrompt[]>([]);
@@ -43,7 +44,7 @@ export function enqueueAiPrompt(
   if (!text) return;
   const ts = Date.now();
   const id = `qp-${ts}-${++lastId}`;
-  const where = { chat: activeChat.peek(), mode: mode.peek(), isFree: freeFromNow(), shown: inFront() };
+  const where = { chat: activeChat.peek(), mode: mode.peek(), isFree: freeFromNow(), inView: inFront() };
   waiting.value = [...waiting.peek(), { id, text, images, subject, ts, ...where }];
   const count = waiting.peek().length;
   showStatus(

@@ -7,15 +7,13 @@ import { activeChat } from '../../chat/page/chats.ts';
 import { dismiss, type Turn } from '../../chat/page/turn.ts';
 import { dataUrlToParts } from '../../composer/images.ts';
 import { promptText, sendPrompt } from '../../composer/page/composer.ts';
-import { inFront } from '../../context/page/asked.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { viewInPlace } from '../../editor/page/go-to.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { buildQuickPrompt, type QuickPrompt } from '../../suggestions/suggestions.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
-import { folder } from '../../workspace/page/folder.ts';
-import { basename, relativePath } from '../../workspace/paths.ts';
+import { basename } from '../../workspace/paths.ts';
 import { isRunning } from './run.ts';
 import { send } from './send.ts';
 
@@ -27,10 +25,8 @@ function sendQuickPrompt(mode: QuickPrompt): Promise<void> {
 
 interface Again {
   readonly turn: Turn;
-  /** What goes along with it this time, by absolute path. */
-  readonly shown?: readonly string[];
-  /** What it asks for this time, as in "@git @docs". */
-  readonly mentions?: string;
+  /** What it says besides this time: "Read @members.csv", "@git @docs". */
+  readonly more?: string;
 }
 
 /** The last prompt, if nothing else is said. What it has changed is taken back first. */
@@ -46,17 +42,14 @@ async function regenerate(again?: Again): Promise<void> {
   const turn = answer?.kind === 'agent' ? answer.turn : undefined;
   // What is shown of a prompt may be shorter than what was sent.
   const before = turn?.prompt || asked.text;
-  // Whatever the prompt has said of these, somebody wants them to be seen now.
-  const files = (again?.shown ?? []).map((path) => `Read @${relativePath(folder.peek(), path)}`);
-  const prompt = [before, ...files, again?.mentions].filter(Boolean).join('\n');
+  const prompt = [before, again?.more].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   if (turn) {
     await undoTurn(turn);
     dismiss(turn);
   }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
-  const shown = new Set([...inFront(), ...(again?.shown ?? [])]);
-  return send(prompt, { images, subject: turn?.subject, shown, given: again?.shown ?? [] });
+  return send(prompt, { images, subject: turn?.subject, more: again?.more });
 }
 
 export const addQuickPrompts = (): void =>

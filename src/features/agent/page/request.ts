@@ -7,7 +7,7 @@ import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
-import { askedNow, heed } from '../../context/page/asked.ts';
+import { heed } from '../../context/page/asked.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { mentionsLeft } from '../../context/page/mentions.ts';
@@ -98,14 +98,9 @@ function toldOf({ raw, reply, facts }: Turn): string {
 
 /** A button beside some output goes on with no earlier prompt, and takes back nothing that somebody has said of a text. */
 function whatIsAsked({ subject, turn, order, errand }: Run): Asked {
-  const { shown } = errand.asked;
-  if (!subject) return heed([order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)], shown);
-  const asked = askedNow(isAboutOutput(subject) ? [...shown, subject.targetPath] : shown);
-  for (const path of errand.given) {
-    asked.shown.add(path);
-    asked.ruledOut.delete(path);
-  }
-  return asked;
+  const { asked, more } = errand;
+  if (isAboutOutput(subject)) asked.shown.add(subject.targetPath);
+  return heed(subject ? [more] : [order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)], asked);
 }
 
 /** `signal` fires when nobody waits for it any more. */
@@ -139,7 +134,7 @@ function offerMentions({ order, turn }: Run, { offer }: ContextRun): void {
     hint: 'In what you paste, "@" adds nothing by itself.',
     isAside: true,
     isAgain: true,
-    run: () => runCommand('regenerate', { turn, mentions: left }),
+    run: () => runCommand('regenerate', { turn, more: left }),
   });
 }
 
@@ -254,7 +249,7 @@ async function contextOfOutput(
   Object.assign(draft.context, minimalContext(run));
   const target = targetPath || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], { limit: MOST_OF_TARGET });
-  await draft.addFiles(run.errand.given);
+  await draft.addFiles([...namedIn(run.errand.more)]);
   if (hasFailed || state === 'paused') {
     await draft.ask('debug session');
     draft.context.task_type = 'edit';

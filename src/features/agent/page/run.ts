@@ -19,7 +19,7 @@ import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
-import type { Asked } from '../../workspace/asked.ts';
+import type { Asked, InView } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool } from '../protocol.ts';
 import {
@@ -54,8 +54,8 @@ export interface Errand {
   readonly isFree: Free;
   /** What the agent is to see, and what not. */
   asked: Asked;
-  /** What somebody has given it with a click as they asked again, by absolute path. */
-  readonly given: readonly string[];
+  /** What a click has added as they asked again: "Read @members.csv". */
+  readonly more: string;
   /** Files that the agent has made on the way, as seen from its folder. */
   readonly made: Set<string>;
   /** Files, likewise, that the person has declined with a command, or undone. */
@@ -68,10 +68,10 @@ export interface Errand {
 }
 
 /** By default it begins as things stand now. */
-interface ErrandStart extends Pick<Errand, 'isFree' | 'given'> {
+interface ErrandStart extends Pick<Errand, 'isFree' | 'more'> {
   readonly subject: Subject | undefined;
-  /** What the person has in front of them, by absolute path. */
-  readonly shown: ReadonlySet<string>;
+  /** What the person has in front of them. */
+  readonly inView: InView;
 }
 
 /**
@@ -81,12 +81,12 @@ interface ErrandStart extends Pick<Errand, 'isFree' | 'given'> {
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],
-  { subject, isFree = freeFromNow(), shown, given = [] }: Partial<ErrandStart> = {},
+  { subject, isFree = freeFromNow(), inView, more = '' }: Partial<ErrandStart> = {},
 ): Errand {
   const order = subject ? orderOf(subject) : prompt;
   const wish = readWish(order, subject ? [] : earlier);
   const found = { made: new Set<string>(), declined: new Set<string>(), faultsBefore: new Map() };
-  return { order, wish, isFree, asked: askedNow(shown), given, ...found, fixes: 0, isChecked: false };
+  return { order, wish, isFree, asked: askedNow(inView), more, ...found, fixes: 0, isChecked: false };
 }
 
 const active = signal<Run | null>(null);

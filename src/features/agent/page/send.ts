@@ -18,6 +18,7 @@ import { asksForDemoTool } from '../../prompt/mentions.ts';
 import type { ComposerMode } from '../../prompt/modes.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
+import type { InView } from '../../workspace/asked.ts';
 import { hold, letGo, retryHeld, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
@@ -34,10 +35,10 @@ export interface SendOptions {
   readonly images?: readonly AttachedImage[];
   /** The person has left the editors alone since they wrote it. */
   readonly isFree?: Free;
-  /** What they had in front of them by then, and want to be seen, by absolute path. */
-  readonly shown?: Set<string>;
-  /** What they give it with a click as they ask again, likewise. */
-  readonly given?: readonly string[];
+  /** What they had in front of them by then. */
+  readonly inView?: InView;
+  /** What a click has added to it as they ask again: "Read @members.csv". */
+  readonly more?: string | undefined;
   /** In which it was written; by default the one that is chosen now. */
   readonly mode?: ComposerMode;
   /** Where it was written; by default the chat on show. */
@@ -75,7 +76,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   const isForAgent = subject !== undefined || !asksAboutVirtualDevice(text);
   if (isForAgent && !account.peek().authenticated) {
     // What they open until they are signed in they have not asked about.
-    const asked = { shown: inFront(), ...options };
+    const asked = { inView: inFront(), ...options };
     return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, asked));
   }
 

@@ -4,19 +4,21 @@ import { dirname, join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { leftOutByFiles, leftOutOf, repositoriesIn } from '../../git/host/left-out.ts';
 import { collectFilesForSearch } from '../../search/host/text-files.ts';
+import { isRuledOut } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findGitFolder } from '../../workspace/host/repository.ts';
 import { goingAlong } from '../../workspace/host/unasked.ts';
 import { isWithin } from '../../workspace/paths.ts';
 
-/** What somebody has `shown` first, then what goes unasked: that is without what git is told to leave out. */
+/** What somebody has `shown` first, then what goes unasked: that is without what git is told to leave out, or somebody keeps here. */
 export async function collectUnasked(
   folder: string,
-  shown: readonly string[] = [],
+  { shown = new Set(), ruledOut }: { shown?: ReadonlySet<string>; ruledOut: ReadonlySet<string> },
 ): Promise<readonly string[]> {
   const { paths } = await collectFilesForSearch(folder);
   const unasked = await withoutLeftOut(folder, goingAlong(paths));
-  return [...new Set([...paths.filter((path) => shown.includes(path)), ...unasked])];
+  const all = new Set([...paths.filter((path) => shown.has(path)), ...unasked]);
+  return [...all].filter((path) => !isRuledOut(path, ruledOut, shown));
 }
 
 export async function withoutLeftOut(folder: string, paths: readonly string[]): Promise<readonly string[]> {

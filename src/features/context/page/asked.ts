@@ -8,45 +8,33 @@ import { onMoved } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
-import { type Asked, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
+import { type Asked, type InView, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
 import { keepAlike, keepHere, keptHere } from '../../workspace/page/kept-here.ts';
 import { basename } from '../../workspace/paths.ts';
 import { filesMentioned, foldersNamed, namedIn } from './targets.ts';
 
-/**
- * What programs say and hold may be in front, too. Each has a name for the note above the prompt, and tells how it stands: empty while
- * it does not show, or would not go along.
- */
+/** What programs say and hold may be in front, too. Each tells how it stands: empty while it does not show, or would not go along. */
 const programs = new Map<string, () => string>();
 export const showInFront = (name: string, stateOf: () => string): void => void programs.set(name, stateOf);
-
-const SAID = ':\n';
-export const isSaid = (shown: string): boolean => shown.includes(SAID);
-export const saidInFront = (): string[] =>
-  [...programs].flatMap(([name, stateOf]) => (stateOf() ? name : []));
-
-/** How it stood when somebody asked with it in front of them; undefined where they did not, or keep it here. */
-export const shownAs = (name: string, { shown, ruledOut }: Asked): string | undefined =>
-  ruledOut.has(name)
-    ? undefined
-    : [...shown].find((one) => one.startsWith(name + SAID))?.slice(name.length + SAID.length);
 
 /** What a difference is about that stands before the texts; undefined where these are to be seen, empty for one of many files. */
 export const fileOver = (): string | undefined => openOne(documentViews.peek())?.file?.peek();
 
-/** What the person has in front of them now: files by path, the rest by name and as it stands. */
-export function inFront(): Set<string> {
+export function inFront(): InView {
   const over = fileOver();
   const shown = over === undefined ? shownDocuments.peek() : [shownIn.secondary.peek()];
   const paths = shown.flatMap((document) => (document && !isLeftOver(document) ? document.path : []));
-  const said = saidInFront().map((name) => name + SAID + programs.get(name)!());
-  return new Set([over ?? '', ...paths, ...said].filter(Boolean));
+  const said = Array.from(programs, ([name, stateOf]) => [name, stateOf()] as const);
+  return {
+    shown: new Set([over ?? '', ...paths].filter(Boolean)),
+    said: new Map(said.filter(([, state]) => state)),
+  };
 }
 
 /** Where no prompt says more. */
-export function askedNow(inView: Iterable<string> = inFront()): Asked {
+export function askedNow({ shown, said }: InView = inFront()): Asked {
   const ruledOut = new Set(keptHere());
-  return { shown: new Set(outside(ruledOut, inView)), ruledOut };
+  return { shown: new Set(outside(ruledOut, shown)), said, ruledOut };
 }
 
 const outside = (folders: ReadonlySet<string>, paths: Iterable<string>): string[] =>
@@ -63,46 +51,41 @@ interface Heard extends Asked {
  * What prompts add to it, the newest first. "And the other way round?" speaks of what the last one that names any has named. The last
  * word on a text counts.
  */
-export function hear(prompts: readonly string[], inView: Iterable<string> = inFront()): Heard {
-  const ruledOut = new Set(keptHere());
-  const lasting = new Set(ruledOut);
+export function hear(prompts: readonly string[], inView: InView = inFront()): Heard {
   const [latest = ''] = prompts;
+  const own = withoutPasted(latest);
+  const lasting = new Set(keptHere());
   // Many write their prompts elsewhere: what is pasted shows nothing, but it keeps texts here.
-  for (const [place, part] of [...foldersIn(latest), ...filesIn(latest)]) {
-    if (part?.isPrivate) for (const kept of [ruledOut, lasting]) kept.add(place);
-  }
-  for (const [place, part] of foldersIn(withoutPasted(latest))) {
-    if (part.isPrivate) for (const kept of [ruledOut, lasting]) kept.add(place);
-    else if (!part.isHidden) for (const kept of [ruledOut, lasting]) kept.delete(place);
-  }
-  const shown = new Set(outside(ruledOut, inView));
-  for (const [at, prompt] of prompts.entries()) {
-    const named = filesIn(withoutPasted(prompt));
-    const mentioned = filesMentioned(prompt);
-    for (const [path, part] of named) {
-      if (part?.isHidden) ruledOut.add(path);
-      // What is kept here since, an earlier prompt does not show again.
-      else if (at === 0) for (const kept of [ruledOut, lasting]) kept.delete(path);
-      if (at === 0 && part?.isPrivate) lasting.add(path);
+  for (const said of new Set([latest, own])) {
+    for (const [place, part] of [...foldersIn(said), ...filesIn(said)]) {
+      if (part?.isPrivate) lasting.add(place);
+      else if (said === own && !part?.isHidden) lasting.delete(place);
     }
-    const wanted = [...named.keys(), ...mentioned];
-    for (const path of at === 0 ? wanted : outside(ruledOut, wanted)) shown.add(path);
-    if (named.size || mentioned.length) break;
   }
-  for (const name of keptOfSaid(prompts[0] ?? '', { shown, ruledOut })) ruledOut.add(name);
-  return { shown, ruledOut, lasting };
+  const shown = new Set(outside(lasting, inView.shown));
+  const ruledOut = new Set(lasting);
+  for (const prompt of prompts) {
+    const named = filesIn(withoutPasted(prompt));
+    const wanted = [...named.keys(), ...filesMentioned(prompt)];
+    for (const [path, part] of named) if (part?.isHidden) ruledOut.add(path);
+    // What is kept here since, an earlier prompt does not show again.
+    for (const path of prompt === latest ? wanted : outside(lasting, wanted)) shown.add(path);
+    if (wanted.length) break;
+  }
+  return { shown, ruledOut, lasting, said: saidWith(own, { ...inView, shown, ruledOut }) };
 }
 
 /** What programs say stays here where the note above the prompt was told so, and where it is about such a text: "cat members.csv". */
-function keptOfSaid(prompt: string, asked: Asked): string[] {
-  const lines = withoutPasted(prompt).split('\n');
-  return [...asked.shown].filter(isSaid).flatMap((one) => {
-    const [name = '', about = ''] = one.split('\n', 2).map((line) => line.replace(/:$/, ''));
-    const isAboutKept = [...namedIn(about)].some((path) => isSecretFile(path) || isRuledOut(path, asked));
-    const isKept =
-      lines.includes(`Do not read ${name}.`) || (isAboutKept && !lines.includes(`Read ${name}.`));
-    return isKept ? name : [];
-  });
+function saidWith(prompt: string, { said, shown, ruledOut }: Asked): Asked['said'] {
+  const lines = prompt.split('\n');
+  const isKept = (name: string, state: string) => {
+    const [about = ''] = state.split('\n', 1);
+    const isAboutKept = [...namedIn(about)].some(
+      (path) => isSecretFile(path) || isRuledOut(path, ruledOut, shown),
+    );
+    return lines.includes(`Do not read ${name}.`) || (isAboutKept && !lines.includes(`Read ${name}.`));
+  };
+  return new Map(Array.from(said, ([name, state]) => [name, isKept(name, state) ? '' : state]));
 }
 
 /** The files that somebody names, each with what they say of it last. */
@@ -126,7 +109,7 @@ const foldersIn = (said: string): (readonly [string, Part])[] =>
     : [];
 
 /** The same for a prompt that is sent. */
-export function heed(prompts: readonly string[], inView: Iterable<string>): Asked {
+export function heed(prompts: readonly string[], inView: InView): Asked {
   const heard = hear(prompts, inView);
   keepHere(heard.lasting);
   return heard;

@@ -325,11 +325,11 @@ test('what a program says stays here where it is about such a text, or somebody 
     ['Never read pay/. Why does a.js fail?', false],
   ] as const) {
     await build(prompt);
-    expect(page.shownAs(name, run.audit), prompt).toBe(isSent ? said : undefined);
+    expect(run.audit.said.get(name), prompt).toBe(isSent ? said : '');
   }
   page.showInFront(name, () => '$ cat .env\nMODE=local\n$');
   await build('Why does a.js fail?');
-  expect(page.shownAs(name, run.audit)).toBeUndefined();
+  expect(run.audit.said.get(name)).toBe('');
   page.showInFront(name, () => '');
 });
 

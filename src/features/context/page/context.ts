@@ -10,7 +10,6 @@ import { relativePath } from '../../workspace/paths.ts';
 import { noteKeptBack, sanitizeContext } from '../redact.ts';
 import { KUV_PAIR_PROGRAMMER_SYSTEM_PROMPT } from '../system-prompt.ts';
 import { determineAiTaskType } from '../task-type.ts';
-import { isSaid } from './asked.ts';
 import { type AiContextPayload, type ContextRun, type Draft, startDraft } from './draft.ts';
 import { addEditor, documentsInView } from './editor.ts';
 import { addMentions, searchesFor } from './mentions.ts';
@@ -50,8 +49,7 @@ export async function buildContext(
   await draft.ask('memories');
   await draft.ask('tools');
   if (isTask) {
-    const shown = [...run.audit.shown].filter((one) => !isSaid(one));
-    await draft.addFiles(shown, { most: MOST_SHOWN });
+    await draft.addFiles([...run.audit.shown], { most: MOST_SHOWN });
     await draft.addFiles(codeNamedIn(prompt), { most: MOST_NAMED });
     await draft.addFiles(filesMeantBy(order));
   }

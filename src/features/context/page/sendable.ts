@@ -6,7 +6,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
 import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/page/documents.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { type Asked, isRuledOut } from '../../workspace/asked.ts';
+import { type Asked, isRuledOut, nothingAsked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
@@ -52,7 +52,11 @@ export async function fateOf(
     whyBlocked(nameFor(path, open)) ??
     // One that is gone has no text, and no other fault.
     (refusal && (refusal.keptBack ?? (open && 'outside'))) ??
-    (isUnasked ? 'unasked' : names.some((name) => isRuledOut(name, asked)) ? 'ruled out' : undefined);
+    (isUnasked
+      ? 'unasked'
+      : names.some((name) => isRuledOut(name, asked.ruledOut, asked.shown))
+        ? 'ruled out'
+        : undefined);
   const closed = refusal ? undefined : (draft?.value ?? fileText(answers[0]?.content ?? '').text);
   return { why, isNote, text: open ? open.read() : closed };
 }
@@ -81,7 +85,7 @@ export const fateWhileTyping = (path: string, asked?: Asked): Promise<Fate> =>
 
 /** For what is asked about this very text. */
 export const whyNotAbout = async (path: string): Promise<KeptBack | undefined> =>
-  (await fateWhileTyping(path, { shown: new Set([path]), ruledOut: new Set() })).why;
+  (await fateWhileTyping(path, nothingAsked(path))).why;
 
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what

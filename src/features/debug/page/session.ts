@@ -5,7 +5,7 @@ import { type OutputQuestion, tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mode } from '../../composer/page/composer.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
-import { showInFront, shownAs } from '../../context/page/asked.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
 import {
@@ -446,8 +446,8 @@ addContextSource('debug session', async ({ run }) => {
   if (last.home && last.home !== folder.peek()) return undefined;
   const console_tail = tailOf(output.text(MOST_ASKED));
   // What a program holds and says may be anybody's data: it goes along where the person had it in front as they asked.
-  const isInDebugMode = run.mode === 'debug' && !run.audit.ruledOut.has(SHOWN);
-  const isWanted = isInDebugMode || (isOn() && shownAs(SHOWN, run.audit) === stateNow());
+  const isInDebugMode = run.mode === 'debug' && run.audit.said.get(SHOWN) !== '';
+  const isWanted = isInDebugMode || (isOn() && run.audit.said.get(SHOWN) === stateNow());
   if (!isWanted && isActive.peek()) noteKeptBack(run.audit, 'What the debugger shows', 'unasked');
   if (!isWanted) return undefined;
   const { frames = [], variables = [], watches = [] } = stop.peek() ?? {};

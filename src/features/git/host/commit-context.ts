@@ -22,10 +22,10 @@ export function registerCommitContext(bridge: Bridge): void {
     async ({ inFolder, unsaved = [], ruledOut = [] }) => {
       const within = inFolder ? '.' : ':(top)';
       const { branch, root, files } = await repository().catch(refuseWithoutRepository());
-      const asked = { shown: new Set<string>(), ruledOut: new Set(ruledOut) };
+      const kept = new Set(ruledOut);
       const isSent = (path: string) =>
         !isBlockedPath(path) &&
-        !isRuledOut(join(root, path), asked) &&
+        !isRuledOut(join(root, path), kept) &&
         (!inFolder || isWithin(openFolder(), join(root, path)));
       const sent = files.filter(({ filePath, oldPath = filePath }) => [filePath, oldPath].every(isSent));
       const [staged, log] = await Promise.all([

@@ -17,6 +17,7 @@ import { createAudit, sayHidden } from '../../context/redact.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
+import type { InView } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import type { PlanAnswer, PlanRequest } from '../channels.ts';
@@ -33,7 +34,7 @@ export async function runComposerAgent(message = promptText.peek().trim()): Prom
   if (!(await ensureWorkspaceForAiApply())) return;
   const chat = activeChat.peek();
   const earlier = promptsIn(chat.bubbles.peek());
-  const shown = inFront();
+  const inView = inFront();
   if (!message) {
     openComposer();
     return showStatus('Enter a Composer instruction first.', READING);
@@ -50,7 +51,7 @@ export async function runComposerAgent(message = promptText.peek().trim()): Prom
   // What is typed from now on is for the next prompt.
   if (chat.draft.peek().trim() === message) chat.draft.value = '';
   try {
-    await askForPlan(turn, earlier, shown, signal);
+    await askForPlan(turn, earlier, inView, signal);
   } catch (failure) {
     removeTurn(turn);
     chat.draft.value = [message, chat.draft.peek()].filter(Boolean).join('\n\n');
@@ -68,14 +69,14 @@ export const callOffPlan = (): void => asked.abort();
 async function askForPlan(
   turn: Turn,
   earlier: readonly string[],
-  shown: Set<string>,
+  inView: InView,
   signal: AbortSignal,
 ): Promise<void> {
   const { prompt: message } = turn;
   const run = runOf(turn);
   step.value = 'Bundling…';
   showStatus('Building codebase bundle (local scan)…', 0);
-  const audit = createAudit(heed([message, ...earlier], shown));
+  const audit = createAudit(heed([message, ...earlier], inView));
   const named = { shown: [...audit.shown], ruledOut: [...audit.ruledOut] };
   const bundle = await desktopIDE.buildComposerBundle(named, signal);
   if (!bundle.ok) throw new Error(bundle.message || 'The files of this folder could not be read');

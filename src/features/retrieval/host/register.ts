@@ -9,7 +9,6 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import { collectFilesForSearch, IDE_WORKSPACE_SKIP_DIRS } from '../../search/host/text-files.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { isRuledOut } from '../../workspace/asked.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { isPersonal } from '../../workspace/host/unasked.ts';
@@ -68,7 +67,6 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
   bridge.handle(
     retrievalChannels.buildComposerBundle,
     async ({ shown = [], ruledOut = [] }) => {
-      const asked = { shown: new Set(shown), ruledOut: new Set(ruledOut) };
       const workspace = requireFolder('Open a workspace folder first');
       if (!isFolder(workspace)) throw new Refusal('Invalid workspace directory');
       if (isForEverything(workspace)) {
@@ -76,8 +74,8 @@ export function registerRetrieval({ bridge, config, platform, userData, account 
           'A plan takes along all files, and yours lie here. Open the folder of the project alone.',
         );
       }
-      const all = await collectUnasked(workspace, shown);
-      const files = all.filter((path) => !isRuledOut(path, asked));
+      const asked = { shown: new Set(shown), ruledOut: new Set(ruledOut) };
+      const files = await collectUnasked(workspace, asked);
       return work('bundleProject', workspace, files, config.composerBundleMaxChars);
     },
     'The files of this folder could not be read',

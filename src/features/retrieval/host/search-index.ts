@@ -16,7 +16,6 @@ import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Thread } from '../../processes/host/thread.ts';
 import { scrubText } from '../../secrets/texts.ts';
-import { isRuledOut } from '../../workspace/asked.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
 import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
@@ -65,10 +64,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   let hasAll = false;
   /** Files that read otherwise in an editor: what somebody has deleted there still stands on the disk. */
   let unsaved = new Set<string>();
-  const filesOf = async (workspace: string) =>
-    (await collectUnasked(workspace)).filter(
-      (path) => !isRuledOut(path, { shown: new Set(), ruledOut: unsaved }),
-    );
+  const filesOf = (workspace: string) => collectUnasked(workspace, { ruledOut: unsaved });
 
   const homeOf = (workspace: string) => {
     const key = createHash('sha256').update(workspace).digest('hex').slice(0, 16);

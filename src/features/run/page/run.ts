@@ -7,7 +7,7 @@ import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { openIn } from '../../chat/page/turn.ts';
 import { mayStart, withConsent } from '../../consent/page/ask.tsx';
-import { showInFront, shownAs } from '../../context/page/asked.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { onEdited } from '../../editor/page/events.ts';
@@ -320,7 +320,7 @@ showInFront(SAID, () => {
 addContextSource('failed run', async ({ prompt, run: { audit, noteStep } }) => {
   const { targetPath = '' } = lastRun ?? {};
   const output_tail = tailOf(output.text(MOST_ASKED));
-  if (shownAs(SAID, audit) !== stateNow() || !hasFailedHere()) return undefined;
+  if (audit.said.get(SAID) !== stateNow() || !hasFailedHere()) return undefined;
   if (prompt.includes(output_tail)) return undefined;
   noteStep(`Sent with your prompt: what ${basename(targetPath)} said`);
   const target_path = relativePath(folder.peek(), targetPath);

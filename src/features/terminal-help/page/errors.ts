@@ -1,7 +1,7 @@
 /** Watches what the terminals say for a command that was not found or not permitted, until the next one is entered. */
 import { computed, signal } from '@preact/signals';
 import { tailOf } from '../../agent/output-prompt.ts';
-import { showInFront, shownAs } from '../../context/page/asked.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { linesOnScreen, sinceCleared, stripAnsiSequences } from '../../processes/output.ts';
 import type { Terminal } from '../../terminal/page/session.ts';
@@ -42,7 +42,7 @@ function showLastCommand(): void {
   const name = 'what the terminal says';
   showInFront(name, () => (bottomPanel.peek() === 'terminal' && cameFrom('.xterm') ? lastCommand() : ''));
   addContextSource('last command', async ({ prompt, run: { audit, noteStep } }) => {
-    const output_tail = shownAs(name, audit);
+    const output_tail = audit.said.get(name);
     if (!output_tail || prompt.includes(output_tail)) return undefined;
     noteStep('Sent with your prompt: what the last command in the terminal said');
     return { fields: { last_command: { output_tail } } };
