@@ -114,7 +114,7 @@ years = f'{2026}.log', f'level{1}.txt', 'letter %d', 'ship.png'`,
     'Left out, as the program does not name them: Task 2/backup.zip, Task 2/letter to the bank.txt, Task 2/my grades.html, Task 2/people.json, Task 2/scans/Hilde.jpg, Task 2/static/img/hilde.png',
   );
   expect(notes!.slice(0, 2)).toEqual([
-    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/bücher.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt and 1 more',
+    'Whoever gets the package can read its data: Task 2/2026.log, Task 2/data/bücher.csv, Task 2/game/words.txt, Task 2/level1.txt, Task 2/levels.txt, notes.txt, years/2026.txt',
     'Whoever gets the package can use the passwords and keys in it: Task 2/prices.py',
   ]);
   expect(follow('HOW-TO-RUN.md')).toBe('3.5 noted 1.5 2 new\n');

@@ -57,7 +57,6 @@ interface Made {
   readonly howToRun: string;
 }
 
-const MOST_NAMED = 6;
 const isWindows = process.platform === 'win32';
 const platformLabel = isWindows ? 'windows' : process.platform === 'darwin' ? 'macos' : 'linux';
 
@@ -135,12 +134,7 @@ async function withSecrets(folder: string): Promise<string[]> {
 }
 
 const warn = (ofWhat: string, names: readonly string[]): string[] =>
-  names.length ? [`Whoever gets the package can ${ofWhat}: ${firstOf(names)}`] : [];
-
-function firstOf(names: readonly string[]): string {
-  const more = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : '';
-  return names.slice(0, MOST_NAMED).join(', ') + more;
-}
+  names.length ? [`Whoever gets the package can ${ofWhat}: ${names.join(', ')}`] : [];
 
 function sanitizeBaseName(name: string): string {
   const safe = name.replace(/\.[^.]+$/, '').replace(/[^\w.-]+/g, '-');
@@ -169,7 +163,7 @@ async function choose(draft: Draft, top: string, files: readonly string[]): Prom
   const also = new Set(draft.also);
   const all = new Set([...own, ...named.files, ...files.filter((file) => also.has(file))]);
   const left = files.filter((file) => !all.has(file));
-  if (left.length) draft.notes.push(`Left out, as the program does not name them: ${firstOf(left)}`);
+  if (left.length) draft.notes.push(`Left out, as the program does not name them: ${left.join(', ')}`);
   draft.leftOut.push(...left);
   draft.data.push(
     ...[...all].filter((file) => !isHtmlPath(file) && !isOwn(file) && !MEDIA.test(file)).sort(),

@@ -13,9 +13,6 @@ import { createConsole } from './console.ts';
 import { config, latest } from './run.ts';
 import { addSession, type Badge, type Session, showOutput } from './sessions.ts';
 
-/** Names that a tip has room for. */
-const MOST_TIPPED = 20;
-
 export const isPackaging = signal(false);
 const badge = signal<Badge>({ tone: 'muted', label: '' });
 export const output = createConsole({ onInput() {}, onSize() {} });
@@ -63,7 +60,7 @@ async function makePackage(target: PackageTarget, also: readonly string[] = []):
   if (leftOut.length) {
     offer.value = {
       label: `Package again with ${leftOut.length === 1 ? basename(leftOut[0]!) : counted(leftOut.length, 'more file')}`,
-      hint: [...leftOut.slice(0, MOST_TIPPED), ...(leftOut.length > MOST_TIPPED ? ['…'] : [])].join('\n'),
+      hint: 'With all that the output names as left out',
       run: () => makePackage(target, [...also, ...leftOut]),
     };
   }
