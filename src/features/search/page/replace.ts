@@ -14,7 +14,7 @@ import { rewritten } from '../../editor/page/events.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
 import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 import type { FileLeft, Hashes, ReplaceProgress } from '../channels.ts';
 import { countOf, linesWith, MOST_SNIPPETS } from '../matching.ts';
 import {
@@ -224,7 +224,7 @@ const putBack = (point: ReplaceRestorePoint, failed: string, done: (files: numbe
 const mayOverwrite = (paths: readonly string[]) =>
   confirm({
     title: 'Changed since',
-    message: `${names(paths)} ${paths.length === 1 ? 'has' : 'have'} been changed since the replace. Put the earlier text back all the same? The later changes are then gone.`,
+    message: `${paths.map((path) => relativePath(folder.peek(), path)).join(', ')} ${paths.length === 1 ? 'has' : 'have'} been changed since the replace. Put the earlier text back all the same? The later changes are then gone.`,
     confirmLabel: 'Restore them too',
     cancelLabel: 'Leave them',
     danger: true,
