@@ -620,7 +620,8 @@ test('the question for a command names each file that changes before it, and Can
   platform.script(AFTER_COMMAND, stream(final('Then not.', ...changes)), stream(final('It passes.')));
   await ask('test how a module would do, but change no files yet');
   await says('4 files change before it runs, though your prompt may rule that out:');
-  await says('june.txt');
+  // Of a long list only the beginning is in view: the script that the command runs stands there.
+  await says(/package\.json.*june\.txt/s);
   await button('Look at the changes').click();
   await says('node -p 2');
   await button('Close').last().click();

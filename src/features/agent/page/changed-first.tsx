@@ -8,8 +8,12 @@ import { attempt } from '../../workbench/page/commands.ts';
 import { basename } from '../../workspace/paths.ts';
 import type { BeforeCommand } from './before-command.ts';
 
-/** What replaces or takes away comes first: of many files only some are in view. */
+/**
+ * Of many files only some are in view: first those at the top, as a command goes by their settings, and of these what replaces or
+ * takes away.
+ */
 const ORDER = ['deleted', 'changed', 'new'] as const;
+const depthOf = ({ place }: { place: string }) => place.split('/').length;
 
 export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, fetched }: BeforeCommand) {
   const lookAtThem = (
@@ -18,6 +22,7 @@ export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, f
     </button>
   );
   const rows = ORDER.flatMap((deed) => files.filter((file) => file.deed === deed));
+  rows.sort((a, b) => depthOf(a) - depthOf(b));
   return (
     <div class="changed-first">
       {rows.length > 0 && (
