@@ -65,7 +65,8 @@ test('a search over 2,500 chunks', async () => {
       sum += own;
     }
   };
-  const search = () => void (sum += nearest({ size, numbers }, query, 24)[0]!.at);
+  const vectors = Array.from({ length: 2_500 }, (_, at) => numbers.slice(at * size, (at + 1) * size));
+  const search = () => void (sum += nearest(vectors, (vector) => vector, query, 24)[0]![1]);
   atMost(
     'a search over 2,500 chunks, against one pass over them',
     await median(15, async () => time(search) / time(pass)),

@@ -375,7 +375,7 @@ test('vectors of another kind take the place of the earlier ones', async () => {
   await desktopIDE.ragRebuild({});
   write({ 'a.js': 'function two() {}' });
   const vectors = (...embeddings: number[][]) => json({ embeddings });
-  platform.script(EMBED, vectors([1, 0]), vectors([1, 0], [0, 3]), vectors([0, 1]));
+  platform.script(EMBED, vectors([1, 0]), vectors([0, 3]), vectors([0, 1]));
   expect(await desktopIDE.ragRebuild({})).toMatchObject({ ok: true, chunkCount: 2 });
   expect((await search('anything', 1)).found).toHaveLength(1);
 });

@@ -3,7 +3,6 @@ import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { Chunk } from './chunks.ts';
-import type { Vectors } from './vectors.ts';
 
 /** Goes up when what stands in index files may no longer be used. */
 const INDEX_VERSION = 4;
@@ -21,27 +20,27 @@ export interface Index {
   /** By path: the files as they were when they were read. */
   readonly fileMeta: Readonly<Record<string, FileState>>;
   readonly chunks: readonly Chunk[];
-  /** One for each chunk. */
-  readonly vectors: Vectors;
 }
 
-type Stored = Omit<Index, 'chunks' | 'vectors'> & {
+/** By the id of their chunk. */
+export type Vectors = Map<string, Float32Array>;
+
+type Stored = Omit<Index, 'chunks'> & {
   readonly version: number;
   readonly chunks: readonly (Chunk & { readonly embedding: readonly number[] })[];
 };
 
 /** Undefined when there is none for this folder that can be used. */
-export function readIndex(file: string, workspace: string): Index | undefined {
+export function readIndex(
+  file: string,
+  workspace: string,
+): { readonly index: Index; readonly vectors: Vectors } | undefined {
   try {
     const { version, chunks, ...index } = JSON.parse(readFileSync(file, 'utf8')) as Stored;
     if (version !== INDEX_VERSION || index.workspace !== workspace) return undefined;
-    const size = chunks[0]?.embedding.length ?? 0;
-    const numbers = new Float32Array(chunks.length * size);
-    for (const [at, { embedding }] of chunks.entries()) numbers.set(embedding, at * size);
     return {
-      ...index,
-      chunks: chunks.map(({ embedding: _, ...chunk }) => chunk),
-      vectors: { size, numbers },
+      index: { ...index, chunks: chunks.map(({ embedding: _, ...chunk }) => chunk) },
+      vectors: new Map(chunks.map(({ id, embedding }) => [id, Float32Array.from(embedding)])),
     };
   } catch {
     return undefined;
@@ -52,14 +51,13 @@ export function readIndex(file: string, workspace: string): Index | undefined {
 const rounded = (value: number): number => Math.round(value * 1e7) / 1e7;
 
 /** It holds texts of the project: nobody else may read it. */
-export function writeIndex(file: string, { chunks, vectors, ...index }: Index): void {
-  const { size, numbers } = vectors;
+export function writeIndex(file: string, index: Index, vectors: Vectors): void {
   const stored: Stored = {
     version: INDEX_VERSION,
     ...index,
-    chunks: chunks.map((chunk, at) => ({
+    chunks: index.chunks.map((chunk) => ({
       ...chunk,
-      embedding: Array.from(numbers.subarray(at * size, (at + 1) * size), rounded),
+      embedding: Array.from(vectors.get(chunk.id)!, rounded),
     })),
   };
   atomicWriteUtf8FileSync(file, JSON.stringify(stored), 0o600);

@@ -19,9 +19,9 @@ import {
   mayHaveSymbols,
   parseFileIntoChunks,
 } from './chunks.ts';
-import { type FileState, type Index, readIndex, writeIndex } from './index-file.ts';
+import { type FileState, type Index, readIndex, type Vectors, writeIndex } from './index-file.ts';
 import { buildComposerCodebaseBundleString, buildProjectIndexMapText } from './project-text.ts';
-import { joined, nearest, type Vectors } from './vectors.ts';
+import { nearest } from './vectors.ts';
 
 const MAX_INDEX_FILES = 600;
 const MAX_INDEX_CHUNKS = 2_500;
@@ -42,19 +42,18 @@ export interface Counts {
   readonly symbolCount: number;
 }
 
-interface Draft extends Omit<Index, 'vectors' | 'builtAt'> {
-  readonly old: Vectors | undefined;
-  /** For each chunk its place among the old vectors, or the text for which it needs a new one. */
-  readonly sources: readonly (number | string)[];
-  readonly beyond: readonly string[];
+/** A chunk that needs a vector. */
+export interface Wanted {
+  readonly id: string;
+  readonly text: string;
 }
 
+/** The folder whose index is at hand. */
+let at = '';
 let index: Index | undefined;
-/** Files of its folder that have no place in it, the most useful first. */
-let beyond: readonly string[] = [];
-let draft: Draft | undefined;
-/** By text: what a build that failed on the way has got is not asked for again. */
-const begun = new Map<string, Float32Array>();
+/** Also those that a build has got which failed on the way: they are not asked for again. */
+let vectors: Vectors = new Map();
+let draft: Omit<Index, 'builtAt'> | undefined;
 /** Texts for which vectors are asked together, a query among them. */
 const BATCH = 16;
 /** Vectors that would have to be asked for again if the thread ended now. */
@@ -63,9 +62,10 @@ let unsaved = 0;
 const MOST_UNSAVED = 50;
 
 function open({ workspace, file }: Home): Index | undefined {
-  if (index?.workspace !== workspace) {
-    index = readIndex(file, workspace);
-    beyond = [];
+  if (at !== workspace) {
+    at = workspace;
+    ({ index, vectors } = readIndex(file, workspace) ?? { index: undefined, vectors: new Map() });
+    draft = undefined;
     unsaved = 0;
   }
   return index;
@@ -75,8 +75,8 @@ export const jobs = {
   /** What there is of the folder's index, with zeros where there is none. */
   count: (home: Home): Counts => countsOf(open(home)),
 
-  /** Reads what has changed since the last time; gives back the first texts for which vectors are needed. */
-  prepare(home: Home, paths: readonly string[]): readonly string[] {
+  /** Reads what has changed since the last time; gives back the first chunks that need vectors. */
+  prepare(home: Home, paths: readonly string[]): readonly Wanted[] {
     const before = open(home);
     const files = mostUseful(home.workspace, paths);
     const known = new Map<string, Chunk[]>();
@@ -98,113 +98,81 @@ export const jobs = {
       if (chunks.length <= MAX_INDEX_CHUNKS) fileMeta[path] = state;
     }
     chunks.splice(MAX_INDEX_CHUNKS);
-
-    const places = new Map(before?.chunks.map(({ id }, at) => [id, at]));
-    draft = {
-      workspace: home.workspace,
-      pathsCount: taken,
-      fileMeta,
-      chunks,
-      old: before?.vectors,
-      sources: chunks.map((chunk) => places.get(chunk.id) ?? textToEmbed(chunk)),
-      beyond: files.slice(taken).map(({ path }) => path),
-    };
-    return nextTexts();
+    draft = { workspace: home.workspace, pathsCount: taken, fileMeta, chunks };
+    return wantedOf(chunks);
   },
 
-  /** Takes the vectors of some texts; gives back the next ones. */
-  learn(texts: readonly string[], vectors: readonly Float32Array[]): readonly string[] {
-    for (const [at, text] of texts.entries()) begun.set(text, vectors[at]!);
-    return nextTexts();
+  /** Takes vectors; gives back the next chunks that need some. Those of another kind take the place of all others. */
+  learn({ file }: Home, found: Vectors): readonly Wanted[] {
+    for (const [id, vector] of found) {
+      const [other = vector] = vectors.values();
+      if (other.length !== vector.length) {
+        index = undefined;
+        vectors.clear();
+        rmSync(file, { force: true });
+      }
+      vectors.set(id, vector);
+    }
+    unsaved += found.size;
+    return wantedOf(draft?.chunks ?? []);
   },
 
-  /** Puts the new index in force. Undefined when the earlier vectors do not fit the new ones: all are needed anew. */
-  finish({ file }: Home): Counts | undefined {
-    const { old, sources, beyond: others, ...rest } = draft!;
-    const fresh = new Map(begun);
-    begun.clear();
-    const texts = sources.filter((source) => typeof source === 'string');
-    const size = fresh.get(texts[0] ?? '')?.length || old?.size || 0;
-    if (old?.size !== size && texts.length < sources.length) {
-      forget(file);
-      return undefined;
-    }
-    const numbers = new Float32Array(sources.length * size);
-    for (const [at, source] of sources.entries()) {
-      const vector =
-        typeof source === 'string'
-          ? fresh.get(source)!
-          : old!.numbers.subarray(source * size, (source + 1) * size);
-      numbers.set(vector, at * size);
-    }
+  /** Puts the new index in force. */
+  finish(home: Home): Counts {
+    const before = open(home);
+    // Another folder has opened meanwhile.
+    if (!draft) return countsOf(before);
+    index = { ...draft, builtAt: Date.now() };
     draft = undefined;
-    index = { ...rest, builtAt: Date.now(), vectors: { size, numbers } };
-    beyond = others;
-    unsaved += texts.length;
-    if (!old || unsaved > MOST_UNSAVED) {
-      writeIndex(file, index);
+    const ids = new Set(index.chunks.map(({ id }) => id));
+    for (const id of vectors.keys()) if (!ids.has(id)) vectors.delete(id);
+    if (!before || unsaved > MOST_UNSAVED) {
+      writeIndex(home.file, index, vectors);
       unsaved = 0;
     }
     return countsOf(index);
   },
 
   /**
-   * Chunks beyond the index that may answer a query, with the texts for which vectors are needed. Where it `isNew`, all
-   * of the folder's `paths` are beyond it, and it begins with those that are `begun`.
+   * Chunks that may answer a query of files which the index does not have as they are now. Of a new one that is all, and it begins
+   * with those that are `begun`.
    */
   lookBeyond(
     home: Home,
     query: string,
     paths: readonly string[],
-    isNew: boolean,
-  ): { chunks: readonly Chunk[]; texts: readonly string[]; begun: readonly string[] } {
-    open(home);
-    const read = (path: string) => anyText(home.workspace, path) ?? '';
-    const isHere = (path: string) => liesIn(home.workspace, path);
-    const free = new Set(beyond.length ? placesIn(home.workspace, paths) : []);
-    const others = isNew
-      ? mostUseful(home.workspace, paths).map(({ path }) => path)
-      : beyond.filter((path) => free.has(path));
-    const chunks = others.length
-      ? likelyChunks(query, others, { most: BATCH - 1, isWhole: isNew, read, isHere })
-      : [];
-    const begun = isNew ? others.slice(0, MAX_INDEX_FILES) : [];
-    return { chunks, texts: chunks.map(textToEmbed), begun };
+  ): { chunks: readonly Chunk[]; wanted: readonly Wanted[]; begun: readonly string[] } {
+    const { fileMeta, chunks: known = [] }: Partial<Index> = open(home) ?? {};
+    const isNew = !known.length;
+    const others = mostUseful(home.workspace, paths)
+      .filter((file) => !isSame(fileMeta?.[file.path], file))
+      .map(({ path }) => path);
+    const chunks = likelyChunks(query, others, {
+      most: BATCH - 1,
+      isWhole: isNew,
+      read: (path) => anyText(home.workspace, path) ?? '',
+      isHere: (path) => liesIn(home.workspace, path),
+    });
+    return { chunks, wanted: wantedOf(chunks), begun: isNew ? others.slice(0, MAX_INDEX_FILES) : [] };
   },
 
   /**
-   * The chunks nearest to a query, also among `others`. The first vector is the query's, then come theirs. There are
-   * none when these are of another kind than those of the index. That may still hold what must no longer leave: of it
-   * only the files at `paths` count, and none that has changed since it was read, or that lay there in another project.
+   * The chunks nearest to a query, also among `others`. The index may still hold what must no longer leave: of it only the files at
+   * `paths` count, and none that has changed since it was read, or that lay there in another project.
    */
   search(
     home: Home,
-    [query, ...near]: readonly Float32Array[],
+    query: Float32Array,
     { others, paths, most }: { others: readonly Chunk[]; paths: readonly string[]; most: number },
   ): RagSearchResult {
-    const size = query!.length;
-    const {
-      chunks,
-      vectors,
-      fileMeta = {},
-    } = open(home) ?? { chunks: [], vectors: { size, numbers: new Float32Array() } };
-    if (vectors.size !== size) {
-      forget(home.file);
-      return { hits: [], symbolMap: '' };
-    }
+    const { chunks = [], fileMeta }: Partial<Index> = open(home) ?? {};
     const places = placesIn(home.workspace, paths);
     const asRead = new Set(
-      places.filter((path) => isSame(fileMeta[path], targetAt(join(home.workspace, path)))),
+      places.filter((path) => isSame(fileMeta?.[path], targetAt(join(home.workspace, path)))),
     );
-    const hitsIn = (of: readonly Chunk[], vectors: Vectors, free: ReadonlySet<string>) =>
-      nearest(vectors, query!, most, (at) => free.has(of[at]!.path)).map(({ at, score }) =>
-        hitOf(of[at]!, score),
-      );
-    const hits = [...hitsIn(chunks, vectors, asRead), ...hitsIn(others, joined(near), new Set(places))];
-    return {
-      hits: hits.sort((a, b) => b.score - a.score).slice(0, most),
-      symbolMap: buildSymbolMapText(chunks.filter(({ path }) => asRead.has(path))),
-    };
+    const own = chunks.filter(({ path }) => asRead.has(path));
+    const found = nearest([...own, ...others], ({ id }) => vectors.get(id), query, most);
+    return { hits: found.map(hitOf), symbolMap: buildSymbolMapText(own) };
   },
 
   listProject(workspace: string, paths: readonly string[], omitted: readonly string[]): string {
@@ -218,20 +186,11 @@ export const jobs = {
 const isSame = (was: FileState | undefined, now: FileState | undefined): boolean =>
   was !== undefined && was.mtimeMs === now?.mtimeMs && was.size === now.size;
 
-function nextTexts(): readonly string[] {
-  const isMissing = (source: number | string) => typeof source === 'string' && !begun.has(source);
-  const next: string[] = [];
-  for (const source of draft?.sources ?? []) {
-    if (isMissing(source)) next.push(source as string);
-    if (next.length === BATCH) break;
-  }
-  return next;
-}
-
-function forget(file: string): void {
-  index = undefined;
-  rmSync(file, { force: true });
-}
+const wantedOf = (chunks: readonly Chunk[]): Wanted[] =>
+  chunks
+    .filter(({ id }) => !vectors.has(id))
+    .slice(0, BATCH)
+    .map((chunk) => ({ id: chunk.id, text: textToEmbed(chunk) }));
 
 const countsOf = (of: Index | undefined): Counts => ({
   builtAt: of?.builtAt ?? 0,
@@ -275,15 +234,14 @@ const liesIn = (workspace: string, path: string): boolean =>
 const textToEmbed = (chunk: Chunk): string =>
   scrubText(buildChunkEmbedText(chunk).slice(0, SCRUBBED_MAX)).slice(0, EMBED_TEXT_MAX);
 
-const hitOf = ({ id, path, kind, name, language, content, ...chunk }: Chunk, score: number): RagHit => ({
-  id,
-  path,
-  kind,
-  name,
-  language,
-  start_line: chunk.startLine,
-  end_line: chunk.endLine,
-  score: Math.round(score * 1e4) / 1e4,
-  content: content.slice(0, 8_000),
-  preview: content.split('\n', 6).join('\n').slice(0, 400),
-});
+const hitOf = ([chunk, score]: readonly [Chunk, number]): RagHit => {
+  const { startLine, endLine, contentHash: _, content, ...named } = chunk;
+  return {
+    ...named,
+    start_line: startLine,
+    end_line: endLine,
+    score: Math.round(score * 1e4) / 1e4,
+    content: content.slice(0, 8_000),
+    preview: content.split('\n', 6).join('\n').slice(0, 400),
+  };
+};

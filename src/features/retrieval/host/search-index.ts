@@ -21,7 +21,8 @@ import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { sendsAllTexts } from '../../workspace/host/unasked.ts';
 import type { RagSearchResult } from '../channels.ts';
-import type { jobs } from './jobs.ts';
+import type { Vectors } from './index-file.ts';
+import type { jobs, Wanted } from './jobs.ts';
 import { toUnit } from './vectors.ts';
 
 export interface IndexServices {
@@ -36,6 +37,7 @@ export interface IndexServices {
   onStatus(status: RagIndexStatus): void;
 }
 
+const QUERY = 'query';
 const QUERY_MAX = 6_000;
 /** How long, in ms, a prompt waits for the index to follow: what has changed since the last one is little. */
 const PATIENCE_MS = 1_500;
@@ -77,14 +79,16 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     return status;
   }
 
-  /** For one batch of texts. */
-  async function vectorsFor(texts: readonly string[], signal: AbortSignal): Promise<Float32Array[]> {
+  /** For one batch. */
+  async function vectorsFor(wanted: readonly Wanted[], signal: AbortSignal): Promise<Vectors> {
+    const texts = wanted.map(({ text }) => text);
     const { embeddings, error, message } = recordOf(await platform.postJson(endpoint, { texts }, signal));
     const isWhole = Array.isArray(embeddings) && embeddings.length === texts.length;
     if (!isWhole || !embeddings.every(Array.isArray)) {
       throw new Error(String(error || message || 'Embedding batch failed'));
     }
-    return embeddings.map(toUnit);
+    const vectors = embeddings.map(toUnit);
+    return new Map(wanted.map(({ id }, at) => [id, vectors[at]!]));
   }
 
   function callOff(): void {
@@ -117,14 +121,11 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     if (!before.chunkCount) isBuilding();
     try {
       const paths = await filesOf(workspace);
-      for (;;) {
-        let texts = await work('prepare', home, paths);
-        if (texts.length) isBuilding();
-        // All at once would be many megabytes here, and the host stands still while memory is tidied.
-        while (texts.length) texts = await work('learn', texts, await vectorsFor(texts, signal));
-        const counts = await work('finish', home);
-        if (counts) return tell({ ...NOTHING, workspace, ...counts });
-      }
+      let wanted = await work('prepare', home, paths);
+      if (wanted.length) isBuilding();
+      // All at once would be many megabytes here, and the host stands still while memory is tidied.
+      while (wanted.length) wanted = await work('learn', home, await vectorsFor(wanted, signal));
+      return tell({ ...NOTHING, workspace, ...(await work('finish', home)) });
     } catch (error) {
       isBehind = true;
       const lastError = signal.aborted ? '' : sanitizeUserFacingMessage((error as Error).message);
@@ -182,15 +183,14 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
         await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
       const paths = await filesOf(workspace);
       if (!paths.length) return nothing;
-      const others = await work('lookBeyond', home, query, paths, isNew);
+      const { chunks, wanted, begun } = await work('lookBeyond', home, query, paths);
       const text = scrubText(`Search query: ${query}`).slice(0, QUERY_MAX);
-      const vectors = await vectorsFor([text, ...others.texts], signal);
-      // The index begins with them.
-      if (isNew) await work('learn', others.texts, vectors.slice(1));
-      const found = await work('search', home, vectors, { others: others.chunks, paths, most });
+      const vectors = await vectorsFor([{ id: QUERY, text }, ...wanted], signal);
+      await work('learn', home, vectors);
+      const found = await work('search', home, vectors.get(QUERY)!, { others: chunks, paths, most });
       if (found.symbolMap || status.building || signal.aborted) return found;
       rebuildBeside();
-      return { ...found, begun: others.begun };
+      return { ...found, begun };
     },
   };
 }

@@ -1,36 +1,4 @@
-/** Vectors of unit length, one behind the other: a search is one pass over them. */
-export interface Vectors {
-  /** How many numbers each has; 0 while there is none. */
-  readonly size: number;
-  readonly numbers: Float32Array<ArrayBuffer>;
-}
-
-export interface Near {
-  /** Which vector it is. */
-  readonly at: number;
-  /** The cosine between the two: 1 at most. */
-  readonly score: number;
-}
-
-/** The `most` vectors that count and are nearest to one of the same size, the nearest first; of equally near ones the first. */
-export function nearest(
-  { size, numbers }: Vectors,
-  wanted: Float32Array,
-  most: number,
-  counts: (at: number) => boolean = () => true,
-): Near[] {
-  const best: Near[] = [];
-  for (let at = 0, start = 0; start < numbers.length; at++, start += size) {
-    let score = 0;
-    for (let place = 0; place < size; place++) score += numbers[start + place]! * wanted[place]!;
-    if ((best.length === most && score <= best[most - 1]!.score) || !counts(at)) continue;
-    let rank = best.length;
-    while (rank > 0 && best[rank - 1]!.score < score) rank -= 1;
-    best.splice(rank, 0, { at, score });
-    if (best.length > most) best.pop();
-  }
-  return best;
-}
+/** Vectors of unit length: those that lie near each other speak of the same thing. */
 
 /** Brings an answer of the platform to unit length; what is no number counts as 0. */
 export function toUnit(vector: readonly unknown[]): Float32Array {
@@ -39,9 +7,23 @@ export function toUnit(vector: readonly unknown[]): Float32Array {
   return unit.map((value) => value / length);
 }
 
-export function joined(vectors: readonly Float32Array[]): Vectors {
-  const size = vectors[0]?.length ?? 0;
-  const numbers = new Float32Array(vectors.length * size);
-  for (const [at, vector] of vectors.entries()) numbers.set(vector, at * size);
-  return { size, numbers };
+/** The `most` of all that have a vector and are nearest to one, the nearest first, each with the cosine between the two. */
+export const nearest = <T>(
+  all: readonly T[],
+  vectorOf: (one: T) => Float32Array | undefined,
+  wanted: Float32Array,
+  most: number,
+): (readonly [T, score: number])[] =>
+  all
+    .flatMap((one) => {
+      const vector = vectorOf(one);
+      return vector ? [[one, cosine(vector, wanted)] as const] : [];
+    })
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, most);
+
+function cosine(a: Float32Array, b: Float32Array): number {
+  let sum = 0;
+  for (let at = 0; at < a.length; at++) sum += a[at]! * b[at]!;
+  return sum;
 }
