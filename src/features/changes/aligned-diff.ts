@@ -1,7 +1,7 @@
 /** The difference of two texts as people read it: lines aligned, what is equal folded away. */
-import { diffArrays } from 'diff/lib/diff/array.js';
 import { UNPARTED } from '../../text.ts';
 import { withNumbers } from '../../unseen.ts';
+import { lineChanges } from '../editor/line-changes.ts';
 import { linesOf } from './new-text.ts';
 
 export interface DiffLine {
@@ -15,35 +15,33 @@ export interface DiffLine {
   readonly changed?: readonly [from: number, to: number];
 }
 
-/** Longer searches give way to "all old lines out, all new lines in". In ms. */
-const PATIENCE = 150;
-
 export function alignedDiff(before: string, after: string): DiffLine[] {
   const old = linesOf(before);
-  const now = linesOf(after);
-  const runs = diffArrays(old, now, { timeout: PATIENCE }) ?? [
-    { value: old, removed: true, added: false },
-    { value: now, removed: false, added: true },
-  ];
   const lines: DiffLine[] = [];
-  let oldNumber = 0;
-  let newNumber = 0;
-  for (const [at, { value, removed, added }] of runs.entries()) {
-    const other = removed ? runs[at + 1] : runs[at - 1];
-    const isReplaced = (removed && other?.added) || (added && other?.removed);
-    const replaced = isReplaced ? other!.value.map(withNumbers) : [];
-    for (const [index, text] of value.map(withNumbers).entries()) {
-      // Its counterpart stands as far from the first line, or from the last.
-      const changed =
-        changedPart(text, replaced[index]) ??
-        changedPart(text, replaced[index + replaced.length - value.length]);
-      if (removed) lines.push({ kind: 'removed', oldNumber: ++oldNumber, text, ...(changed && { changed }) });
-      else if (added)
-        lines.push({ kind: 'added', newNumber: ++newNumber, text, ...(changed && { changed }) });
-      else lines.push({ kind: 'same', oldNumber: ++oldNumber, newNumber: ++newNumber, text });
-    }
+  let [oldNumber, newNumber] = [0, 0];
+  const keepUntil = (end: number) => {
+    for (const text of old.slice(oldNumber, end).map(withNumbers))
+      lines.push({ kind: 'same', oldNumber: ++oldNumber, newNumber: ++newNumber, text });
+  };
+  for (const { from, to, put } of lineChanges(old, linesOf(after))) {
+    keepUntil(from);
+    const gone = old.slice(from, to).map(withNumbers);
+    const come = put.map(withNumbers);
+    for (const [at, text] of gone.entries())
+      lines.push({ kind: 'removed', oldNumber: ++oldNumber, text, ...changedIn(gone, at, come) });
+    for (const [at, text] of come.entries())
+      lines.push({ kind: 'added', newNumber: ++newNumber, text, ...changedIn(come, at, gone) });
   }
+  keepUntil(old.length);
   return lines;
+}
+
+/** A line's counterpart stands as far from the first one that has changed, or from the last. */
+function changedIn(lines: readonly string[], at: number, others: readonly string[]) {
+  const text = lines[at]!;
+  const changed =
+    changedPart(text, others[at]) ?? changedPart(text, others[at + others.length - lines.length]);
+  return changed && { changed };
 }
 
 /** Whole words. Undefined when the lines have too little in common for a part to stand out, in both or in neither. */

@@ -22,9 +22,7 @@ const ALWAYS: Monaco.editor.IStandaloneEditorConstructionOptions = {
   lineNumbersMinChars: 3,
   renderFinalNewline: 'on',
   scrollBeyondLastColumn: 6,
-  inlineSuggest: { enabled: true },
   'semanticHighlighting.enabled': true,
-  suggestOnTriggerCharacters: true,
   // 'on' would also take the Enter behind a word that stands there already
   acceptSuggestionOnEnter: 'smart',
   wordBasedSuggestions: 'off',

@@ -6,11 +6,10 @@ import { theme, themeColors } from '../../../ui/theme.ts';
 const signsOf = (kinds: string, colour: string): Record<string, string> =>
   Object.fromEntries(kinds.split(' ').map((kind) => [`symbolIcon.${kind}Foreground`, colour]));
 
-/** Colour of the editor's parts by token of the style sheet; an empty one is clear. */
+/** Colour of the editor's parts by token of the style sheet; an empty one is clear. The component derives all others from these. */
 const SURFACES: Readonly<Record<string, string>> = {
   'editor.background': 'sheet',
   'editor.foreground': 'text',
-  'editorGutter.background': 'sheet',
   'editorLineNumber.foreground': 'text-faint',
   'editorLineNumber.activeForeground': 'text',
   'editorCursor.foreground': 'accent',
@@ -34,9 +33,6 @@ const SURFACES: Readonly<Record<string, string>> = {
   'editorBracketMatch.border': 'line-strong',
   'editorIndentGuide.background1': 'line',
   'editorIndentGuide.activeBackground1': 'line-strong',
-  'editorStickyScroll.background': 'raised',
-  'editorStickyScrollGutter.background': 'raised',
-  'editorStickyScroll.border': 'line-strong',
   'editorGhostText.foreground': 'text-faint',
   'editorError.foreground': 'bad',
   'editorWarning.foreground': 'warn',
@@ -45,21 +41,12 @@ const SURFACES: Readonly<Record<string, string>> = {
   'editorWidget.foreground': 'text',
   'editorWidget.border': 'line-strong',
   'editorWidget.resizeBorder': '',
-  'editorHoverWidget.background': 'raised',
-  'editorHoverWidget.border': 'line-strong',
   'editorHoverWidget.statusBarBackground': '',
-  'editorSuggestWidget.background': 'raised',
-  'editorSuggestWidget.border': 'line-strong',
-  'editorSuggestWidget.selectedBackground': 'selected',
-  'editorSuggestWidget.selectedForeground': 'text',
-  'editorSuggestWidget.highlightForeground': 'accent',
   'editorSuggestWidget.focusHighlightForeground': 'accent',
   'list.hoverBackground': 'hover',
   'list.focusBackground': 'selected',
   'list.focusForeground': 'text',
   'list.highlightForeground': 'accent',
-  'quickInput.background': 'raised',
-  'quickInput.foreground': 'text',
   'quickInputList.focusBackground': 'selected',
   'quickInputList.focusForeground': 'text',
   'menu.background': 'raised',
@@ -73,9 +60,6 @@ const SURFACES: Readonly<Record<string, string>> = {
   'peekViewTitleLabel.foreground': 'text',
   'peekViewTitleDescription.foreground': 'text-soft',
   'peekViewEditor.background': 'sheet',
-  'peekViewEditorGutter.background': 'sheet',
-  'peekViewEditorStickyScroll.background': 'sheet',
-  'peekViewEditorStickyScrollGutter.background': 'sheet',
   'peekViewEditor.matchHighlightBackground': 'code-match',
   'peekViewResult.background': 'panel',
   'peekViewResult.fileForeground': 'text',
@@ -84,11 +68,8 @@ const SURFACES: Readonly<Record<string, string>> = {
   'peekViewResult.selectionBackground': 'selected',
   'peekViewResult.selectionForeground': 'text',
   'editorMarkerNavigation.background': 'raised',
-  'editorMarkerNavigationError.background': 'bad',
   'editorMarkerNavigationError.headerBackground': '',
-  'editorMarkerNavigationWarning.background': 'warn',
   'editorMarkerNavigationWarning.headerBackground': '',
-  'editorMarkerNavigationInfo.background': 'info',
   'editorMarkerNavigationInfo.headerBackground': '',
   'inputValidation.infoBackground': 'raised',
   'inputValidation.infoForeground': 'text',
@@ -121,8 +102,6 @@ const SURFACES: Readonly<Record<string, string>> = {
   'editorOverviewRuler.border': '',
   'editorOverviewRuler.findMatchForeground': 'code-match',
   'editorOverviewRuler.errorForeground': 'bad',
-  'editorOverviewRuler.warningForeground': 'warn',
-  'editorOverviewRuler.infoForeground': 'info',
 };
 
 /** Colour of code by what the word is. */

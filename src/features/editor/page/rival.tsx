@@ -3,8 +3,8 @@
  * on meanwhile; nothing here takes the keyboard.
  */
 import './rival.css';
-import { diffArrays } from 'diff/lib/diff/array.js';
 import { useLayoutEffect, useRef } from 'preact/hooks';
+import { type LineChange, lineChanges } from '../line-changes.ts';
 import type { OpenDocument } from './document.ts';
 import { activeDocument, shownDocuments } from './documents.ts';
 import { type Editors, showBeside, whenEditorsExist } from './editors.ts';
@@ -60,39 +60,25 @@ function show(editors: Editors, place: HTMLElement, document: OpenDocument, text
   const model = monaco.editor.createModel(text, document.language);
   const theirs = showBeside(editors, place, model, document.language);
   const mine = activeDocument.peek() === document ? primary : secondary;
-  const { onlyMine, onlyTheirs } = differences(document.read(), text);
-  const mark = (editor: typeof mine, lines: readonly number[]) =>
+  const [left, right] = [document.read(), text].map((one) => one.split(/\r?\n/)) as [string[], string[]];
+  const mark = (editor: typeof mine, lines: readonly LineChange[]) =>
     editor.createDecorationsCollection(
-      lines.map((line) => ({
-        range: new monaco.Range(line, 1, line, 1),
-        options: { isWholeLine: true, className: 'rival-line' },
-      })),
+      lines.flatMap(({ from, to }) =>
+        to > from
+          ? {
+              range: new monaco.Range(from + 1, 1, to, 1),
+              options: { isWholeLine: true, className: 'rival-line' },
+            }
+          : [],
+      ),
     );
-  const marks = [mark(mine, onlyMine), mark(theirs, onlyTheirs)];
-  const first = onlyTheirs[0] ?? onlyMine[0];
-  if (first) theirs.revealLineInCenter(first);
+  const onlyTheirs = lineChanges(right, left);
+  const marks = [mark(mine, lineChanges(left, right)), mark(theirs, onlyTheirs)];
+  const [first] = onlyTheirs;
+  if (first) theirs.revealLineInCenter(first.from + 1);
   return () => {
     for (const each of marks) each.clear();
     theirs.dispose();
     model.dispose();
   };
-}
-
-/** Beyond this, marks would take longer than they help. */
-const MOST_DIFFERENCES = 2000;
-
-function differences(mine: string, theirs: string): { onlyMine: number[]; onlyTheirs: number[] } {
-  const [left, right] = [mine, theirs].map((text) => text.split(/\r?\n/));
-  const found = { onlyMine: [] as number[], onlyTheirs: [] as number[] };
-  const line = { mine: 1, theirs: 1 };
-  for (const { added, removed, count } of diffArrays(left!, right!, { maxEditLength: MOST_DIFFERENCES }) ??
-    []) {
-    for (let at = 0; at < count; at++) {
-      if (removed) found.onlyMine.push(line.mine);
-      if (added) found.onlyTheirs.push(line.theirs);
-      if (!added) line.mine++;
-      if (!removed) line.theirs++;
-    }
-  }
-  return found;
 }
