@@ -50,7 +50,7 @@ export async function askToAllow({ id, folder, programs }: Question): Promise<bo
 function Brought({ programs }: { readonly programs: readonly Program[] }) {
   const purposes = [...new Set(programs.map(({ purpose }) => purpose))];
   return (
-    <dl tabIndex={0} aria-label="Programs and settings" data-selectable>
+    <dl aria-label="Programs and settings" data-selectable>
       {purposes.map((purpose) => (
         <div key={purpose}>
           <dt>{purpose}</dt>
