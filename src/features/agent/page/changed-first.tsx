@@ -56,7 +56,9 @@ const Files = ({ rows }: { rows: readonly { place: string; deed?: string }[] }) 
     {rows.map(({ place, deed }) => (
       <li key={place} data-tip={place}>
         <FileIcon name={place} />
-        <b>{basename(place)}</b>
+        <b>
+          <Plain text={basename(place)} />
+        </b>
         <FolderName path={place.replace(/\/?[^/]*$/, '')} />
         {deed && <small data-deed={deed}>{deed}</small>}
       </li>
