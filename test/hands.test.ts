@@ -708,9 +708,9 @@ test('the dot of a breakpoint stands beside the line that the debugger gets, wha
   await press('Shift+ArrowUp');
   await press('Shift+ArrowUp');
   await press('Control+v');
-  await expect.poll(async () => new Set(await lines()).size).toBe(1);
+  await expect.poll(() => dot.count()).toBe(0);
   await press('Control+z');
-  await expect.poll(async () => new Set(await lines()).size).toBe(1);
+  await expect.poll(lines).toEqual([5, 5]);
   await press('Control+z');
   await press('Control+s');
   const code = read('code.js');

@@ -1,12 +1,10 @@
 /** The breakpoints of the open folder: set beside the lines, kept, and moved along with their lines. */
 import { effect, signal } from '@preact/signals';
-import type * as Monaco from 'monaco-editor/editor.js';
 import { isJsonObject } from '../../../json.ts';
+import { followLines } from '../../editor/follow-lines.ts';
 import type { OpenDocument } from '../../editor/page/document.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
-import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { onMoved } from '../../editor/page/events.ts';
-import { documentOf, hasModel } from '../../editor/page/models.ts';
 import { runtimeOf } from '../../run/runtimes.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -14,9 +12,6 @@ import { openForFolder } from '../../workspace/page/storage.ts';
 import { basename, movedPath } from '../../workspace/paths.ts';
 import type { Breakpoint } from '../channels.ts';
 import { DEBUGGERS, findDebugger } from '../debuggers.ts';
-import { followEdit, followLines } from '../follow-lines.ts';
-
-type Model = Monaco.editor.ITextModel;
 
 /** Lines in ascending order, by the path of their file; never an empty list. */
 type Breakpoints = Readonly<Record<string, readonly number[]>>;
@@ -53,12 +48,7 @@ export function followBreakpoints(): void {
     byFile.value = moved(byFile.peek());
     kept.change(moved);
   });
-
-  whenEditorsExist(({ monaco }) => {
-    monaco.editor.getModels().forEach(followTyping);
-    monaco.editor.onDidCreateModel(followTyping);
-  });
-  followOthers();
+  followTexts();
 }
 
 /** In a file that is open here too, lines move with its text: then only what is set or removed counts. */
@@ -87,54 +77,34 @@ const withLine = (lines: readonly number[], line: number, isSet: boolean): reado
 const withoutEmpty = (all: Breakpoints): Breakpoints =>
   Object.fromEntries(Object.entries(all).filter(([, lines]) => lines.length));
 
-/** Where they stood in each text that others have put another in the place of. */
+/** Where they stood in the texts that have lost some of their lines since. */
 const stood = new WeakMap<OpenDocument, Map<string, readonly number[]>>();
 
-/** Who comes back from another branch finds them where they were. */
-function followOther(document: OpenDocument, before: string, after: string): readonly number[] {
+/** Who undoes that, or comes back from another branch, finds them where they were. */
+function followText(document: OpenDocument, before: string, after: string): readonly number[] {
   const lines = linesIn(document.path);
-  const known = new Map([...(stood.get(document) ?? []), [before, lines] as const].slice(-MOST_TEXTS));
-  stood.set(document, known);
-  return known.get(after) ?? followLines(lines, before, after);
+  const known = stood.get(document) ?? new Map<string, readonly number[]>();
+  const moved = known.get(after) ?? followLines(lines, before, after);
+  if (String(followLines(moved, after, before)) !== String(lines))
+    stood.set(document, new Map([...known, [before, lines] as const].slice(-MOST_TEXTS)));
+  return moved;
 }
 
-/** Without a look at the whole text, which may be long. */
-function followTyping(model: Model): void {
-  model.onDidChangeContent(({ changes }) => {
-    const document = documentOf(model);
-    if (!document) return;
-    const { path } = document;
-    const lines = linesIn(path);
-    if (!lines.length && !stood.has(document)) return;
-    let moved: readonly number[] = lines;
-    if (document.isFromDisk)
-      return keepLines(path, followOther(document, document.savedText, model.getValue()));
-    for (const change of changes) {
-      const { startLineNumber: line, startColumn: column } = change.range;
-      // Below others its line may be another by now.
-      const head = changes.length === 1 ? model.getLineContent(line).slice(0, column - 1) : '';
-      moved = followEdit(moved, change, head);
-    }
-    if (String(moved) !== String(lines)) keepLines(path, moved);
-  });
-}
-
-/** What changes in files that no editor has shown yet. */
-function followOthers(): void {
+function followTexts(): void {
   const texts = new WeakMap<OpenDocument, { readonly edits: number; readonly text: string }>();
   effect(() => {
     for (const document of documents.value) {
       const lines = linesIn(document.path);
-      if ((!lines.length && !stood.has(document)) || hasModel(document)) {
+      const edits = document.edits.value;
+      if (!lines.length && !stood.has(document)) {
         texts.delete(document);
         continue;
       }
-      const edits = document.edits.value;
       const known = texts.get(document);
       if (known?.edits === edits) continue;
       const text = document.read();
       texts.set(document, { edits, text });
-      const moved = known ? followOther(document, known.text, text) : lines;
+      const moved = known ? followText(document, known.text, text) : lines;
       if (String(moved) !== String(lines)) keepLines(document.path, moved);
     }
   });
@@ -171,6 +141,7 @@ export function toggleBreakpoint(document: OpenDocument, line: number): void {
     const known = new Intl.ListFormat('en').format(kinds);
     return showStatus(`No debugger stops in ${basename(path)}: there are some for ${known}`, 5_000);
   }
+  stood.delete(document);
   keepLines(path, withLine(linesIn(path), line, !isSet));
   showStatus(
     isSet

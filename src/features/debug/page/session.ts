@@ -8,6 +8,7 @@ import { mayStart } from '../../consent/page/ask.tsx';
 import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { noteKeptBack } from '../../context/redact.ts';
+import { followerOf, followLines } from '../../editor/follow-lines.ts';
 import {
   currentDocument,
   documentAt,
@@ -33,7 +34,6 @@ import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
-import { followerOf, followLines } from '../follow-lines.ts';
 import { allBreakpoints, PROFILES, program } from './breakpoints.ts';
 
 // ---- the form

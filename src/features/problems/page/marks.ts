@@ -7,6 +7,7 @@ import type * as Monaco from 'monaco-editor/editor.js';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { counted } from '../../../text.ts';
+import { followerOf } from '../../editor/follow-lines.ts';
 import { documents, type OpenDocument, shownDocuments } from '../../editor/page/documents.ts';
 import { whenEditorsExist } from '../../editor/page/editors.ts';
 import { documentOf, modelOf } from '../../editor/page/models.ts';
@@ -63,8 +64,13 @@ export function installMarks(): void {
     };
     editor.onWillDisposeModel(clear);
     editor.onDidChangeModelLanguage(({ model }) => clear(model));
-    for (const model of editor.getModels()) keepOnTheirLines(monaco, model);
-    editor.onDidCreateModel((model) => keepOnTheirLines(monaco, model));
+    effect(() => {
+      for (const document of documents.value) {
+        void document.edits.value;
+        if (isMarkedFromDisk(document.path) && checked.get(document)?.problems.length)
+          markLines(monaco, document);
+      }
+    });
 
     const follow = (isMeant: (document: OpenDocument) => boolean, afterMs: number, check: Check) =>
       effect(() => {
@@ -102,8 +108,13 @@ function markTags(monaco: typeof Monaco, pages: readonly OpenDocument[]): void {
   }
 }
 
-/** Which of its texts was checked last. */
-const checked = new WeakMap<OpenDocument, number>();
+/** What the last check has found, and the text in which it did. */
+interface Checked {
+  readonly edits: number;
+  readonly text: string;
+  readonly problems: readonly LintDiagnostic[];
+}
+const checked = new WeakMap<OpenDocument, Checked>();
 
 /** No language service of the editor knows these: all that is marked there comes from a check of the file on disk. */
 export const isMarkedFromDisk = (path: string): boolean => /\.(py|php)$/i.test(path);
@@ -113,7 +124,7 @@ const isForDiskCheck = (document: OpenDocument): boolean =>
   isMarkedFromDisk(document.path) &&
   !document.isDirty &&
   isWithin(folder.value, document.path) &&
-  checked.get(document) !== document.edits.value;
+  checked.get(document)?.edits !== document.edits.value;
 
 const lint = newest((signal, paths: readonly string[]) => desktopIDE.lintFiles({ paths }, signal));
 
@@ -122,23 +133,14 @@ async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument
     document,
     path: relativePath(folder.peek(), document.path),
     edits: document.edits.peek(),
+    text: document.read(),
   }));
   const answer = await lint(asked.map(({ path }) => path));
-  if (!answer) return;
-  const { diagnostics = [] } = answer;
-  if (answer.ok) for (const { document, edits } of asked) checked.set(document, edits);
-  for (const { document, path, edits } of asked) {
-    if (document.edits.peek() !== edits || !documents.peek().includes(document)) continue;
-    const model = modelOf(monaco, document);
-    const markers = diagnostics
-      .filter((each) => each.path === path)
-      .map(({ line, message, source }) => ({
-        ...wholeLine(model, line),
-        severity: monaco.MarkerSeverity.Error,
-        message,
-        source,
-      }));
-    monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
+  if (!answer?.ok) return;
+  const { diagnostics } = answer;
+  for (const { document, path, edits, text } of asked) {
+    checked.set(document, { edits, text, problems: diagnostics.filter((each) => each.path === path) });
+    if (documents.peek().includes(document)) markLines(monaco, document);
   }
   // Of a file that one has left meanwhile there is nothing to see.
   const shown = asked.filter(({ document }) => shownDocuments.peek().includes(document));
@@ -156,34 +158,17 @@ function wholeLine(model: Monaco.editor.ITextModel, line: number): Monaco.IRange
   };
 }
 
-/** Until the file is saved and checked again, its marks move along with the lines that are typed above them. */
-function keepOnTheirLines({ editor }: typeof Monaco, model: Monaco.editor.ITextModel): void {
-  model.onDidChangeContent(({ changes }) => {
-    const moves = changes
-      .map(({ range, text }) => ({
-        range,
-        by: text.split('\n').length - 1 - (range.endLineNumber - range.startLineNumber),
-      }))
-      .filter(({ by }) => by !== 0);
-    if (!moves.length) return;
-    const markers = editor.getModelMarkers({ resource: model.uri, owner: DISK_LINT_MARKER_OWNER });
-    if (!markers.length) return;
-    const moved = markers.map((marker) => {
-      const { startLineNumber: line, startColumn: column } = marker;
-      const above = moves.filter(
-        ({ range: { endLineNumber, endColumn } }) =>
-          endLineNumber < line || (endLineNumber === line && endColumn <= column),
-      );
-      return {
-        ...marker,
-        ...wholeLine(
-          model,
-          above.reduce((sum, { by }) => sum + by, line),
-        ),
-      };
-    });
-    editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, moved);
-  });
+/** Until the file is saved and checked again, its marks stay on their lines while one types above them. */
+function markLines(monaco: typeof Monaco, document: OpenDocument): void {
+  const { text, problems } = checked.get(document)!;
+  const model = modelOf(monaco, document);
+  const follow = followerOf(text, document.read());
+  const markers = problems.flatMap(({ line, message, source }) =>
+    [follow(line)]
+      .flat()
+      .map((now) => ({ ...wholeLine(model, now), severity: monaco.MarkerSeverity.Error, message, source })),
+  );
+  monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
 }
 
 const MOST_PROBLEMS = 80;

@@ -1,0 +1,33 @@
+import { lineChanges } from './line-changes.ts';
+
+/** The lines (1-based) after a change of their text: what stood on them before stands on them still. */
+export function followLines(lines: readonly number[], before: string, after: string): number[] {
+  return [...new Set(lines.flatMap(followerOf(before, after)))];
+}
+
+/** The same for one line after the other: the texts are compared once. None where a line has gone. */
+export function followerOf(before: string, after: string): (line: number) => number | [] {
+  const old = before.split('\n');
+  const changes = lineChanges(old, after.split('\n'));
+  /** Where it has come again: somebody has moved it among the others. */
+  const elsewhere = (text: string): number | [] => {
+    let shift = 0;
+    for (const { from, to, put } of changes) {
+      const at = put.indexOf(text);
+      if (at >= 0) return from + shift + at + 1;
+      shift += put.length - (to - from);
+    }
+    return [];
+  };
+  return (line) => {
+    let shift = 0;
+    for (const { from, to, put } of changes) {
+      if (line <= from) break;
+      const first = from + shift;
+      if (line <= to)
+        return put.length ? Math.min(line + shift, first + put.length) : elsewhere(old[line - 1]!);
+      shift += put.length - (to - from);
+    }
+    return line + shift;
+  };
+}
