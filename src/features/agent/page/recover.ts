@@ -16,15 +16,6 @@ import { askedOf } from './changes.ts';
 import type { Run } from './run.ts';
 import { previewOf } from './waiting.ts';
 
-interface Search {
-  readonly run: Run;
-  /** The words that came with the changes. */
-  readonly reply: string;
-  /** What was found so far, also what cannot be done. */
-  readonly found: readonly FileActionRecord[];
-  readonly lack: Lack;
-}
-
 interface Lack {
   /** Nothing that was found can be done. */
   readonly isAll: boolean;
@@ -36,35 +27,6 @@ interface Lack {
   readonly files: readonly string[];
 }
 
-interface Way {
-  /** It asks the platform, which takes its time: only where work is certainly wanted. */
-  readonly asks?: true;
-  readonly find: (search: Search) => Promise<readonly FileActionRecord[]> | undefined;
-}
-
-const WAYS: readonly Way[] = [
-  { find: async ({ run }) => run.openChanges },
-  {
-    find: ({ run, reply, lack: { files } }) =>
-      isSilent(run) || files.length ? inReply(run, reply) : undefined,
-  },
-  { find: ({ run, lack }) => (lack.isAll && !run.followUp ? inPrompt(run) : undefined) },
-  {
-    asks: true,
-    find: ({ run, reply, lack }) =>
-      lack.isAll
-        ? ask(run, reply, 'The reply changes no files yet: asking the agent for the changes…')
-        : undefined,
-  },
-  {
-    asks: true,
-    find: ({ run, reply, lack: { files } }) =>
-      files.length
-        ? ask(run, reply, `Asking the agent for what is still missing: ${listed(files)}…`, { files })
-        : undefined,
-  },
-];
-
 export interface Finding {
   readonly changes: readonly FileActionRecord[];
   /** Something in them does not fit its file. */
@@ -75,33 +37,41 @@ export interface Finding {
 
 /** Ends early when the run does. */
 export async function findChanges(run: Run, reply: string): Promise<Finding> {
-  let found: readonly FileActionRecord[] = [];
-  let lack: Lack = { isAll: true, isUnfit: false, done: [], files: [] };
-  for (const { asks, find } of WAYS) {
-    const search: Search = { run, reply, found, lack };
-    if (asks && (!isSureOfMore(search) || (await hasNotesSince(run)))) {
-      return { changes: found, isUnfit: lack.isUnfit, end: lack.isAll ? 'not asked' : 'there' };
-    }
-    const more = await find(search)?.catch((failure: Error) => {
-      if (run.isActive)
-        run.note(`The agent could not be asked for the changes: ${failure.message}`, 'error', {
-          kind: 'narrate',
-        });
-      return null;
-    });
-    if (more === undefined) continue;
-    if (more === null || !run.isActive) break;
-    found = joined(search, more);
+  let found: readonly FileActionRecord[] = run.openChanges;
+  let lack = await lackOf(run, reply, found);
+  let end: Finding['end'] = 'not asked';
+  const take = async (more: readonly FileActionRecord[]) => {
+    found = joined(run, found, lack, more);
     lack = await lackOf(run, reply, found);
-    if (!lack.isAll && !lack.files.length) break;
+  };
+  /** The reply shows meanwhile. */
+  const ask = async (note: string, asking?: Asking) => {
+    if (!run.isActive || !isSureOfMore(run, reply, found, lack) || (await hasNotesSince(run))) return;
+    end = 'in vain';
+    run.say(reply);
+    run.note(note, 'loading', { kind: 'narrate' });
+    await take(await askForActions(run, asking));
+  };
+  try {
+    const isSilent = !run.changes.length && !run.changedPaths.length;
+    if ((isSilent && lack.isAll) || lack.files.length)
+      await take(filesInReply(reply, await askedOf(run, [])));
+    if (lack.isAll && !run.followUp) await take(await inPrompt(run));
+    if (lack.isAll) await ask('The reply changes no files yet: asking the agent for the changes…');
+    const { files } = lack;
+    if (files.length) await ask(`Asking the agent for what is still missing: ${listed(files)}…`, { files });
+  } catch (failure) {
+    const { message } = failure as Error;
+    if (run.isActive)
+      run.note(`The agent could not be asked for the changes: ${message}`, 'error', { kind: 'narrate' });
   }
-  return { changes: found, isUnfit: lack.isUnfit, end: lack.isAll ? 'in vain' : 'there' };
+  return { changes: found, isUnfit: lack.isUnfit, end: lack.isAll ? end : 'there' };
 }
 
 // ---- whether to go on
 
 /** Words alone are enough for a doubt, and where no file was named; a reply that ends with a question waits for the person. */
-function isSureOfMore({ run, reply, found, lack }: Search): boolean {
+function isSureOfMore(run: Run, reply: string, found: readonly FileActionRecord[], lack: Lack): boolean {
   const { followUp, canChangeFiles, errand, subject } = run;
   const { wish } = errand;
   if (followUp || !canChangeFiles || wish.isInDoubt || isAboutOutput(subject)) return false;
@@ -146,11 +116,6 @@ const isDoneByTool = ({ toolsAsked }: Run): boolean => [...toolsAsked].some((too
 
 // ---- what is known already
 
-const isSilent = (run: Run): boolean => !run.changes.length && !run.changedPaths.length;
-
-const inReply = async (run: Run, reply: string): Promise<FileActionRecord[]> =>
-  filesInReply(reply, await askedOf(run, []));
-
 /** In the file that it names, else in the one that shows. */
 async function inPrompt({ prompt, errand: { wish } }: Run): Promise<FileActionRecord[]> {
   const isNamed = wish.parts.some(({ files }) => files.length > 0);
@@ -159,18 +124,11 @@ async function inPrompt({ prompt, errand: { wish } }: Run): Promise<FileActionRe
   return edit ? [edit] : [];
 }
 
-// ---- what the platform still has
-
-/** The reply shows meanwhile. */
-function ask(run: Run, reply: string, note: string, asking?: Asking): Promise<FileActionRecord[]> {
-  run.say(reply);
-  run.note(note, 'loading', { kind: 'narrate' });
-  return askForActions(run, asking);
-}
-
 /** What can be done already stays; what cannot gives way to what came for a file of that name. */
 function joined(
-  { run, found, lack: { done, files } }: Search,
+  run: Run,
+  found: readonly FileActionRecord[],
+  { done, files }: Lack,
   more: readonly FileActionRecord[],
 ): FileActionRecord[] {
   const paths = new Set(done.map(({ path }) => path));
