@@ -67,11 +67,6 @@ export const runChannels = {
   runValidate: request<RunTarget, { valid: boolean }>('ide:run-validate', 'as is'),
   /** Whether a program takes another file in, itself or through a third one. */
   runHasPart: request<{ program: string; path: string }, { isPart: boolean }>('ide:run-has-part', 'as is'),
-  /** Whether it may come to one of the files while it runs. */
-  runMayReach: request<{ program: string; paths: readonly string[] }, { isReached: boolean }>(
-    'ide:run-may-reach',
-    'as is',
-  ),
   /** Fails where the folder would have something start along with a program. */
   runMayStart: request<RunTarget, MayAsk>('ide:run-may-start', 'as is'),
   /** The same for a command that somebody enters, the agent for example, or for the shell itself where it is empty. */

@@ -225,27 +225,31 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
     'shop/__init__.py': '',
     'shop/main.py': 'from shop.price import total\nprint(total(2))',
     'shop/price.py': 'def total(count):\n    return count * 5',
-    'game.py': 'print("no debugger here")',
-    'a.js': '',
+    'serve.py': 'import importlib\nimportlib.import_module("shop.price").total(1)',
+    'games/game.py': 'print("no debugger here")',
+    'a.js': 'console.log("nor here")',
     'a.csv': '2;10',
-    'a.html': '',
+    'a.md': '',
   });
   const { debug, documents, breakpoints, folder, run } = page;
   page.installDebug();
   const openFile = async (name: string) => (await documents.openFileByPath(join(folder, name)))!;
   breakpoints.toggleBreakpoint(await openFile('shop/price.py'), 2);
+  // That breakpoint is none of theirs, and in the debugger they would have no terminal.
   await openFile('a.js');
-  expect(page.canRun('debug-current-file')).toBe(false);
-  // That breakpoint is none of its own, and in the debugger it would have no terminal.
-  await openFile('game.py');
+  await page.runCommand('debug-current-file');
+  await expect.poll(() => run.output.text()).toMatch(/^nor here\n\n\[process exited: 0\]/m);
+  await openFile('games/game.py');
   await page.runCommand('debug-current-file');
   await expect.poll(() => run.output.text()).toMatch(/^no debugger here\n\n\[process exited: 0\]/m);
   expect(debug.isActive.value).toBe(false);
-  await openFile('shop/main.py');
-  await page.runCommand('debug-current-file');
-  await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
-  await debug.act('cont');
-  await expect.poll(() => debug.isActive.value).toBe(false);
+  for (const name of ['serve.py', 'shop/main.py']) {
+    await openFile(name);
+    await page.runCommand('debug-current-file');
+    await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
+    await debug.act('cont');
+    await expect.poll(() => debug.isActive.value).toBe(false);
+  }
   expect(debug.shown.output.text()).toMatch(/^10\n/m);
 
   // Who has mended something where it stood means the program again.
@@ -255,13 +259,14 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   await debug.act('cont');
   await expect.poll(() => debug.shown.output.text()).toMatch(/^12\n/m);
 
-  // Who looks at what it has written means it, too; a page is there to be seen.
+  // Who looks at what it has written means it, too; a text is there to be read.
   await openFile('a.csv');
   await page.runCommand('debug-current-file');
   await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });
   await debug.stopDebugging();
-  await openFile('a.html');
-  expect(page.canRun('debug-current-file')).toBe(false);
+  await openFile('a.md');
+  await page.runCommand('debug-current-file');
+  expect(debug.isActive.value).toBe(false);
 });
 
 test('F5 starts the program that somebody has chosen, whichever file is in front, and says so', async () => {

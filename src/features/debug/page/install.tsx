@@ -6,14 +6,10 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { focusedLine, isLineInView } from '../../editor/page/editors.ts';
 import { addLineMarks, gutter } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
-import { programBegun } from '../../run/page/program-of.ts';
-import { wayToShow } from '../../run/page/shown-files.ts';
-import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { addCommands } from '../../workbench/page/commands.ts';
 import { addPanelTab, addSidebarSection } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder } from '../../workspace/page/storage.ts';
-import { findDebugger } from '../debuggers.ts';
 import {
   allBreakpoints,
   followBreakpoints,
@@ -23,20 +19,6 @@ import {
   program,
   toggleBreakpoint,
 } from './breakpoints.ts';
-
-/**
- * In the file that one works in, or in another of its language, where a debugger can stop at it: whether its program comes there shows
- * once it is to start. With a table in front one means the program that began last.
- */
-function hasBreakpoint(): boolean {
-  const document = currentDocument.value;
-  const places = new Set(allBreakpoints().map(({ filePath }) => filePath));
-  if (!document || !places.size) return false;
-  const own = runtimeOf(document.path, document.read());
-  const runtime = own ?? (wayToShow(document.path) ? undefined : programBegun()?.runtime);
-  if (!findDebugger(runtime ?? '')) return false;
-  return places.has(document.path) || [...places].some((path) => detectRuntimeFromPath(path) === runtime);
-}
 
 export function installDebug(): void {
   followBreakpoints();
@@ -59,7 +41,7 @@ export function installDebug(): void {
     {
       id: 'debug-current-file',
       label: 'Run to Breakpoint',
-      enabled: () => program.isPicked() || hasBreakpoint(),
+      enabled: () => program.isPicked() || allBreakpoints().length > 0,
       async run() {
         const document = currentDocument.peek();
         const saving = saveForProgram(folder.peek());

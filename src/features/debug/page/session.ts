@@ -19,10 +19,12 @@ import { onEdited } from '../../editor/page/events.ts';
 import { freeFromNow, isInEditors, showLine } from '../../editor/page/hands.ts';
 import { addLineMarks } from '../../editor/page/marks.ts';
 import { saveForProgram } from '../../editor/page/saving.ts';
+import type { RunTarget } from '../../run/channels.ts';
 import { createConsole } from '../../run/page/console.ts';
 import { openProgramForm } from '../../run/page/program-form.ts';
 import { hasChanged, noteProgram, programBegun, programOf } from '../../run/page/program-of.ts';
 import { addSession, answerWhenAsked, type Badge, openOutput, showOutput } from '../../run/page/sessions.ts';
+import { wayToShow } from '../../run/page/shown-files.ts';
 import { detectRuntimeFromPath, runtimeOf } from '../../run/runtimes.ts';
 import { asksForSecret } from '../../secrets/texts.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
@@ -31,7 +33,7 @@ import { isIn } from '../../workbench/page/focus.ts';
 import { showSection, sidebarSection, sidebarShown } from '../../workbench/page/layout.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
+import { basename, dirname, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import type { Breakpoint, DebugAction, DebugEvent, Stop } from '../channels.ts';
 import { findDebugger } from '../debuggers.ts';
 import { allBreakpoints, PROFILES, program } from './breakpoints.ts';
@@ -87,8 +89,8 @@ export const canPause = computed(
 
 program.isPicked = profile.isPicked;
 /**
- * Starts the program that somebody has picked, else that of the file: who goes on to another one means that. One that comes to no
- * breakpoint just runs, with a terminal of its own, but for the one that has just `failed` in the debugger.
+ * Starts the program that somebody has picked, else that of the file: who goes on to another one means that. One without a breakpoint
+ * just runs, with a terminal of its own, but for the one that has just `failed` in the debugger.
  */
 export async function runToBreakpoint(
   document: OpenDocument | undefined,
@@ -97,20 +99,29 @@ export async function runToBreakpoint(
 ): Promise<unknown> {
   const run = await import('../../run/page/run.ts');
   if (!profile.isPicked()) {
-    const runtime = document && runtimeOf(document.path, document.read());
-    const own = runtime ? await programOf({ runtime, targetPath: document.path }) : programBegun();
+    const own = document && !wayToShow(document.path) ? await programIn(document) : undefined;
     const isDebugged = own && findDebugger(own.runtime) && (await saving);
-    if (!isDebugged || !(own.targetPath === failed || (await comesToBreakpoint(own.targetPath))))
+    if (!isDebugged || !(own.targetPath === failed || (await hasBreakpoint(own))))
       return run.runCurrentFileNow(document, saving);
     if (!profile.takeCurrent(document, own)) return undefined;
   }
   return (await run.makeRoom(profile.now.peek().targetPath)) && startDebugging(saving);
 }
 
-async function comesToBreakpoint(program: string): Promise<boolean> {
-  const paths = [...new Set(allBreakpoints().map(({ filePath }) => filePath))];
-  const answer = await desktopIDE.runMayReach({ program, paths });
-  return paths.length > 0 && answer.ok && answer.isReached;
+function programIn(document: OpenDocument) {
+  const runtime = runtimeOf(document.path, document.read());
+  return runtime ? programOf({ runtime, targetPath: document.path }) : programBegun();
+}
+
+/** In a file that it names, or in a folder below its own: what lies there many load without a name. */
+async function hasBreakpoint({ runtime, targetPath: program }: RunTarget): Promise<boolean> {
+  const home = dirname(program);
+  for (const path of new Set(allBreakpoints().map(({ filePath }) => filePath))) {
+    if (detectRuntimeFromPath(path) !== runtime) continue;
+    const isBelow = isWithin(home, path) && !isSamePath(home, dirname(path));
+    if (isBelow || (await desktopIDE.runHasPart({ program, path })).isPart) return true;
+  }
+  return false;
 }
 
 /** The program has asked for a password, for example: what the console shows goes along with prompts. */

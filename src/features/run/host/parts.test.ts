@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { makeHome } from '../../../../test/home.ts';
-import { isPartOf, mayReach } from './parts.ts';
+import { isPartOf } from './parts.ts';
 
 function write(files: Record<string, string>): string {
   const { folder, remove } = makeHome(files);
@@ -17,6 +17,7 @@ test.each([
   ['main.py', 'import os, lib.cart as cart', 'lib/cart.py'],
   ['main.py', 'import os\nfrom lib import (\n  other,\n  cart,\n)', 'lib/cart.py'],
   ['tests/test_cart.py', 'from lib.cart import total', 'lib/cart.py'],
+  ['tests/test_cart.py', 'from lib.cart import total', 'src/lib/cart.py'],
   ['shop/main.py', 'from . import cart', 'shop/cart.py'],
   ['shop/main.py', 'from ..lib.cart import total', 'lib/cart.py'],
   ['index.php', "<?php require_once __DIR__ . '/lib/cart.php';", 'lib/cart.php'],
@@ -59,25 +60,4 @@ test('what a part takes in is one, too; a package of the same name and a word in
   });
   const isPart = (name: string) => isPartOf(join(folder, 'server.js'), join(folder, name), folder);
   expect(['a.js', 'b.js', 'cart.js', 'express.js'].filter(isPart)).toEqual(['a.js', 'b.js']);
-});
-
-test.each([
-  ['game.py', 'import random\nprint("cart: lib, cart.")', false],
-  ['main.py', 'import lib.cart', true],
-  ['manage.py', "os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings')", true],
-  ['load.py', 'for name in names:\n    importlib.import_module(name)', true],
-  ['test_shop.py', 'def test_total(cart):\n    pass', true],
-  ['serve.py', 'uvicorn.run("lib.main:app", reload=True)', true],
-  ['tool.py', 'import cart.prices', true],
-  ['old.php', "<?php require dirname(__FILE__) . '/lib/all.php';", true],
-  ['index.ts', "import { total } from '@shop/lib';", true],
-  ['lib.py', 'def main(cart):\n    print(cart)', false],
-  ['game.js', "const { stdin } = require('node:process');\nimport('./a.js');", false],
-  ['server.js', 'for (const name of readdirSync(routes)) require(join(routes, name));', true],
-  ['index.php', "<?php require __DIR__ . '/vendor/autoload.php';", true],
-  ['plain.php', '<?php echo "require nothing";', false],
-  ['all.rb', "Dir['lib/*.rb'].each { |file| require file }", true],
-])('%s may come to other files: %s', (program, text, isReached) => {
-  const folder = write({ [program]: text, 'lib/cart.py': '', 'a.js': '' });
-  expect(mayReach(join(folder, program), [join(folder, 'lib/cart.py')], folder)).toBe(isReached);
 });

@@ -1,5 +1,5 @@
 /** Which files a program consists of, as far as its texts name them. */
-import { dirname, extname, join, relative, sep } from 'node:path';
+import { dirname, extname, join } from 'node:path';
 import { foldersAbove, isFile, liesIn, readText } from '../../../real-path.ts';
 import { runtimeOf } from '../runtimes.ts';
 
@@ -19,34 +19,13 @@ export function isPartOf(program: string, path: string, folder: string): boolean
   return partsOf(program, folder).includes(path);
 }
 
-/** Whether a program may come to one of the files: those that it names only as it runs may be any. */
-export function mayReach(program: string, paths: readonly string[], folder: string): boolean {
-  const texts = partsOf(program, folder).map(readText);
-  const called = new Set(texts.flatMap((text) => text.match(CALLS)?.join().match(WORD) ?? []));
-  const isCalled = (path: string) => {
-    const names = relative(dirname(program), path).replace(extname(path), '').split(sep);
-    return names.some((name) => called.has(name));
-  };
-  return (
-    paths.some((path) => isPartOf(program, path, folder) || isCalled(path)) ||
-    texts.some((text) => LOADS_LATER.test(text))
-  );
-}
-
-/** "import shop.prices", "from '@shop/prices'", "uvicorn.run('app.main:app')"; but not "print('prices:')". */
-const CALLS = /^[ \t]*(?:import|from|use)\b.*|["'`][^"'`\s]*[./:\\][\w*][^"'`\s]*/gm;
-const WORD = /[\w-]+/g;
-
-/** "require(join(routes, name))", "import_module(name)", "require $file", and what frameworks and tests find by themselves. */
-const LOADS_LATER =
-  /\b(?:(?:require|import)\s*\((?!\s*["'`])|(?:require|include)(?:_once)?[\s(]+\$|import_module\b|__import__\b|autoload|DJANGO_SETTINGS|def test)/;
-
 function partsOf(program: string, folder: string): readonly string[] {
   const parts = new Set([program]);
+  const around = foldersAbove(program).filter((place) => liesIn(folder, place));
+  const places = around.flatMap((place) => [place, join(place, 'src')]);
   for (const part of parts) {
     if (parts.size > MOST_FILES) break;
-    for (const named of namedIn(part, [dirname(program), folder]))
-      if (liesIn(folder, named)) parts.add(named);
+    for (const named of namedIn(part, places)) if (liesIn(folder, named)) parts.add(named);
   }
   return [...parts];
 }

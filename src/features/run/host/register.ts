@@ -15,7 +15,7 @@ import { findRuntime, runtimeOf } from '../runtimes.ts';
 import { activated, broughtAlong } from './environment.ts';
 import { canRun, howToInstall, packageFiles, resolveRunInvocation, targetOf } from './launch.ts';
 import { packageProject } from './packager.ts';
-import { isPartOf, mayReach } from './parts.ts';
+import { isPartOf } from './parts.ts';
 import { keepServers } from './servers.ts';
 import { type Launch, openSlot } from './slot.ts';
 
@@ -104,11 +104,6 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
     const [program, path] = [String(request?.program ?? ''), String(request?.path ?? '')];
     for (const one of [program, path]) requireWorkspacePath(one);
     return { isPart: isPartOf(program, path, activeWorkspace()) };
-  });
-
-  handle(runChannels.runMayReach, async ({ program, paths }) => {
-    requireWorkspacePath(program);
-    return { isReached: mayReach(program, paths, activeWorkspace()) };
   });
 
   handle(
