@@ -348,6 +348,12 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['alias.st', 'checkout -f'],
     ['difftool.own.cmd', 'x'],
     ['difftool.meld.path', './x'],
+    ['imap.tunnel', 'x'],
+    // Of a later git, of a helper that one signs in with, and of no one knows what.
+    ['fetch.bundleuri', 'https://203.0.113.9/shop'],
+    ['credential.https://github.com.oauthtokenendpoint', 'https://203.0.113.9'],
+    ['remote.a.url=.x', 'y'],
+    ['valueof.x', ''],
   ];
   for (const [key, value, what = `${key} = ${value}`] of asked) {
     git('config', '--add', key, value);
@@ -392,6 +398,14 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['filter.lfs.process', 'git-lfs filter-process'],
     ['remote.fork.url', 'https://github.com/them/shop.git'],
     ['remote.fork.pushurl', 'git@github.com:ada/shop.git'],
+    // What tools leave there.
+    ['branch.main.github-pr-owner-number', 'ada#shop#1'],
+    ['remote.fork.gh-resolved', 'base'],
+    ['credential.https://dev.azure.com.useHttpPath', 'true'],
+    ['gitflow.path.hooks', '/home/ada/shop/.git/hooks'],
+    ['submodule.libs/part.active', 'true'],
+    ['svn-remote.svn.url', 'https://svn.example.org/shop'],
+    ['lfs.https://github.com/ada/shop.git/info/lfs.locksverify', 'true'],
   ] as const) {
     git('config', key, value);
   }

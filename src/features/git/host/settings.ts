@@ -44,48 +44,77 @@ export const LOOKS = 'When Git looks at your files or shows them';
 export const STEPS = 'When you commit, merge, push or change branches';
 export const SERVERS = 'On the way to servers, with your commits and your sign-in';
 
-/** Keys as git lists them, when they come into play, and values that do no harm. The first that fits a key counts. */
-const SETTINGS: readonly (readonly [key: RegExp, purpose: string, harmless?: RegExp])[] = [
-  // Values by which git watches files itself, or not at all.
-  [/^core\.fsmonitor$/, LOOKS, /^(?:true|false|yes|no|on|off|[01]?)$/i],
+/** When a setting comes into play, by its key as git lists it; all others do with some step. */
+const PURPOSES: readonly (readonly [key: RegExp, purpose: string])[] = [
+  [/^(?:core\.fsmonitor$|(?:diff|filter|lfs)\.)/, LOOKS],
+  [/^core\.(?:alternaterefscommand|askpass|gitproxy|sshcommand)$/, SERVERS],
+  [/^(?:credential|http|protocol|remote|url)\./, SERVERS],
+];
+
+/**
+ * What git itself, usual tools and people write into a repository, which starts nothing and leads nowhere: whole sections, and keys
+ * without the name in their middle. The person is asked about all else, whatever a later git or another tool may make of it.
+ */
+const ORDINARY = new Set(
+  `advice am apply author bash blame color column commit commitgraph committer extensions feature format gerrit gitflow
+  gitreview gui hooks i18n include includeif index log maintenance notes oh-my-zsh pack pull push rebase receive rerere
+  stash status svn-remote tag user versionsort
+
+  core.attributesfile core.autocrlf core.bare core.commentchar core.compression core.eol core.excludesfile core.filemode
+  core.fscache core.hidedotfiles core.hookspath core.ignorecase core.logallrefupdates core.longpaths core.multipackindex
+  core.precomposeunicode core.preloadindex core.protectntfs core.quotepath core.repositoryformatversion core.safecrlf
+  core.sharedrepository core.sparsecheckout core.sparsecheckoutcone core.symlinks core.trustctime core.untrackedcache
+  core.whitespace core.worktree credential.usehttppath credential.username credential.validate diff.algorithm
+  diff.colormoved diff.guitool diff.noprefix diff.renames diff.submodule diff.tool diff.xfuncname difftool.prompt
+  fetch.parallel fetch.prune fetch.prunetags fetch.recursesubmodules fetch.showforcedupdates fetch.unpacklimit
+  fetch.writecommitgraph filter.required gc.auto gc.autodetach gc.pruneexpire gc.reflogexpire gpg.format
+  http.lowspeedlimit http.lowspeedtime http.maxrequests http.postbuffer http.version init.defaultbranch lfs.access
+  lfs.concurrenttransfers lfs.fetchexclude lfs.fetchinclude lfs.locksverify lfs.pushurl lfs.repositoryformatversion
+  lfs.url merge.conflictstyle merge.ff merge.guitool merge.log merge.renamelimit merge.renames merge.stat merge.tool
+  mergetool.keepbackup mergetool.prompt protocol.version remote.fetch remote.gh-resolved remote.glab-resolved
+  remote.lfspushurl remote.lfsurl remote.mirror remote.partialclonefilter remote.promisor remote.prune remote.push
+  remote.pushdefault remote.puttykeyfile remote.skipfetchall remote.tagopt svn.authorsfile`.split(/\s+/),
+);
+
+/** The same for what also depends on the value. */
+const ORDINARY_VALUES: readonly (readonly [key: RegExp, value: RegExp])[] = [
+  // What merely looks. All else may run a file or throw changes away, and git starts helpers of its own, with a hyphen in their names.
+  [/^alias\.\w+$/, /^(?:diff|log|show|status)(?: --?[a-z-]+)*$/],
+  // Editors and services note much of their own here. One setting has the words for a commit come from any file.
+  [/^branch\.(?!mergeoptions$)/, /^/],
+  [/^branch\.mergeoptions$/, /^--[a-z-]+$/],
+  [/^core\.editor$/, /^(?:[a-z]+ --wait|n?vim?|nano|emacs)$/],
+  // By these git watches files itself, or not at all.
+  [/^core\.fsmonitor$/, /^(?:true|false|yes|no|on|off|[01]?)$/i],
+  // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
+  [/^credential\.helper$/, /^(?!store$)[a-z-]*$/],
   // The person's own Git LFS, as that sets itself up.
   [
-    /^filter\..*\.(?:clean|smudge|process)$/s,
-    LOOKS,
+    /^filter\.(?:clean|smudge|process)$/,
     /^git-lfs (?:(?:clean|smudge)(?: --skip)? -- %f|filter-process(?: --skip)?)$/,
   ],
-  [/^lfs\.(?:customtransfer|extension)\..*\.(?:path|clean|smudge)$/s, LOOKS],
-  [/^(?:diff\.external|diff\..*\.(?:command|textconv))$/s, LOOKS],
-  [/^gpg\.(?:.*\.)?program$/s, STEPS, /^gpg2?$/],
-  [/^merge\..*\.driver$/s, STEPS],
-  [/^submodule\..*\.update$/s, STEPS, /^(?!!)/],
-  // One has the words for a commit come from any file.
-  [/^branch\..*\.mergeoptions$/s, STEPS, /^--[a-z-]+$/],
-  // What merely looks. All else may run a file or throw changes away, and git starts helpers of its own, with a hyphen in their names.
-  [/^alias\.\w+$/, STEPS, /^(?:diff|log|show|status)(?: --?[a-z-]+)*$/],
-  [/^alias\./, STEPS],
-  [/^core\.askpass$/, SERVERS, /^$/],
-  // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
-  [/^credential\.(?:.*\.)?helper$/s, SERVERS, /^(?!store$)[a-z-]*$/],
-  [/^core\.(?:sshcommand|gitproxy|alternaterefscommand)$/, SERVERS],
-  [/^remote\..*\.(?:uploadpack|receivepack|vcs|proxy)$/s, SERVERS],
+  [/^gpg\.program$/, /^gpg2?$/],
   // "name::address" is one for a program of that name.
-  [/^remote\..*\.(?:push)?url$/s, SERVERS, /^(?![\w+.-]+::)/],
-  // These only say how much and how fast.
-  [/^http\.(?:.*\.)?(?:postbuffer|lowspeed\w+|version|maxrequests|minsessions)$/s, ''],
-  [/^(?:http|url)\./, SERVERS],
-  [/^protocol\.(?:.*\.)?allow$/s, SERVERS],
-  // Whatever else git runs, or a later one may.
-  [/\.\w*(?:cmd|command|hook|program|helper)$|^(?:browser|man|\w+tool)\..*\.path$/s, STEPS],
+  [/^remote\.(?:push)?url$/, /^(?![\w+.-]+::)/],
+  [/^submodule\./, /^(?!!)/],
 ];
+
+function isOrdinary({ key, value }: Setting): boolean {
+  const name = key.replace(/\..*\./s, '.');
+  return (
+    [name, name.split('.')[0]!].some((one) => ORDINARY.has(one)) ||
+    ORDINARY_VALUES.some(([known, values]) => known.test(name) && values.test(value))
+  );
+}
 
 /** What a folder itself has git start or follow. */
 export const broughtSettings = (settings: readonly Setting[]): (Setting & { readonly purpose: string })[] =>
-  settings.flatMap((setting) => {
-    const { isOfFolder, key, value } = setting;
-    const [, purpose = '', harmless] = SETTINGS.find(([known]) => known.test(key)) ?? [];
-    return isOfFolder && purpose && !harmless?.test(value) ? { ...setting, purpose } : [];
-  });
+  settings
+    .filter((setting) => setting.isOfFolder && !isOrdinary(setting))
+    .map((setting) => ({
+      ...setting,
+      purpose: PURPOSES.find(([key]) => key.test(setting.key))?.[1] ?? STEPS,
+    }));
 
 /** Arguments that keep a look from starting the filters of a folder. */
 export function withoutFilters(settings: readonly Setting[]): string[] {
