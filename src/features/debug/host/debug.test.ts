@@ -140,7 +140,7 @@ test.each([
   expect(await desktopIDE.debugStop()).toMatchObject({ message: 'No active debug session' });
 });
 
-test('node: shows what is undefined, but nothing that the program has yet to declare', async () => {
+test('node: shows the variables of blocks, functions and modules, also what is undefined', async () => {
   const { start, next, at } = await open({
     'a.mjs': `import { log } from './b.mjs';
 let price;
@@ -153,7 +153,6 @@ let later = 3;`,
   });
   await start('node', 'a.mjs', {
     breakpoints: [at('a.mjs', 4), at('b.mjs', 2)],
-    watches: ['double', '[double]'],
   });
   await next();
   expect(await next('into')).toMatchObject({ stack: ['(anonymous) b.mjs:3'] });
@@ -161,13 +160,11 @@ let later = 3;`,
     ((await next(action)) as { variables: string[] }).variables
       .filter((variable) => !variable.startsWith('log='))
       .toSorted();
-  expect(await variables('cont')).toEqual(['one=1', 'price=undefined']);
-  expect(await variables('over')).toEqual(['double=2', 'one=1', 'price=undefined']);
+  const outside = ['later=undefined', 'one=1', 'price=undefined'];
+  expect(await variables('cont')).toEqual(['double=undefined', ...outside]);
+  expect(await variables('over')).toEqual(['double=2', ...outside]);
   expect(await variables('cont')).toEqual(['values=[ undefined, 2 ]']);
   expect(await variables('out')).toEqual(expect.arrayContaining(['price=undefined']));
-  const again = await next('cont');
-  expect(again).toMatchObject({ watches: ['double=not declared yet', '[double]=not declared yet'] });
-  expect(again).not.toMatchObject({ variables: expect.arrayContaining([expect.stringContaining('double')]) });
 });
 
 test('node: a step into the language itself comes out again, unseen', async () => {
@@ -507,29 +504,33 @@ end`,
   });
   const watches = ['cents + 1', 'nothing', '"#{line}"', 'later'];
   await start('ruby', 'a.rb', { args: 'Sum:', breakpoints: [at('b.rb', 4), at('none.rb', 1)], watches });
-  expect(await next()).toMatchObject({ stack: ['<main> a.rb:1'], variables: [] });
+  const unset = ['sum=nil', 'text=nil', 'half=nil', 'at_last=nil'];
+  expect(await next()).toMatchObject({ stack: ['<main> a.rb:1'], variables: unset });
   expect(await next('into')).toMatchObject({ stack: ['<top (required)> b.rb:1', '<main> a.rb:1'] });
   expect(await next('cont')).toMatchObject({
     stack: ['block in total b.rb:5', 'total b.rb:3', '<main> a.rb:2'],
-    variables: ['line={:price=>5}', 'lines=[{:price=>5}, {:price=>7}]', 'cents=0'],
+    variables: ['line={:price=>5}', 'lines=[{:price=>5}, {:price=>7}]', 'cents=0', 'later=nil'],
     watches: [
       'cents + 1=1',
       expect.stringMatching(/^nothing=NameError: undefined local variable/),
       '"#{line}"="{:price=>5}"',
-      'later=NameError: later is not set yet',
+      'later=nil',
     ],
   });
   expect(await next('cont')).toMatchObject({ watches: expect.arrayContaining(['cents + 1=6']) });
   desktopIDE.debugFollow({ breakpoints: [], watches: ['cents'] });
   expect(await next()).toMatchObject({ watches: ['cents=5'] });
   expect(await next('over')).toMatchObject({ stack: ['total b.rb:7', '<main> a.rb:2'] });
-  expect(await next('out')).toMatchObject({ stack: ['<main> a.rb:3'], variables: ['sum=12'] });
+  expect(await next('out')).toMatchObject({
+    stack: ['<main> a.rb:3'],
+    variables: ['sum=12', ...unset.slice(1)],
+  });
   await desktopIDE.debugCommand({ action: 'cont' });
   desktopIDE.debugInput({ line: 'typed' });
   expect(await next()).toMatchObject({
     stack: ['<main> a.rb:6'],
     hasFailed: true,
-    variables: ['sum=12', 'text="typed\\n"', 'half=nil'],
+    variables: ['sum=12', 'text="typed\\n"', 'half=nil', 'at_last=nil'],
   });
   expect(await next('cont')).toEqual({ type: 'exit', code: 1 });
   expect(output()).toContain('Sum: 12 typed');

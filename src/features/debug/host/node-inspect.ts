@@ -1,33 +1,7 @@
 /** `node inspect`: its prompt takes JavaScript, in which the debugger's own protocol is at hand. */
 import { pathToFileURL } from 'node:url';
-import type { Stop, Value } from '../channels.ts';
 import type { Debugger } from './debugger.ts';
-import { declaredAhead } from './declared-ahead.ts';
 import { scriptNamed } from './scripts.ts';
-
-interface Look extends Stop {
-  readonly variables: readonly (Value & { readonly scope: number })[];
-  /** Of each scope, the line up to where the program stands and what follows. */
-  readonly ahead: readonly (readonly [line: string, rest: string])[];
-}
-
-function readStop({ frames, variables, watches, ahead }: Look): Stop {
-  const unborn = ahead.map(([line, rest]) => declaredAhead(line, rest));
-  const known = variables.filter(({ name, scope }) => !unborn[scope]!.has(name));
-  const isUnborn = (name: string) =>
-    unborn.some((names) => names.has(name)) && !known.some((one) => one.name === name);
-  /** Not what follows a dot. */
-  const namesIn = (expression: string) => expression.match(/(?<![\w$.])[\w$]+/g) ?? [];
-  return {
-    frames,
-    variables: known.map(({ name, value }) => ({ name, value })),
-    watches: watches.map((watch) =>
-      namesIn(watch.name).some(isUnborn)
-        ? { name: watch.name, isError: true, value: 'not declared yet' }
-        : watch,
-    ),
-  };
-}
 
 /** In one line, whatever the values hold. */
 function call(script: string, value: unknown): string {
@@ -64,7 +38,6 @@ export const nodeInspect: Debugger = {
       breakpoints.map(({ filePath, line }) => ({ url: pathToFileURL(filePath).href, lineNumber: line - 1 })),
     ),
   look: (watches) => call('node-look.js', watches),
-  readStop: (answer) => readStop(answer as Look),
   actions: { cont: 'cont', over: 'next', into: 'step', out: 'out', pause: 'pause' },
   quit: '.exit',
 };

@@ -11,22 +11,17 @@ async (watches) => {
   const own = stack.slice(globalThis.hasFailed ? Math.max(0, stack.findIndex(isOwn)) : 0);
   const [top] = own;
   if (!top) return console.log('__KUV_VAR__:null');
-  const {
-    callFrameId,
-    scopeChain,
-    location: { scriptId, lineNumber: here, columnNumber: column = 0 },
-  } = top;
+  const { callFrameId, scopeChain } = top;
   globalThis.isAtModule ??= scopeChain.some(({ type }) => type === 'module');
   const outside = scopeChain.findIndex(({ type }) => ['global', 'closure', 'script'].includes(type));
   const local = scopeChain.findIndex(({ type }) => type === 'local' || type === 'module');
   const scopes = scopeChain.slice(0, local < 0 ? outside : local + 1);
-  const [{ result: inspect }, { scriptSource }, properties, evaluated] = await Promise.all([
+  const [{ result: inspect }, properties, evaluated] = await Promise.all([
     Runtime.evaluate({
       expression: "require('util').inspect",
       includeCommandLineAPI: true,
       objectGroup: 'look',
     }),
-    Debugger.getScriptSource({ scriptId }),
     Promise.all(
       scopes.map(({ object: { objectId } }) => Runtime.getProperties({ objectId, ownProperties: true })),
     ),
@@ -42,23 +37,15 @@ async (watches) => {
     ),
   ]);
 
-  const lines = scriptSource.split('\n');
-  const ahead = scopes.map(({ endLocation: end }) => [
-    lines[here].slice(0, column),
-    lines
-      .slice(here, end ? end.lineNumber + 1 : undefined)
-      .join('\n')
-      .slice(column, column + 50000),
-  ]);
   const found = new Map();
-  properties.forEach(({ result }, scope) => {
+  for (const { result } of properties) {
     const given = result.some(({ name }) => name === '__dirname')
       ? ['exports', 'require', 'module', '__filename', '__dirname']
       : [];
     for (const { name, value } of result) {
-      if (name !== 'this' && !given.includes(name) && !found.has(name)) found.set(name, { scope, value });
+      if (name !== 'this' && !given.includes(name) && !found.has(name)) found.set(name, value);
     }
-  });
+  }
 
   const show = async (name, { objectId, unserializableValue, value }) => {
     const shown = await Runtime.callFunctionOn({
@@ -74,9 +61,9 @@ async (watches) => {
   const [variables, watched] = await Promise.all([
     Promise.all(
       [...found]
-        .filter(([, { value }]) => value)
+        .filter(([, value]) => value)
         .slice(0, 200)
-        .map(async ([name, { scope, value }]) => ({ scope, ...(await show(name, value)) })),
+        .map(([name, value]) => show(name, value)),
     ),
     Promise.all(
       evaluated.map(({ result, exceptionDetails }, at) =>
@@ -96,5 +83,5 @@ async (watches) => {
     path: paths[location.scriptId] ?? '',
     line: location.lineNumber + 1,
   }));
-  console.log(`__KUV_VAR__:${JSON.stringify({ frames, variables, watches: watched, ahead })}`);
+  console.log(`__KUV_VAR__:${JSON.stringify({ frames, variables, watches: watched })}`);
 };

@@ -1,5 +1,4 @@
-# Ruby knows a variable as nil from the start of its method on: one that no earlier line names does not exist yet. It
-# needs no library, since the program would have that too.
+# It needs no library, since the program would have that too.
 $stdout.sync = true
 
 module DEBUGGER__::KuvIde
@@ -14,12 +13,11 @@ module DEBUGGER__::KuvIde
 
     def look(here, watches)
       frames = DEBUGGER__::ThreadClient.current.instance_variable_get(:@target_frames).select(&:iseq)
-      unborn = unborn_in(frames.first, here)
-      variables = here.local_variables - unborn - %i[_return _raised]
+      variables = here.local_variables - %i[_return _raised]
       variables.unshift(:self) unless here.receiver.equal?(TOPLEVEL_BINDING.receiver)
       answer "{\"frames\":#{list(frames) { |frame| place(frame) }}," \
         "\"variables\":#{list(variables) { |name| known(name) { name == :self ? here.receiver : here.local_variable_get(name) } }}," \
-        "\"watches\":#{list(watches) { |name| watched(name, here, unborn) }}}"
+        "\"watches\":#{list(watches) { |name| known(name) { here.eval(name) } }}}"
     end
 
     def fail_at(error)
@@ -52,23 +50,6 @@ module DEBUGGER__::KuvIde
     rescue Exception => error
       reason = "#{error.class}: #{error.message.lines.first&.chomp}"
       "{\"name\":#{text(name.to_s)},\"value\":#{text(reason)},\"isError\":true}"
-    end
-
-    def watched(name, here, unborn)
-      words = name.scan(/(?<![\w.:@$])[a-z_]\w*/).map(&:to_sym)
-      known(name) do
-        raise NameError, "#{(words & unborn).first} is not set yet" if (words & unborn).any?
-        here.eval(name)
-      end
-    end
-
-    def unborn_in(frame, here)
-      path = frame.location.absolute_path
-      return [] unless path && File.file?(path)
-      before = File.readlines(path).first(frame.location.lineno - 1)
-      start = frame.location.label.include?('<') ? 0 : before.rindex { |line| line.match?(/^\s*def\b/) } || 0
-      words = before.drop(start).join.scan(/\w+/).map(&:to_sym)
-      here.local_variables.select { |name| here.local_variable_get(name).nil? } - words
     end
   end
 end
