@@ -170,7 +170,7 @@ test('a window that is loaded again goes on with its line, which ends with the w
 
 test('what was cleared, and what was said in another project, is not for the agent', async () => {
   const platform = await startPlatform();
-  const { page, openProject, close } = await openWorkbench({ platform });
+  const { page, desktopIDE, openProject, close } = await openWorkbench({ platform });
   await openProject('plant', { 'a.txt': '' });
   await button('Toggle AI panel').click();
   await button('Toggle Terminal Panel').click();
@@ -199,8 +199,18 @@ test('what was cleared, and what was said in another project, is not for the age
   const speakOfLog = () => platform.script(TURN, stream(final('See "broker connected".')));
   await page.getByRole('tab', { name: 'Problems' }).click();
   speakOfLog();
-  await logFor('Explain the page');
+  expect(await logFor('Explain the page'), 'the monitor is out of sight').toBeUndefined();
   await logFor('Explain its style');
+  // To many a machine each letter is a command.
+  const serial_id = 'serial_9';
+  const asks = { type: 'serial_request', serial_id, data: 'STOP?', line_ending: 'lf', wait_ms: 100 };
+  platform.script(TURN, stream(asks, { type: 'awaiting_serial', serial_id }));
+  await ask('Write a poem');
+  await page.getByText('Agent serial query (read-only)').waitFor();
+  await button('Cancel').click();
+  await button('Send').waitFor();
+  expect((await desktopIDE.iotGetLogBuffer()).text).not.toContain('STOP');
+  await page.getByRole('tab', { name: 'Problems' }).click();
   expect(shownTab()).toBe('Problems');
   speakOfLog();
   await logFor('What does the sensor say?');

@@ -3,9 +3,9 @@ import { Cpu } from 'lucide-preact';
 import { desktopIDE, hasDesktop } from '../../../bridge/page/bridge.ts';
 import { askPerson } from '../../chat/page/question.tsx';
 import { addNotes } from '../../chat/page/turn.ts';
+import { isDeviceShared } from '../../serial/page/context.ts';
 import {
   iotAutoApproveReadOnlySerial,
-  iotIncludeInAiContext,
   iotMonitorConnected,
   iotMonitorPortPath,
   showMonitor,
@@ -50,8 +50,8 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
   }
 
   const isReadOnly = tier === 'trusted';
-  // What the device answers belongs to what is shared.
-  const isShared = iotIncludeInAiContext.peek();
+  // What the device answers belongs to what is shared. Beside a prompt about something else none is asked anything unseen.
+  const isShared = isDeviceShared(run.errand.asked);
   let isAllowed = isReadOnly && isShared && iotAutoApproveReadOnlySerial.peek();
   if (isAllowed) run.note(`Auto-approved read-only serial: ${data}`, 'loading', { kind: 'tool' });
   else isAllowed = await askForSerial(run, pause, { isReadOnly, isShared });
@@ -64,7 +64,7 @@ export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPau
   resume({ user_denied: !isAllowed });
 }
 
-const NOT_SHARED = '“Share with AI” is off: OK also sends what the device answers to the agent.';
+const NOT_SHARED = 'Your prompt shares no device: OK also sends what the device answers to the agent.';
 
 function askForSerial(
   run: Run,

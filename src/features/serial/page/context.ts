@@ -1,39 +1,51 @@
 /** What the agent is told of the serial device: beside a prompt, and what that says while the agent is at work on it. */
 import { effect } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { running } from '../../composer/page/composer.ts';
+import { promptText, running } from '../../composer/page/composer.ts';
+import { showInFront } from '../../context/page/asked.ts';
 import type { ContextAddition, ContextQuestion } from '../../context/page/sources.ts';
+import { noteKeptBack } from '../../context/redact.ts';
 import { looksLikeHardwareDebugPrompt } from '../../context/task-type.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { bottomPanel } from '../../workbench/page/panel.ts';
+import type { Asked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { IotSerialMonitorContext } from '../channels.ts';
 import { iotIncludeInAiContext, iotMonitorConnected } from './state.ts';
 
 const LONGEST_TAIL = 24_000;
 
-/** Where somebody has looked at the monitor last, as they do to connect a device: other projects have nothing to do with it. */
+/** Where somebody has looked at a connected device last: other projects have nothing to do with it. */
 const HOME = 'kuv_ide_iot_folder';
 effect(() => {
-  if (bottomPanel.value === 'iot') sessionStorage.setItem(HOME, folder.value);
+  if (bottomPanel.value === 'iot' && iotMonitorConnected.value) sessionStorage.setItem(HOME, folder.value);
 });
-const isElsewhere = () => (sessionStorage.getItem(HOME) ?? '') !== folder.peek();
+
+/** It may be a reader of customers' cards: what it says is in front where its monitor shows, or the prompt is about hardware. */
+const SAID = 'what the serial device says';
+showInFront(SAID, () => {
+  const isMeant = bottomPanel.peek() === 'iot' || looksLikeHardwareDebugPrompt(promptText.peek());
+  const isHere = sessionStorage.getItem(HOME) === folder.peek();
+  return iotIncludeInAiContext.peek() && isMeant && isHere ? 'shared' : '';
+});
+export const isDeviceShared = ({ said }: Asked): boolean => said.has(SAID);
 
 /** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
 let portAskedAbout: string | undefined;
 
 export async function serialContext({
-  prompt,
-}: Pick<ContextQuestion, 'prompt'>): Promise<ContextAddition | undefined> {
-  if (!iotMonitorConnected.peek() && !looksLikeHardwareDebugPrompt(prompt)) return;
-  const context = await readSharedContext();
+  run: { audit },
+}: Pick<ContextQuestion, 'run'>): Promise<ContextAddition | undefined> {
+  const isShared = isDeviceShared(audit);
+  if (!isShared && iotMonitorConnected.peek()) noteKeptBack(audit, 'What the serial device says', 'unasked');
+  const context = isShared ? await readSharedContext() : undefined;
   portAskedAbout = context?.port;
   return context && { fields: { iot_serial_monitor: context } };
 }
 
-/** Undefined when there is nothing to tell, or it is not shared. */
+/** Undefined when there is nothing to tell, or it is not shared any more. */
 async function readSharedContext(): Promise<IotSerialMonitorContext | undefined> {
-  if (!iotIncludeInAiContext.peek() || isElsewhere()) return;
+  if (!iotIncludeInAiContext.peek()) return;
   const log = await desktopIDE.iotGetLogBuffer();
   const text = log.ok ? log.text.trim() : '';
   if (!log.ok || !(text || iotMonitorConnected.peek())) return;

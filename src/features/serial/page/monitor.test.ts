@@ -19,11 +19,20 @@ async function open(env = {}) {
     monitor: await import('./monitor.ts'),
     state: await import('./state.ts'),
     createTextLog: (await import('./text-log.ts')).createTextLog,
-    serialContext: (await import('./context.ts')).serialContext,
+    ...(await import('./context.ts')),
+    ...(await import('../../context/page/asked.ts')),
+    addPanelTab: (await import('../../workbench/page/places.ts')).addPanelTab,
+    createAudit: (await import('../../context/redact.ts')).createAudit,
     running: (await import('../../composer/page/composer.ts')).running,
     analyzeVirtualDevice: (await import('./virtual-device.ts')).analyzeVirtualDevice,
   }));
-  return { host, ...page };
+  page.addPanelTab({ id: 'iot', label: 'IoT Monitor', order: 1, view: () => null });
+  /** What a prompt takes along that is written now. */
+  const contextNow = () => {
+    const run = { audit: page.createAudit(page.askedNow()) };
+    return page.serialContext({ run } as Parameters<typeof page.serialContext>[0]);
+  };
+  return { host, contextNow, ...page };
 }
 
 test('talks with the virtual device, and keeps what could not be sent', async () => {
@@ -72,13 +81,14 @@ test('a fault of an earlier connection, which the monitor remembers, is none of 
 
 test('a password that the device asks for goes to the device alone, also where it repeats it', async () => {
   const platform = await startPlatform();
-  const { monitor, serialContext, running } = await open({
+  const { monitor, state, contextNow, running } = await open({
     KUV_IDE_APP_URL: platform.url,
     KUV_IDE_USER_UUID: 'ada',
   });
   running.value = true;
   await monitor.connectIotVirtualDevice();
-  await serialContext({ prompt: 'What does it say?' });
+  state.openMonitor();
+  await contextNow();
   for (const text of ['Password for "Plant hall" (8 to 63 signs): ', 'my old house', 'thanks']) {
     monitor.draft.value = text;
     await monitor.sendDraft();
@@ -95,7 +105,7 @@ test('a password that the device asks for goes to the device alone, also where i
 
 test('what a device says stays here, but for what a prompt takes along and what comes while the agent is at work on that', async () => {
   const platform = await startPlatform();
-  const { monitor, serialContext, running } = await open({
+  const { monitor, state, contextNow, running } = await open({
     KUV_IDE_APP_URL: platform.url,
     KUV_IDE_USER_UUID: 'ada',
   });
@@ -105,7 +115,9 @@ test('what a device says stays here, but for what a prompt takes along and what 
   // Once the device is quiet, its log would leave.
   await sleep(2_000);
   expect(shared()).toBe(0);
-  expect(await serialContext({ prompt: 'Add a footer' })).toBeDefined();
+  expect(await contextNow(), 'its monitor does not show').toBeUndefined();
+  state.openMonitor();
+  expect(await contextNow()).toBeDefined();
   running.value = true;
   await expect.poll(shared).toBeGreaterThan(0);
   running.value = false;
