@@ -62,8 +62,9 @@ export const holdPromptBox = (box: HTMLTextAreaElement): void => void (promptBox
 /** Puts the caret behind the prompt's text, or selects it. */
 export function focusPrompt({ isSelected = false } = {}): void {
   onceDrawn(() => {
-    promptBox?.focus();
+    // First: the browser leads to the caret, and of what is selected as a whole the beginning stays in view.
     promptBox?.setSelectionRange(isSelected ? 0 : promptBox.value.length, promptBox.value.length);
+    promptBox?.focus();
   });
 }
 
