@@ -1225,6 +1225,17 @@ describe('a turn', () => {
     expect(sent).toEqual([true, false]);
   });
 
+  test('sends no text again that the next prompt keeps here', async () => {
+    app.home.write(`${basename(project)}/fees.csv`, 'Hilde,300\n');
+    platform.script(TURN, stream({ end: 'broken' }), stream(final('No fees.')), stream(final('Empty.')));
+    await ask('sum up fees.csv');
+    await says('Tap Retry to resend your last Agent prompt');
+    await ask('never read fees.csv, only describe an empty list');
+    await says('Empty.');
+    const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('Hilde,300'));
+    expect(sent).toEqual([true, false, false]);
+  });
+
   test('goes on by itself when the network is back', async () => {
     platform.script(TURN, stream({ end: 'silent' }));
     await ask('create back.txt');

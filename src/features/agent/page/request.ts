@@ -7,7 +7,7 @@ import { filesStep, type StatusLogEntry } from '../../chat/status-log.ts';
 import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { model, webSearch } from '../../composer/page/composer.ts';
 import { offerAllTexts } from '../../context/page/all-texts.ts';
-import { heed } from '../../context/page/asked.ts';
+import { hear, heed } from '../../context/page/asked.ts';
 import { type AiContextPayload, buildContext, type ContextRun } from '../../context/page/context.ts';
 import { startDraft } from '../../context/page/draft.ts';
 import { mentionsLeft } from '../../context/page/mentions.ts';
@@ -36,6 +36,7 @@ import { basename, isWithin } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
 import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import { addRow } from '../status.ts';
+import { queuedPrompts } from './queue.ts';
 import type { Run } from './run.ts';
 import { textsBefore, type WaitingTexts } from './waiting.ts';
 
@@ -100,7 +101,11 @@ function toldOf({ raw, reply, facts }: Turn): string {
 function whatIsAsked({ subject, turn, order, errand }: Run): Asked {
   const { asked, more } = errand;
   if (isAboutOutput(subject)) asked.shown.add(subject.targetPath);
-  return heed(subject ? [more] : [order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)], asked);
+  const prompts = subject ? [more] : [order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)];
+  const now = heed(prompts, asked);
+  // What waits behind it was said later.
+  const later = queuedPrompts.peek().flatMap(({ text }) => [...hear([text]).ruledOut]);
+  return { ...now, ruledOut: new Set([...now.ruledOut, ...later]) };
 }
 
 /** `signal` fires when nobody waits for it any more. */
