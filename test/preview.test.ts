@@ -98,6 +98,27 @@ const show = (name: string, text: string) => visit(pathToFileURL(app.home.write(
 /** The workbench sees where a person's mouse goes, and nothing of a test's within a frame. */
 const pointAtFrame = () => app.page.locator('iframe').dispatchEvent('pointerover');
 
+// It comes first: a second after something was saved a server's page loads once more.
+test('a page there stays of use until a slow server sends the next one', async () => {
+  const { page } = app;
+  await visit(`http://127.0.0.1:${port}`);
+  await page.getByText('“Shop”').waitFor();
+  asked.length = 0;
+  await page
+    .frameLocator('iframe')
+    .getByRole('heading')
+    .evaluate(() => {
+      addEventListener('click', () => void fetch('/pressed'));
+      setTimeout(() => (location.href = '/eager'), 500);
+    });
+  await expect.poll(() => asked).toContain('/eager');
+  await page.getByText('Loading…').waitFor();
+  await page.locator('iframe').click({ timeout: 5_000 });
+  await expect.poll(() => asked).toContain('/pressed');
+  answerEager();
+  await page.getByRole('button', { name: 'Close preview' }).click();
+});
+
 test('a page there does not take the keyboard from whoever types', async () => {
   const { page, home } = app;
   const at = `http://127.0.0.1:${port}`;
@@ -128,26 +149,6 @@ test('a page there does not take the keyboard from whoever types', async () => {
   await page.keyboard.press('Control+S');
   expect(await page.frameLocator('iframe').locator('input').inputValue()).toBe('');
   // That look counts as a press: the page may have the keyboard now.
-  await page.getByRole('button', { name: 'Close preview' }).click();
-});
-
-test('a page there stays of use until a slow server sends the next one', async () => {
-  const { page } = app;
-  await visit(`http://127.0.0.1:${port}`);
-  await page.getByText('“Shop”').waitFor();
-  asked.length = 0;
-  await page
-    .frameLocator('iframe')
-    .getByRole('heading')
-    .evaluate(() => {
-      addEventListener('click', () => void fetch('/pressed'));
-      setTimeout(() => (location.href = '/eager'), 500);
-    });
-  await expect.poll(() => asked).toContain('/eager');
-  await page.getByText('Loading…').waitFor();
-  await page.locator('iframe').click({ timeout: 5_000 });
-  await expect.poll(() => asked).toContain('/pressed');
-  answerEager();
   await page.getByRole('button', { name: 'Close preview' }).click();
 });
 
