@@ -33,6 +33,19 @@ export function IconButton({ icon: Icon, label, tip = label, chord, size = 16, .
   );
 }
 
+interface LabelButtonProps extends ButtonProps {
+  readonly icon: LucideIcon;
+  readonly label: string;
+}
+
+/** A button with an icon before its words. */
+export const LabelButton = ({ icon: Icon, label, ...props }: LabelButtonProps) => (
+  <button type="button" {...props}>
+    <Icon size={14} />
+    {label}
+  </button>
+);
+
 export type Tone = 'muted' | 'accent' | 'info' | 'ok' | 'warn' | 'danger';
 
 /** One line that says in what state something is. */

@@ -19,7 +19,7 @@ import {
 } from 'lucide-preact';
 import { useRef, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
-import { Empty, Fold, IconButton } from '../../../ui/controls.tsx';
+import { Empty, Fold, IconButton, LabelButton } from '../../../ui/controls.tsx';
 import { FolderName } from '../../../ui/file-name.tsx';
 import { revealLine } from '../../editor/page/go-to.ts';
 import { LastLines, SessionBadge } from '../../run/page/last-lines.tsx';
@@ -28,7 +28,7 @@ import { ProgramFields } from '../../run/page/program-fields.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, relativePath } from '../../workspace/paths.ts';
-import type { DebugAction, StackFrame, Value } from '../channels.ts';
+import type { StackFrame, Value } from '../channels.ts';
 import { DEBUGGERS } from '../debuggers.ts';
 import { readStack } from '../stack.ts';
 import { allBreakpoints } from './breakpoints.ts';
@@ -41,6 +41,7 @@ import {
   lineNow,
   profile,
   removeWatch,
+  STEPS,
   shown,
   startDebugging,
   stop,
@@ -111,10 +112,13 @@ const Profile = () => (
     part="debug"
     onStart={() => isActive.peek() || void startDebugging()}
   >
-    <button type="button" id="debugUseCurrentBtn" data-tip="The file in the editor" onClick={takeCurrentFile}>
-      <FileCode2 size={14} />
-      Current
-    </button>
+    <LabelButton
+      icon={FileCode2}
+      label="Current"
+      id="debugUseCurrentBtn"
+      data-tip="The file in the editor"
+      onClick={takeCurrentFile}
+    />
   </ProgramFields>
 );
 
@@ -122,96 +126,59 @@ interface StepProps {
   readonly id: string;
   readonly icon: LucideIcon;
   readonly label: string;
-  readonly tip: string;
-  readonly command: string;
-  readonly action: DebugAction;
+  readonly action: keyof typeof STEPS;
 }
 
 /** Tinted while it would move the program on. */
-const Step = ({ id, icon: Icon, label, tip, command, action }: StepProps) => (
-  <button
-    type="button"
-    id={id}
+const Step = ({ action, ...props }: StepProps) => (
+  <LabelButton
+    {...props}
     class={stop.value ? 'button debug-step' : ''}
     disabled={!isActive.value}
     data-repeats
-    data-tip={`${tip} (${chordText(command)})`}
+    data-tip={`${STEPS[action].label} (${chordText(STEPS[action].id)})`}
     onClick={() => act(action)}
-  >
-    <Icon size={14} />
-    {label}
-  </button>
+  />
 );
 
 function Controls() {
   return (
     <div class="debug-controls">
-      <button
-        type="button"
+      <LabelButton
+        icon={Play}
+        label="Start"
         id="debugStartBtn"
         class={isActive.value ? '' : 'button debug-step'}
         disabled={isActive.value}
         onClick={() => void startDebugging()}
-      >
-        <Play size={14} />
-        Start
-      </button>
-      <Step
-        id="debugContinueBtn"
-        icon={StepForward}
-        label="Cont"
-        tip="Continue"
-        command="debug-continue"
-        action="cont"
       />
-      <button type="button" id="debugPauseBtn" disabled={!canPause.value} onClick={() => act('pause')}>
-        <Pause size={14} />
-        Pause
-      </button>
+      <Step id="debugContinueBtn" icon={StepForward} label="Cont" action="cont" />
+      <LabelButton
+        icon={Pause}
+        label="Pause"
+        id="debugPauseBtn"
+        disabled={!canPause.value}
+        onClick={() => act('pause')}
+      />
       {/* What another window has started can be stopped here too. */}
-      <button
-        type="button"
+      <LabelButton
+        icon={Square}
+        label="Stop"
         id="debugStopBtn"
         data-tip={`Stop (${chordText('stop-debugging')})`}
         onClick={stopDebugging}
-      >
-        <Square size={14} />
-        Stop
-      </button>
-      <Step
-        id="debugStepOverBtn"
-        icon={Redo}
-        label="Over"
-        tip="Step over"
-        command="debug-step-over"
-        action="over"
       />
-      <Step
-        id="debugStepIntoBtn"
-        icon={ArrowDownToLine}
-        label="Into"
-        tip="Step into"
-        command="debug-step-into"
-        action="into"
-      />
-      <Step
-        id="debugStepOutBtn"
-        icon={ArrowUpFromLine}
-        label="Out"
-        tip="Step out"
-        command="debug-step-out"
-        action="out"
-      />
-      <button
-        type="button"
+      <Step id="debugStepOverBtn" icon={Redo} label="Over" action="over" />
+      <Step id="debugStepIntoBtn" icon={ArrowDownToLine} label="Into" action="into" />
+      <Step id="debugStepOutBtn" icon={ArrowUpFromLine} label="Out" action="out" />
+      <LabelButton
+        icon={Sparkles}
+        label="Ask"
         id="debugAskQavBtn"
         aria-label="Ask QAV"
         data-tip="Send debug console to QAV Agent"
         onClick={askAboutDebugging}
-      >
-        <Sparkles size={14} />
-        Ask
-      </button>
+      />
     </div>
   );
 }

@@ -413,18 +413,19 @@ async function goOn(): Promise<unknown> {
   answerWhenAsked(shown);
 }
 
-const step = (id: string, label: string, action: DebugAction) => ({
-  id,
-  label,
-  enabled: () => isActive.value,
-  run: () => act(action),
-});
+export const STEPS = {
+  cont: { id: 'debug-continue', label: 'Continue' },
+  over: { id: 'debug-step-over', label: 'Step Over' },
+  into: { id: 'debug-step-into', label: 'Step Into' },
+  out: { id: 'debug-step-out', label: 'Step Out' },
+};
+const enabled = () => isActive.value;
 addCommands(
-  { ...step('debug-continue', 'Continue', 'cont'), run: goOn },
-  step('debug-step-over', 'Step Over', 'over'),
-  step('debug-step-into', 'Step Into', 'into'),
-  step('debug-step-out', 'Step Out', 'out'),
-  { id: 'stop-debugging', label: 'Stop Debugging', enabled: () => isActive.value, run: stopDebugging },
+  { ...STEPS.cont, enabled, run: goOn },
+  { ...STEPS.over, enabled, run: () => act('over') },
+  { ...STEPS.into, enabled, run: () => act('into') },
+  { ...STEPS.out, enabled, run: () => act('out') },
+  { id: 'stop-debugging', label: 'Stop Debugging', enabled, run: stopDebugging },
 );
 
 /** Characters; the agent gets the last of them. */

@@ -1,7 +1,7 @@
 /** The sidebar's section for runs: what is run and how, its configurations, and how it goes. */
 import './run.css';
 import { FileCode2, FolderOpen, Package, Play, Sparkles, Square } from 'lucide-preact';
-import { Fold } from '../../../ui/controls.tsx';
+import { Fold, LabelButton } from '../../../ui/controls.tsx';
 import { RUNTIMES } from '../runtimes.ts';
 import { LastLines, SessionBadge } from './last-lines.tsx';
 import { isPackaging, packageForThisComputer } from './package.ts';
@@ -20,34 +20,24 @@ export function RunSection() {
       </Fold>
       <Fold title="Run & output" storageKey={FOLDS} name="run">
         <div class="beside equal pairs">
-          <button type="button" id="runStartBtn" class="primary" onClick={runForm}>
-            <Play size={14} />
-            Run
-          </button>
+          <LabelButton icon={Play} label="Run" id="runStartBtn" class="primary" onClick={runForm} />
           {/* What another window has started can be stopped here too. */}
-          <button type="button" id="runStopBtn" onClick={stopRun}>
-            <Square size={14} />
-            Stop
-          </button>
-          <button
-            type="button"
+          <LabelButton icon={Square} label="Stop" id="runStopBtn" onClick={stopRun} />
+          <LabelButton
+            icon={Package}
+            label="Package"
             id="runPackageBtn"
             data-tip="Package for this computer (Python, C/C++, simple web)"
             disabled={isPackaging.value}
             onClick={packageForThisComputer}
-          >
-            <Package size={14} />
-            Package
-          </button>
-          <button
-            type="button"
+          />
+          <LabelButton
+            icon={Sparkles}
+            label="Ask QAV"
             id="runAskQavBtn"
             data-tip="Send run output to QAV Agent"
             onClick={askAboutRun}
-          >
-            <Sparkles size={14} />
-            Ask QAV
-          </button>
+          />
         </div>
         <p class="run-hint run-about">
           Package: shareable zip for this OS — Python, C/C++, or HTML/CSS/JS website.
@@ -73,19 +63,14 @@ function Configurations() {
         onStart={runForm}
       >
         <div class="beside equal">
-          <button type="button" id="runBrowseTargetBtn" onClick={browse}>
-            <FolderOpen size={14} />
-            Browse
-          </button>
-          <button
-            type="button"
+          <LabelButton icon={FolderOpen} label="Browse" id="runBrowseTargetBtn" onClick={browse} />
+          <LabelButton
+            icon={FileCode2}
+            label="Current"
             id="runUseCurrentBtn"
             data-tip="The file in the editor"
             onClick={takeCurrentFile}
-          >
-            <FileCode2 size={14} />
-            Current
-          </button>
+          />
         </div>
       </ProgramFields>
       <p id="runHint" class="run-hint run-about" aria-live="polite" data-good={isGood}>

@@ -2,7 +2,7 @@
 import './run.css';
 import { Play, Square } from 'lucide-preact';
 import { useEffect, useRef } from 'preact/hooks';
-import { Fold } from '../../../ui/controls.tsx';
+import { Fold, LabelButton } from '../../../ui/controls.tsx';
 import { closedUp } from '../../../unseen.ts';
 import { openBestPreview, openDevServerInBrowser } from '../../preview/page/preview.ts';
 import { devServer, findDevServer } from '../../preview/page/ways.ts';
@@ -25,14 +25,8 @@ export const TasksSection = () => (
     </Fold>
     <Fold title="Run & output" storageKey={FOLDS} name="run">
       <div class="beside equal">
-        <button type="button" id="taskRunBtn" class="primary" onClick={runTask}>
-          <Play size={14} />
-          Run Task
-        </button>
-        <button type="button" id="taskStopBtn" onClick={task.program.stop}>
-          <Square size={14} />
-          Stop Task
-        </button>
+        <LabelButton icon={Play} label="Run Task" id="taskRunBtn" class="primary" onClick={runTask} />
+        <LabelButton icon={Square} label="Stop Task" id="taskStopBtn" onClick={task.program.stop} />
       </div>
       <LastLines id="taskOutput" of={task} empty="No task output yet." />
     </Fold>
