@@ -20,9 +20,9 @@ const CLIPBOARD: Readonly<Record<string, string>> = {
   x: 'editor.action.clipboardCutAction',
 };
 
-export function holdKeysForText(label = 'Editor'): () => HeldForText {
+export function holdKeysForText(): () => HeldForText {
   const keys: (KeyboardEvent | string)[] = [];
-  const release = holdKeys(label, (event) => {
+  const release = holdKeys('Editor', (event) => {
     const isKey = event instanceof KeyboardEvent;
     if (isKey && (isWriting(event) || leadsElsewhere(event))) return '';
     keys.push(isKey ? event : event.clipboardData!.getData('text'));

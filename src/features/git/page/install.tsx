@@ -2,18 +2,17 @@
 import { GitBranch, RefreshCw } from 'lucide-preact';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onceDrawn } from '../../../ui/drawn.ts';
-import { wordIsWhole } from '../../../ui/early-keys.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { lazy } from '../../../ui/lazy.tsx';
 import { onUncovered } from '../../editor/page/events.ts';
-import { holdKeysForText, play } from '../../editor-component/page/early-moves.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
-import { showSection, sidebarSection } from '../../workbench/page/layout.ts';
+import { showSection } from '../../workbench/page/layout.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
 import { hasFolder } from '../../workspace/page/folder.ts';
 import { cloneRepository } from './clone.tsx';
 import { closeDiff, diffPath, isDiffOpen } from './diff.ts';
+import { GitSection } from './section.tsx';
 import { changeCount, followRepository, refreshGitStatus, repository } from './state.ts';
 
 export function installGit(): void {
@@ -25,7 +24,7 @@ export function installGit(): void {
     badge: changeCount,
     command: 'write-commit-message',
     actions: RefreshButton,
-    view: lazy(async () => (await import('./section.tsx')).GitSection),
+    view: GitSection,
   });
   addDocumentView({
     id: 'git-diff',
@@ -59,34 +58,10 @@ export function installGit(): void {
   afterFirstPaint(followRepository);
 }
 
-/** Who opens the section types the message next, also while the field is still on its way. */
-async function goToMessage(): Promise<void> {
+/** Who opens the section types the message next. */
+function goToMessage(): void {
   showSection('git');
-  const before = document.activeElement as HTMLElement;
-  const release = holdKeysForText('Commit message');
-  const field = await fieldOfMessage();
-  await wordIsWhole();
-  const held = release();
-  const now = held.isInUse ? (field ?? before) : (document.activeElement as HTMLElement);
-  field?.focus();
-  if (field) await play(held);
-  now.focus();
-}
-
-/** Null once another section shows. */
-function fieldOfMessage(): Promise<HTMLElement | null> {
-  return new Promise((resolve) => {
-    const look = () => {
-      const isLeft = sidebarSection.peek() !== 'git';
-      const field = document.querySelector<HTMLElement>('#gitCommitMessage');
-      if (!field && !isLeft) return;
-      observer.disconnect();
-      resolve(isLeft ? null : field);
-    };
-    const observer = new MutationObserver(look);
-    observer.observe(document.querySelector('.sidebar')!, { childList: true, subtree: true });
-    onceDrawn(look);
-  });
+  onceDrawn(() => document.querySelector<HTMLElement>('#gitCommitMessage')?.focus());
 }
 
 async function refresh(): Promise<void> {
