@@ -159,11 +159,23 @@ TypeScriptWorker.prototype.placesOf = function (found: readonly Definition[] = [
   });
 };
 
-/** A name changes in the open files alone. */
+/**
+ * A name changes in the open files alone. Scripts that import nothing share their names, as those of one page do: those in a folder
+ * beside are another page's.
+ */
 const { findRenameLocations, getCodeFixesAtPosition } = TypeScriptWorker.prototype;
 TypeScriptWorker.prototype.findRenameLocations = async function (...asked: unknown[]): Promise<unknown> {
   const found: Definition[] | undefined = await findRenameLocations.apply(this, asked);
-  return found?.filter(({ fileName }) => this._getModel(fileName));
+  const program: Program = this._languageService.getProgram();
+  const isModule = (address: string) => program.getSourceFile(address)!.externalModuleIndicator !== undefined;
+  const folderOf = (address: string) => this.placeOf(address).replace(/[^/]*$/, '');
+  const [from] = asked as [string];
+  const isOfPage = (other: string) =>
+    isModule(from) ||
+    isModule(other) ||
+    folderOf(other).startsWith(folderOf(from)) ||
+    folderOf(from).startsWith(folderOf(other));
+  return found?.filter(({ fileName }) => this._getModel(fileName) && isOfPage(fileName));
 };
 /**
  * The component would mend what stands at the cursor in place of what is marked there: of an unused name the whole import went.
@@ -359,6 +371,8 @@ interface Program {
 interface SourceFile extends SyntaxNode {
   readonly text: string;
   readonly imports?: readonly SyntaxNode[];
+  /** What makes it more than a plain script. */
+  readonly externalModuleIndicator?: unknown;
   getLineAndCharacterOfPosition(at: number): { readonly line: number; readonly character: number };
 }
 

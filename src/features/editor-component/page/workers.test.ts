@@ -255,6 +255,20 @@ test('files that are not open bring no errors, and neither a new name nor a fix 
   expect(await isOpen.getCodeFixesAtPosition(at, sum, sum + 3, [UNKNOWN], {})).toEqual([]);
 });
 
+test('a new name in the script of a page reaches its other scripts, and none of the page beside', async () => {
+  const total = 'function total() {}';
+  const open = { 'ada/app.js': total, 'ada/js/cart.js': 'total();', 'bob/app.js': `${total}\ntotal();` };
+  const reader = await readerOf(open, {});
+  const changed: { fileName: string }[] = await reader.findRenameLocations(
+    address('ada/app.js'),
+    total.indexOf('total'),
+    false,
+    false,
+    false,
+  );
+  expect(changed.map(({ fileName }) => fileName)).toEqual(['ada/app.js', 'ada/js/cart.js'].map(address));
+});
+
 test('a file that was saved elsewhere or renamed imports and is imported from where it lies now', async () => {
   const texts = {
     'Untitled-1': "import { total } from '../lib/price';\nexport const cart = total;",
