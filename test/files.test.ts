@@ -104,6 +104,7 @@ test('who deletes one file after another is at the next row, not at the file tha
 
 test('copies and moves with the keys for it, and says which files still name the old place', async () => {
   const { keyboard } = app.page;
+  await app.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   app.home.write('shop/main.ts', "import './src/cart';");
   await row('src').click();
   await row('cart.ts').dblclick();
@@ -135,6 +136,12 @@ test('copies and moves with the keys for it, and says which files still name the
   await keyboard.press('Control+v');
   await says('Destination already exists');
   expect(readFileSync(join(shop, 'src/cart.ts'), 'utf8')).toBe('another');
+
+  // Who has copied words since, in whatever program, means no file any more.
+  await keyboard.press('Control+c');
+  await app.page.evaluate(() => navigator.clipboard.writeText('8 points'));
+  await keyboard.press('Control+v');
+  await says('There is no file to paste');
 
   // Below the last row lies the project's folder itself.
   await choose('cart copy.ts', 'Copy');

@@ -4,7 +4,7 @@
  */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { copyText } from '../../../ui/clipboard.ts';
+import { copyText, readClipboard } from '../../../ui/clipboard.ts';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import { deleteWithTexts } from '../../editor/page/closing.ts';
@@ -92,30 +92,34 @@ async function moveEntry(
 // ---- cut, copy and paste
 
 /** What was cut or copied in the tree last. */
-const held = signal<{ readonly entry: FolderEntry; readonly isCut: boolean } | undefined>(undefined);
+const held = signal<
+  { readonly entry: FolderEntry; readonly isCut: boolean; readonly text: string } | undefined
+>(undefined);
 export const canPaste = (): boolean => held.peek() !== undefined;
 export const isCut = (path: string): boolean =>
   held.value?.isCut === true && held.value.entry.fullPath === path;
 
 export function hold(entry: FolderEntry, isCut: boolean): void {
-  held.value = { entry, isCut };
+  // On the clipboard its path stands for it, also in a text.
+  const text = relativePath(folder.peek(), entry.fullPath);
+  held.value = { entry, isCut, text };
   if (!isCut) void desktopIDE.copyEntry({ targetPath: entry.fullPath });
-  // In a text it stands for its path.
-  void copyText(relativePath(folder.peek(), entry.fullPath));
+  void copyText(text);
   showStatus(`${isCut ? 'Cut' : 'Copied'}: ${entry.name}`);
 }
 
-/** Whoever copies a text since means no file any more. What was cut stays where it is once another folder opens. */
-export function forgetHeld(): void {
-  const forget = () => (held.value = undefined);
-  for (const type of ['copy', 'cut']) document.addEventListener(type, forget);
-  folder.subscribe(() => void (held.peek()?.isCut && forget()));
-}
+/** What was cut stays where it is once another folder opens. */
+export const forgetCut = () => folder.subscribe(() => void (held.peek()?.isCut && (held.value = undefined)));
 
 /** Into a folder, or beside a file. */
 export async function paste(at: FolderEntry): Promise<void> {
-  const { entry, isCut } = held.peek() ?? {};
+  const { entry, isCut, text } = held.peek() ?? {};
   if (!entry) return;
+  // Whoever has copied something else since, in whatever program, means no file any more.
+  if ((await readClipboard()) !== text) {
+    held.value = undefined;
+    return showStatus('There is no file to paste');
+  }
   const { fullPath: from, name } = entry;
   // A folder does not fit into itself: who copies it where it stands wants another one beside it.
   const parentPath = isWithin(from, folderOf(at)) ? dirname(from) : folderOf(at);

@@ -9,7 +9,7 @@ import { goThere } from '../../workbench/page/focus.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addSidebarSection } from '../../workbench/page/places.ts';
 import { Explorer } from './explorer.tsx';
-import { createEntryFlow, forgetHeld } from './flows.tsx';
+import { createEntryFlow, forgetCut } from './flows.tsx';
 import { followFolder, refresh, rows } from './tree.ts';
 
 export function installExplorer(): void {
@@ -23,7 +23,7 @@ export function installExplorer(): void {
   });
   addCommands({ id: 'focus-explorer', label: 'Focus Explorer', run: focusExplorer });
   followFolder();
-  forgetHeld();
+  forgetCut();
   // Not every system and disk tells of changes.
   window.addEventListener('focus', () => desktopIDE.lookForChanges({}));
 }
