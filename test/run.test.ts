@@ -19,6 +19,8 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
       'shop/game.cjs':
         'process.stdout.write("\\x1b[?1049h\\x1b[?1hPlay"); process.stdin.setRawMode(true).once("data", (key) => process.exit(console.log("\\x1b[?1049l\\x1b[?1lYou pressed " + key)));',
       'shop/notes.txt': 'a note',
+      'shop/sum.cjs':
+        'process.stdout.write("Marks? "); require("readline").createInterface(process.stdin).on("line", (mark) => console.log(`<${mark}>`));',
       'shop/greet.cjs': 'process.stdin.once("data", (name) => process.exit(console.log("Hello " + name)));',
     },
   });
@@ -154,6 +156,22 @@ test('F5 runs what stands in the editor, takes an answer and leads to the line t
     await page.getByRole('button', { name: 'It was the answer' }).click();
     await shows('[process exited: 0]');
     await expect.poll(() => editor.innerText()).toBe(before);
+
+    // Who has many programs to try has their answers ready: each line is one.
+    await page.getByRole('button', { name: 'Explorer' }).click();
+    await page.getByText('sum.cjs').first().dblclick();
+    await editor.getByText('Marks').first().click();
+    await page.keyboard.press('F5');
+    await expect.poll(hasKeyboard(field)).toBe(true);
+    await field.evaluate((element) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData('text/plain', '1.3\r\n2\n7');
+      element.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+    });
+    await shows('<2>');
+    await page.keyboard.press('Enter');
+    for (const answer of ['<1.3>', '<7>']) await shows(answer);
+    await page.getByRole('button', { name: 'Stop' }).first().click();
 
     // What draws all of the screen reads each key there, and what comes after its end is for nobody.
     await page.getByRole('button', { name: 'Explorer' }).click();

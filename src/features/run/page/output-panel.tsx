@@ -10,6 +10,7 @@ import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
 import { basename } from '../../workspace/paths.ts';
+import type { Console } from './console.ts';
 import type { TypedSince } from './early-answer.ts';
 import { SessionBadge } from './last-lines.tsx';
 import {
@@ -103,9 +104,7 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
     if (early?.to !== session) return;
     earlyAnswer.value = undefined;
     const { text, isInUse } = early.release();
-    const lines = text.split('\n');
-    field.current!.value += lines.pop();
-    for (const line of lines) output.type(`${line}\r`);
+    answerWith(field.current!, text, output);
     if (isInUse) field.current!.focus();
   }, [early, session]);
   return (
@@ -125,6 +124,12 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
           autocomplete="off"
           spellcheck={false}
           onKeyDown={(event) => answer(event, session, sent)}
+          onPaste={(event) => {
+            const text = event.clipboardData?.getData('text/plain') ?? '';
+            if (!isActive || !text.includes('\n')) return;
+            event.preventDefault();
+            answerWith(event.currentTarget, text, output);
+          }}
         />
       )}
     </div>
@@ -144,6 +149,14 @@ const Misplaced = ({ typed }: { readonly typed: TypedSince }) => {
     </p>
   );
 };
+
+/** Each whole line is an answer of its own, as in a terminal; the rest waits for Enter. */
+function answerWith(field: HTMLInputElement, text: string, { type }: Console): void {
+  const { value, selectionStart, selectionEnd } = field;
+  const lines = (value.slice(0, selectionStart!) + text + value.slice(selectionEnd!)).split(/\r?\n/);
+  field.value = lines.pop()!;
+  for (const line of lines) type(`${line}\r`);
+}
 
 /**
  * A line goes with Enter; with Ctrl+D the program hears that there is no more, with Ctrl+C that it is to end. PageUp and
