@@ -30,10 +30,10 @@ export const UNPARTED =
 export const escapePattern = (text: string): string => text.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&');
 
 /**
- * What one key or habit stands for: blanks at which no line ends look like any other, both letters "i" of Turkish are written in
- * capitals and small, and few type the signs on Arabic letters.
+ * What one key or habit stands for: a field has blanks in place of the line ends and indents that were pasted into it, both letters
+ * "i" of Turkish are written in capitals and small, and few type the signs on Arabic letters.
  */
-const ALIKE = [/[ \u00a0\u202f\u2009]/, /[iıİ]/i, /[اأإآ]/, /[يى]/, /[هة]/];
+const ALIKE = [/\s+/, /[iıİ]/i, /[اأإآ]/, /[يى]/, /[هة]/];
 /** Marks for vowels and signs of direction, which nobody types into a search. */
 const MARKS = '[\\p{M}\\u0640\\u200c-\\u200f\\u202a-\\u202e\\u2066-\\u2069]*';
 const WITH_MARKS = /[\p{scx=Arab}\p{scx=Hebr}]/u;
@@ -48,7 +48,7 @@ export const wordsInAnyForm = (words: string): string => [...words.normalize('NF
 
 /** Finds words as people search for them: in any letter case, whichever blanks and marks stand in the text. */
 export function patternFor(typed: string): RegExp {
-  const words = typed.normalize('NFC');
+  const words = typed.normalize('NFC').replace(/\s+/g, ' ');
   const mayHaveMarks = WITH_MARKS.test(words);
   const bare = (mayHaveMarks && words.replace(new RegExp(MARKS, 'gu'), '')) || words;
   const signs = [...bare].map((sign) => ALIKE.find((alike) => alike.test(sign))?.source ?? inAnyForm(sign));

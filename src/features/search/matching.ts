@@ -29,24 +29,27 @@ interface Look {
 
 const IN_NAME = '[\\p{L}\\p{N}_$-]';
 
-/** The first lines that hold the words. */
+/** The first lines that hold the words, or in which they begin. */
 export function linesWith(
   text: string,
   query: string,
   { isName = false, isExact = isName, most }: Look,
 ): FoundLine[] {
-  const name = isName && new RegExp(`(?<!${IN_NAME})${escapePattern(query)}(?!${IN_NAME})`, 'u');
-  const pattern = name || (!isExact && patternFor(query));
-  const placeIn = (line: string) => (pattern ? line.search(pattern) : line.indexOf(query));
+  const words = escapePattern(query);
+  const name = `(?<!${IN_NAME})${words}(?!${IN_NAME})`;
+  const pattern = isExact ? new RegExp(isName ? name : words, 'gu') : new RegExp(patternFor(query), 'giu');
   const found: FoundLine[] = [];
-  if (placeIn(text) < 0) return found;
-  let lineNumber = 0;
-  for (const line of text.split('\n')) {
-    lineNumber++;
-    const at = placeIn(line);
-    if (at < 0) continue;
-    const start = at + query.length > SHOWN ? at - LEAD : 0;
-    const shown = line.slice(start, start + SHOWN).replace(/\r$/, '');
+  let [lineNumber, start, end] = [0, 0, -1];
+  for (const { index } of text.matchAll(pattern)) {
+    if (index < end) continue;
+    for (; end < index; lineNumber++) {
+      start = end + 1;
+      end = text.indexOf('\n', start);
+      if (end < 0) end = text.length;
+    }
+    const at = index - start;
+    const from = at + query.length > SHOWN ? Math.max(0, at - LEAD) : 0;
+    const shown = text.slice(start + from, Math.min(end, start + from + SHOWN)).replace(/\r$/, '');
     found.push({ lineNumber, column: at + 1, text: shown });
     if (found.length === most) break;
   }

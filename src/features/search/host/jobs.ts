@@ -44,14 +44,14 @@ function search({ paths, query, isName, evenLong }: Job): Looked {
   return { hits, left };
 }
 
-/** A blank of any kind, and those of the letter "i", in UTF-8 or in the letters of older programs. */
-const BLANK = '(?:\\xc2?[ \\xa0]|\\xe2\\x80[\\x89\\xaf])';
+/** Blanks and line ends of any kind, and the forms of the letter "i", in UTF-8 or in the letters of older programs. */
+const BLANKS = '(?:\\xc2?[\\s\\xa0]|\\xe2\\x80[\\x80-\\xaf])+';
 const LETTER_I = '(?:i|\\xc4[\\xb0\\xb1]|[\\xdd\\xfd])';
 
 /** Most files do not hold the words, and reading them as text takes twice as long as this. */
 function quickTest(query: string): (bytes: Buffer) => boolean {
   if (!/^[\0-\x7f]*$/.test(query)) return () => true;
-  const words = new RegExp(escapePattern(query).replaceAll(' ', BLANK).replace(/i/gi, LETTER_I), 'i');
+  const words = new RegExp(escapePattern(query).replace(/\s+/g, BLANKS).replace(/i/gi, LETTER_I), 'i');
   return (bytes) => wideLetters(bytes) !== undefined || words.test(bytes.toString('latin1'));
 }
 

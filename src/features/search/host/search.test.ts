@@ -47,6 +47,18 @@ describe('a search', () => {
     ]);
   });
 
+  test('finds a piece of code that somebody has copied, whatever its line ends and indents', async () => {
+    write('ben/stats.py', 'x = 1\r\ndef mean(all):\r\n\treturn sum(all)\r\n');
+    write('cleo/stats.py', 'def mean(all):\n    return 0\n');
+    await open();
+    // As a field holds it.
+    const query = 'def mean(all):     return sum(all)';
+    const { results } = await desktopIDE.searchInFiles({ folderPath, query, search: 1 });
+    expect(results).toEqual([
+      { filePath: at('ben/stats.py'), lineNumber: 2, column: 1, preview: 'def mean(all):' },
+    ]);
+  });
+
   test('finds lines in any letter case, in what people wrote alone', async () => {
     write('src/deep/er/still/b.js', `x\n  FOO(bar); foo\n${'x'.repeat(400)}foo\n`);
     write('node_modules/m/index.js', 'foo');

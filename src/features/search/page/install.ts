@@ -22,6 +22,6 @@ export function installSearch(): void {
 
 function focusSearch(): void {
   const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
-  if (selected.trim() && !selected.includes('\n')) searchText.value = selected;
+  if (selected.trim()) searchText.value = selected.replace(/\r?\n/g, ' ');
   goToSearch();
 }
