@@ -549,9 +549,14 @@ describe.skipIf(!program)('in the real window', () => {
 
   test('what one types after the chords of other editors for files and terminals goes there', async () => {
     await open('a.txt');
-    press('ctrl+e');
-    await app.page.locator('[placeholder^="Type file name"]:focus').waitFor();
-    press('Escape', 'alt+F12');
+    const files = app.page.locator('[placeholder^="Type file name"]');
+    for (const chord of [['ctrl+e'], ['Shift_L', 'Shift_L']]) {
+      press(...chord);
+      await files.and(app.page.locator(':focus')).waitFor();
+      press('Escape');
+      await files.waitFor({ state: 'detached' });
+    }
+    press('alt+F12');
     const terminal = app.page.locator('.xterm-helper-textarea:focus');
     await terminal.waitFor({ state: 'attached' });
     press('alt+F12');
@@ -585,7 +590,7 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+period', 'Return');
     const text = async () => (await inEditor().textContent())?.replaceAll('\u00a0', ' ');
     await expect.poll(text).toBe('function f() { f(); }');
-    press('Home', 'ctrl+period', 'Return', 'z');
+    press('Home', 'alt+Return', 'Return', 'z');
     await expect.poll(text).toBe('zfunction f() { f(); }');
     press('ctrl+s');
   });

@@ -14,6 +14,12 @@ export function bindKeys({ editor, KeyMod, KeyCode }: typeof Monaco): void {
       command: 'editor.action.formatDocument',
       when: 'editorTextFocus && !editorReadonly',
     },
+    // Who has it from other editors presses Enter next, which would break the line.
+    {
+      keybinding: KeyMod.Alt | KeyCode.Enter,
+      command: 'editor.action.quickFix',
+      when: 'editorTextFocus && !findWidgetVisible',
+    },
     // While nothing is chosen in the list Tab takes the grey text, else what stands first.
     { keybinding: KeyCode.Tab, command: 'focusAndAcceptSuggestion', when: NOTHING_CHOSEN },
     {
