@@ -512,10 +512,11 @@ test('a block that one ends by hand has one end, also one around what stood ther
       '<?php\nfunction f($a) {\n    foreach ($a as $b) {\n        g($b);\n    }\n    $c = [\n        1\n    ];\n}\nh();',
     'a.sh': 'f() {\n  echo 1\n}\nf',
     'a.rs': `fn f<'a>(a: &'a str) {\n    a.split('(');\n    a.find('"')\n}`,
+    'a.tsx': "function A() {\n  return (\n    <p>\n      {a && <b>It's {c}</b>}\n    </p>\n  );\n}\nA();",
     'a.js':
       "for (const a of b) {\n  a.on('x', function () {\n    c(a);\n  });\n  a.d(\n    1);\n}\nif (a) {\n  b();",
   };
-  await start({ 'a.php': '', 'a.sh': '', 'a.rs': '', 'a.js': '' });
+  await start({ 'a.php': '', 'a.sh': '', 'a.rs': '', 'a.tsx': '', 'a.js': '' });
   const { keyboard } = app.page;
   const saved = async (name: string) => {
     await keyboard.press('Control+s');

@@ -16,7 +16,10 @@ export interface Typed extends CodeEditor {
 export interface Model extends Monaco.editor.ITextModel {
   readonly bracketPairs: {
     getBracketPairsInRange(range: Monaco.IRange): {
-      toArray(): { readonly closingBracketRange?: Monaco.IRange }[];
+      toArray(): {
+        readonly openingBracketRange: Monaco.IRange;
+        readonly closingBracketRange?: Monaco.IRange;
+      }[];
     };
   };
   readonly tokenization: Record<'tokenizeIfCheap' | 'forceTokenization', (line: number) => void>;

@@ -21,6 +21,8 @@ function closeComment(monaco: typeof Monaco, editor: CodeEditor): void {
   editor.executeEdits('keyboard', [{ range, text: '' }]);
 }
 
+const BEGINS: Readonly<Record<string, string>> = { ')': '(', ']': '[', '}': '{' };
+
 type Ends = Monaco.editor.IEditorDecorationsCollection;
 
 /** The ends that the component has written behind brackets, where Enter takes them to a line below. */
@@ -49,9 +51,10 @@ function isWritten(
     );
   });
   if (!next || model.getValueInRange(next) !== key || !editor.getSelection()!.isEmpty()) return false;
-  // Somewhere around an end is missing: this is it.
+  // Somewhere around this end is missing.
   const around = model.bracketPairs.getBracketPairsInRange(here).toArray();
-  if (around.some((pair) => !pair.closingBracketRange)) return false;
+  const isOpen = (begin: Monaco.IRange) => BEGINS[key] === model.getValueInRange(begin);
+  if (around.some((pair) => !pair.closingBracketRange && isOpen(pair.openingBracketRange))) return false;
   const { startLineNumber: line, startColumn: column } = here;
   // On a line of its own it keeps its place below the one that it ends.
   const isAlone =
