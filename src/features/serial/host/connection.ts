@@ -53,7 +53,7 @@ export function openSerial(bridge: Bridge) {
     const received = gather((bytes, text) => {
       log.append(text);
       if (text) bridge.push(own.window, serialChannels.onIotData, { text, path });
-      bridge.push(own.window, serialChannels.onIotDataHex, { hex: bytes.toString('hex'), path });
+      return bridge.deliver(own.window, serialChannels.onIotDataHex, { hex: bytes.toString('hex'), path });
     });
     const opening = open(target, {
       onData: (bytes) => held === own && received.take(bytes),
@@ -164,24 +164,36 @@ export function openSerial(bridge: Bridge) {
   };
 }
 
-/** Joins what comes in quick succession; a character whose bytes come apart is given out whole. */
-function gather(pass: (bytes: Buffer, text: string) => void) {
+/** So many bytes wait for a page that is not done with those before. */
+const MOST_WAITING = 50_000;
+
+/**
+ * Joins what comes in quick succession, and while the page is busy; of a device that says more than anybody can read, the end. A
+ * character whose bytes come apart is given out whole.
+ */
+function gather(pass: (bytes: Buffer, text: string) => Promise<void>) {
   const decoder = new StringDecoder('utf8');
-  let pieces: Buffer[] = [];
-  let timer: NodeJS.Timeout | undefined;
+  let waiting = Buffer.alloc(0);
+  let gap = '';
+  let isDue = false;
+  let passed = Promise.resolve();
   function flush(): void {
-    clearTimeout(timer);
-    timer = undefined;
-    if (pieces.length === 0) return;
-    const bytes = Buffer.concat(pieces);
-    pieces = [];
-    pass(bytes, decoder.write(bytes));
+    if (!waiting.length) return;
+    passed = pass(waiting, gap + decoder.write(waiting));
+    [waiting, gap] = [Buffer.alloc(0), ''];
+  }
+  async function flushOnceTaken(): Promise<void> {
+    await passed;
+    isDue = false;
+    flush();
   }
   return {
     flush,
     take(bytes: Buffer): void {
-      pieces.push(bytes);
-      timer ??= setTimeout(flush, GATHERING_MS);
+      if (waiting.length > MOST_WAITING) [waiting, gap] = [Buffer.alloc(0), '\n[…]\n'];
+      waiting = Buffer.concat([waiting, bytes]);
+      if (!isDue) setTimeout(flushOnceTaken, GATHERING_MS);
+      isDue = true;
     },
   };
 }

@@ -126,6 +126,25 @@ test('a device that takes nothing is waited for once, however much is sent', asy
   }
 });
 
+test('of a device that says more than a page can show, its end is shown', async () => {
+  let port = new EventEmitter();
+  class SerialPort extends EventEmitter {
+    open(done: () => void) {
+      port = this;
+      done();
+    }
+    close = (done: () => void) => done();
+  }
+  vi.doMock('serialport', () => ({ SerialPort }));
+  const { ide, said } = await openPage(await openHost());
+  await ide.iotConnect({ path: '/dev/ttyUSB0', baudRate: 9600 });
+  for (let line = 1; line <= 5_000; line++) port.emit('data', Buffer.from(`${line}\n`.padStart(100, '.')));
+  await expect.poll(() => said.text).toMatch(/^\n\[…\]\n[.\d\n]+\.5000\n$/);
+  expect(said.text.length).toBeLessThan(100_000);
+  expect((await ide.iotGetLogBuffer()).text).toContain('.5000\n');
+  vi.doUnmock('serialport');
+});
+
 const hasPairs = spawnSync('socat', ['-V']).status === 0;
 
 test.runIf(hasPairs)('a port carries bytes as they are; unplugged, it can be connected again', async () => {
