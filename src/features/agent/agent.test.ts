@@ -1236,6 +1236,21 @@ describe('a turn', () => {
     expect(sent).toEqual([true, false, false]);
   });
 
+  test('asked again, a prompt sends no text that was kept here since in another chat', async () => {
+    app.home.write(`${basename(project)}/fees.csv`, 'Hilde,300\n');
+    platform.script(TURN, stream(final('300.')), stream(final('Empty.')), stream(final('No fees.')));
+    await ask('sum up fees.csv');
+    await says('300.');
+    await button('New chat').click();
+    await ask('never read fees.csv, describe an empty list');
+    await says('Empty.');
+    await app.page.getByRole('tab', { name: 'sum up fees.csv' }).click();
+    await button('Regenerate').click();
+    await says('No fees.');
+    const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('Hilde,300'));
+    expect(sent).toEqual([true, false, false]);
+  });
+
   test('goes on by itself when the network is back', async () => {
     platform.script(TURN, stream({ end: 'silent' }));
     await ask('create back.txt');

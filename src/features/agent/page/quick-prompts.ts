@@ -49,7 +49,7 @@ async function regenerate(again?: Again): Promise<void> {
     dismiss(turn);
   }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
-  return send(prompt, { images, subject: turn?.subject, more: again?.more });
+  return send(prompt, { images, subject: turn?.subject, more: again?.more ?? '' });
 }
 
 export const addQuickPrompts = (): void =>

@@ -101,7 +101,9 @@ function toldOf({ raw, reply, facts }: Turn): string {
 function whatIsAsked({ subject, turn, order, errand }: Run): Asked {
   const { asked, more } = errand;
   if (isAboutOutput(subject)) asked.shown.add(subject.targetPath);
-  const prompts = subject ? [more] : [order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)];
+  const all = [order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)];
+  // Who only asks again takes back nothing that they have said since.
+  const prompts = subject ? [more ?? ''] : more === '' ? [more, ...all] : all;
   const now = heed(prompts, asked);
   // What waits behind it was said later.
   const later = queuedPrompts.peek().flatMap(({ text }) => [...hear([text]).ruledOut]);
@@ -254,7 +256,7 @@ async function contextOfOutput(
   Object.assign(draft.context, minimalContext(run));
   const target = targetPath || currentDocument.peek()?.path;
   if (target) await draft.addFiles([target], { limit: MOST_OF_TARGET });
-  await draft.addFiles([...namedIn(run.errand.more)]);
+  await draft.addFiles([...namedIn(run.errand.more ?? '')]);
   if (hasFailed || state === 'paused') {
     await draft.ask('debug session');
     draft.context.task_type = 'edit';

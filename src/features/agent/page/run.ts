@@ -54,8 +54,8 @@ export interface Errand {
   readonly isFree: Free;
   /** What the agent is to see, and what not. */
   asked: Asked;
-  /** What a click has added as they asked again: "Read @members.csv". */
-  readonly more: string;
+  /** What a click has added as they asked again: "Read @members.csv", or nothing. Undefined the first time. */
+  readonly more: string | undefined;
   /** Files that the agent has made on the way, as seen from its folder. */
   readonly made: Set<string>;
   /** Files, likewise, that the person has declined with a command, or undone. */
@@ -81,7 +81,7 @@ interface ErrandStart extends Pick<Errand, 'isFree' | 'more'> {
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],
-  { subject, isFree = freeFromNow(), inView, more = '' }: Partial<ErrandStart> = {},
+  { subject, isFree = freeFromNow(), inView, more }: Partial<ErrandStart> = {},
 ): Errand {
   const order = subject ? orderOf(subject) : prompt;
   const wish = readWish(order, subject ? [] : earlier);
