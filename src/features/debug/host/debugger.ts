@@ -28,8 +28,8 @@ export interface Debugger {
   readonly goesOn?: true;
   /** From its first question on this begins each line for the debugger: all others are the program's. */
   readonly mark?: string;
-  /** Whether what it has said since the program went on, up to its prompt, tells of a stop. */
-  readonly isStop: (output: string) => boolean;
+  /** Whether what it has said since the program went on, up to its prompt, tells of a stop: others speak only while it stands. */
+  readonly isStop?: (output: string) => boolean;
   /** Also with a step over. */
   readonly entersFunctions?: boolean;
   /** Whether a step has only come to the end of a function, where it goes on by itself. */

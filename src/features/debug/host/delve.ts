@@ -64,8 +64,6 @@ export const delve: Debugger = {
     };
   },
   prompt: '(dlv) ',
-  // It speaks only while the program stands.
-  isStop: () => true,
   // What a program has failed with, and not the source of what ends it.
   findInner(output) {
     const found = /^> \[unrecovered-panic\] (?:.*\n)+?(?= *\d+:)/m.exec(output);
@@ -78,8 +76,7 @@ export const delve: Debugger = {
   packages: { any: 'delve' },
   // Without colours.
   env: { TERM: 'dumb' },
-  setBreakpoints: (breakpoints) =>
-    `kuv_breakpoints ${JSON.stringify(breakpoints.map(({ filePath, line }) => [filePath, line]))}`,
+  setBreakpoints: (breakpoints) => `kuv_breakpoints ${JSON.stringify(breakpoints)}`,
   look: (watches) =>
     [
       ...watches.map((expression, at) => `kuv_watch ${at} ${expression.replace(/\s+/g, ' ')}`),

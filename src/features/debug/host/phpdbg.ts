@@ -18,7 +18,7 @@ function call(name: string, given: unknown, more = ''): string {
     const before = at ? "getenv('KUV_IDE_GIVEN') . " : '';
     return `ev putenv('KUV_IDE_GIVEN=' . ${before}'${piece}') ? '' : ''`;
   });
-  const answer = `ev (eval(getenv('${name}')))(json_decode(base64_decode(getenv('KUV_IDE_GIVEN')))${more})`;
+  const answer = `ev (eval(getenv('${name}')))(json_decode(base64_decode(getenv('KUV_IDE_GIVEN')), true)${more})`;
   return [...sent, answer].join('\n');
 }
 
@@ -30,8 +30,6 @@ export const phpdbg: Debugger = {
     begin: target.includes('"') || target.length > 400 ? 'run' : `break "${target}":#0\nrun`,
   }),
   prompt: 'prompt> ',
-  // It speaks only while the program stands.
-  isStop: () => true,
   entersFunctions: true,
   isAtReturn: (output) => output.includes('[Breaking for leave at '),
   findEnd(output) {
@@ -40,11 +38,7 @@ export const phpdbg: Debugger = {
   },
   packages: { any: 'php', apt: 'php-phpdbg', dnf: 'php-dbg', winget: 'PHP.PHP.8.4' },
   longestCommand: LONGEST,
-  setBreakpoints: (breakpoints) =>
-    call(
-      'KUV_IDE_BREAKPOINTS',
-      breakpoints.map(({ filePath, line }) => [filePath, line]),
-    ),
+  setBreakpoints: (breakpoints) => call('KUV_IDE_BREAKPOINTS', breakpoints),
   look: (watches) => call('KUV_IDE_LOOK', watches, ', get_defined_vars(), debug_backtrace(1)'),
   noise: /^\[(?:Pending b|B)reakpoint #\d+ (?:added|at) .*\]\n/gm,
   get env() {

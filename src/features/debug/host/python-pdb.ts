@@ -46,8 +46,6 @@ export const pythonPdb: Debugger = {
   prompt: '(Pdb) ',
   goesOn: true,
   mark: MARK,
-  // It speaks only while the program stands.
-  isStop: () => true,
   findEnd(output) {
     const found = END.exec(output);
     if (!found) return undefined;

@@ -1,9 +1,11 @@
 /** Ruby's own `debug`: its prompt takes Ruby, and a script of ours answers there. */
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { openOwnFolder } from '../../processes/host/own-folder.ts';
 import type { Debugger } from './debugger.ts';
 import { scriptNamed } from './scripts.ts';
+
+const folder = openOwnFolder('rdbg');
 
 /** Of JSON only this means something else there. */
 const ask = (what: string, given: unknown) =>
@@ -11,18 +13,13 @@ const ask = (what: string, given: unknown) =>
 
 export const rubyDebug: Debugger = {
   launch(target, args) {
-    const own = mkdtempSync(join(tmpdir(), 'kuv-ide-debug-'));
-    const script = join(own, 'commands.rb');
+    const script = join(folder(), 'commands.rb');
     writeFileSync(script, scriptNamed('ruby.rb'));
-    return {
-      command: ['ruby', '-r', 'debug/start', '-r', script, target, ...args],
-      clean: () => rmSync(own, { recursive: true, force: true }),
-    };
+    return { command: ['ruby', '-r', 'debug/start', '-r', script, target, ...args] };
   },
   prompt: '(rdbg) ',
-  // It speaks only while the program stands, and ends with it.
-  isStop: () => true,
   isAtReturn: (output) => /^=>#0\t.* #=> /m.test(output),
+  // It ends with the program.
   findEnd: () => undefined,
   env: {
     RUBY_DEBUG_NO_COLOR: 'true',
@@ -31,11 +28,7 @@ export const rubyDebug: Debugger = {
     // The editor shows them; here they would push away what was said before, as why the program has failed.
     RUBY_DEBUG_SHOW_SRC_LINES: '0',
   },
-  setBreakpoints: (breakpoints) =>
-    ask(
-      'breakpoints(',
-      breakpoints.map(({ filePath, line }) => [filePath, line]),
-    ),
+  setBreakpoints: (breakpoints) => ask('breakpoints(', breakpoints),
   look: (watches) => ask('look(binding, ', watches),
   actions: { cont: 'c', over: 'n', into: 's', out: 'finish' },
   quit: 'q!',

@@ -95,7 +95,7 @@ export function openSession({
       exitCode = end.code;
       talk.tell(debug.quit);
     } else if (last && debug.isAtReturn?.(said)) resume(last === 'into' ? 'into' : 'over');
-    else if (hasTyped || debug.isStop(said)) {
+    else if (hasTyped || (debug.isStop?.(said) ?? true)) {
       hasFailed = FAILURE.test(said);
       looking = stopHere();
     }

@@ -2,7 +2,7 @@
 // A line that holds nothing but a comment hands its breakpoint on.
 return function ($places) {
   phpdbg_clear();
-  foreach ($places as [$path, $line]) {
+  foreach ($places as ['filePath' => $path, 'line' => $line]) {
     $text = @file($path) ?: [];
     while (preg_match('~^\s*(//|#(?!\[)|/?\*|$)~', $text[$line - 1] ?? '.')) $line++;
     phpdbg_break_file($path, $line);

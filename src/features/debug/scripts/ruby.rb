@@ -7,7 +7,7 @@ module DEBUGGER__::KuvIde
   class << self
     def breakpoints(places)
       SESSION.delete_bp
-      places.each { |path, line| SESSION.add_line_breakpoint(path, line) if File.exist?(path) }
+      places.each { |at| SESSION.add_line_breakpoint(at[:filePath], at[:line]) if File.exist?(at[:filePath]) }
       answer 'null'
     end
 
