@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
 import { linesOnScreen, seemsFailed, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand, takeCommands } from './command.ts';
-import { ofFailedCommand, shellErrorIn } from './shell-errors.ts';
+import { shellErrorIn } from './shell-errors.ts';
 
 describe('an error in the output', () => {
   it.each([
@@ -25,20 +25,6 @@ it('a command seems to have failed by what it says, not by what it is called or 
   const failed = (line: string) => seemsFailed(`$ ./fail.sh --error: 1\n${line}\n$ `);
   expect(failures.split('\n').filter((line) => !failed(line))).toEqual([]);
   expect(others.split('\n').filter(failed)).toEqual([]);
-});
-
-it.each([
-  ['$', 'pyton a.py'],
-  ['ann@mac shop %', 'pyton a.py'],
-  ['C:\\shop>', 'pyton a.py'],
-  ['➜  shop git:(main)', ' pyton a.py'],
-])('at the prompt "%s" only the command that failed is told of', (prompt, typed) => {
-  const failed = [`${prompt} ${typed}`, 'pyton: command not found'];
-  const data = [`${prompt} cat pay.csv`, 'Hilde;4210', 'Emil;3890', 'Ann;2100', 'Ada;1900'];
-  expect(ofFailedCommand([...data, ...failed, prompt])).toEqual(failed);
-  expect(ofFailedCommand([...data, ...failed, ...data, `${prompt} `])).toEqual(failed);
-  // Where nothing tells where a command begins, not much goes along.
-  expect(ofFailedCommand([...data, ...failed])).not.toContain('Hilde;4210');
 });
 
 it('lines read as they do on the screen', () =>

@@ -5,7 +5,6 @@ import { currentDocument } from '../../editor/page/documents.ts';
 import { linesOnScreen } from '../../processes/output.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { refreshTree } from '../../workspace/page/tree.ts';
-import { ofFailedCommand } from '../shell-errors.ts';
 
 const MOST_OUTPUT = 4000;
 const MOST_LINES = 40;
@@ -21,8 +20,8 @@ interface Failed {
 }
 
 export async function buildTerminalErrorAgentPrompt({ terminal, output }: Failed): Promise<string> {
-  const said = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n')).split('\n');
-  const lines = ofFailedCommand(said).slice(-MOST_LINES).join('\n').slice(-MOST_OUTPUT);
+  const said = scrubText(linesOnScreen(output.replace(WRAPPED, '')).filter(Boolean).join('\n'));
+  const lines = said.split('\n').slice(-MOST_LINES).join('\n').slice(-MOST_OUTPUT);
   const section = (path: string) => sectionOf(path, MOST_OF_FILE);
   await refreshTree();
   const named = await Promise.all([...namedIn(lines)].slice(0, MOST_FILES).map(section));
