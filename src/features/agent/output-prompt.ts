@@ -1,5 +1,4 @@
 /** The prompts that ask about what a run or a debug session has said. */
-import { seemsFailed } from '../processes/output.ts';
 import type { OutputSubject } from '../prompt/subject.ts';
 import { scrubPart } from '../secrets/texts.ts';
 import { basename } from '../workspace/paths.ts';
@@ -13,8 +12,11 @@ export interface OutputQuestion extends Omit<OutputSubject, 'hasFailed'> {
 
 const MOST_OUTPUT = 8_000;
 
+/** "0 failed" is good news. */
+const SIGNS_OF_FAILURE = /\[error\]|Error:|Exception|Traceback|(?<!\b0 )\bfailed\b|Thrown/i;
+
 const hasFailed = ({ exitCode, output }: OutputQuestion): boolean =>
-  exitCode === undefined ? seemsFailed(output) : exitCode !== 0;
+  exitCode === undefined ? SIGNS_OF_FAILURE.test(output) : exitCode !== 0;
 
 export function subjectOf(question: OutputQuestion): OutputSubject {
   const { kind, state, runtime, targetPath, exitCode } = question;

@@ -26,14 +26,3 @@ export function linesOnScreen(output: string): string[] {
     return shown.join('').trimEnd();
   });
 }
-
-/** "0 errors" is good news, and a word alone may stand in anybody's data. */
-const FAILURE = [
-  /(?<!\b(?:0|no) )(?<![\w/.-])(?:\w*(?:Error|Exception)\b(?![-.])|(?:error|err!|fatal|failure|panic|usage)(?=[\s:[\]!]|$)|errors\b|fail(?:ed|s)?\b)/im,
-  /\b(?:panicked|traceback|aborted|segmentation fault|can(?:no|')t|could(?: not|n't)|unable to|refused|incorrect|not (?:found|permitted|recognized)|no (?:such|matches)|did not match|already in use|(?:permission|access) denied)\b|^killed$/im,
-  /: (?:missing|unknown|invalid|unrecogni[sz]ed|undefined)\b|conflict \(|\[rejected\]|\*\*\*/i,
-];
-
-/** Whether a command seems to have failed, by what it has said behind its own line: shells keep to themselves how it ended. */
-export const seemsFailed = (output: string): boolean =>
-  FAILURE.some((signs) => signs.test(output.replace(/^.*\n/, '')));

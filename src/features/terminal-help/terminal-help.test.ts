@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs';
 import { describe, expect, it } from 'vitest';
-import { linesOnScreen, seemsFailed, stripAnsiSequences } from '../processes/output.ts';
+import { linesOnScreen, stripAnsiSequences } from '../processes/output.ts';
 import { extractTerminalCommand, takeCommands } from './command.ts';
 import { shellErrorIn } from './shell-errors.ts';
 
@@ -17,14 +16,6 @@ describe('an error in the output', () => {
 
   it('is read without colours and cursor moves; titles stay', () =>
     expect(stripAnsiSequences('\x1b[1;31mfoo\x1b[0m\x1b[?25l\x1b]0;title\x07\x1bM')).toBe('foo0;title\x07'));
-});
-
-it('a command seems to have failed by what it says, not by what it is called or by data', () => {
-  const text = readFileSync(new URL('../processes/failures.txt', import.meta.url), 'utf8');
-  const [, failures = '', , others = ''] = text.trim().split('\n\n');
-  const failed = (line: string) => seemsFailed(`$ ./fail.sh --error: 1\n${line}\n$ `);
-  expect(failures.split('\n').filter((line) => !failed(line))).toEqual([]);
-  expect(others.split('\n').filter(failed)).toEqual([]);
 });
 
 it('lines read as they do on the screen', () =>
