@@ -2,7 +2,6 @@
  * What a project has scripts call its own files in imports: "@/cart" for "src/cart.ts", as its "tsconfig.json" or
  * "jsconfig.json" says. The compiler's own reader knows what these settings extend.
  */
-// @ts-expect-error the component brings no types for its workers
 import { ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
 
 const { typescript } = ts;

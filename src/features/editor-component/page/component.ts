@@ -2,62 +2,19 @@
  * The editor component with the languages that the workbench knows. It is large: only `editors.ts` loads it,
  * after the first paint. Its language services bring all its features with them.
  */
+/// <reference path="./untyped.d.ts" />
 import EditorWorker from 'monaco-editor/editor/editor.worker.js?worker';
 import * as monaco from 'monaco-editor/editor.js';
 import 'monaco-editor/features/register.all.js';
-import 'monaco-editor/languages/definitions/bat/register.js';
-import 'monaco-editor/languages/definitions/clojure/register.js';
-import 'monaco-editor/languages/definitions/coffee/register.js';
-import 'monaco-editor/languages/definitions/cpp/register.js';
-import 'monaco-editor/languages/definitions/csharp/register.js';
-import 'monaco-editor/languages/definitions/css/register.js';
-import 'monaco-editor/languages/definitions/dart/register.js';
-import 'monaco-editor/languages/definitions/dockerfile/register.js';
-import 'monaco-editor/languages/definitions/elixir/register.js';
-import 'monaco-editor/languages/definitions/fsharp/register.js';
-import 'monaco-editor/languages/definitions/go/register.js';
-import 'monaco-editor/languages/definitions/graphql/register.js';
-import 'monaco-editor/languages/definitions/hcl/register.js';
-// @ts-expect-error the component brings no types for its definitions
 import { conf as html } from 'monaco-editor/languages/definitions/html/html.js';
-import 'monaco-editor/languages/definitions/html/register.js';
-import 'monaco-editor/languages/definitions/ini/register.js';
-import 'monaco-editor/languages/definitions/java/register.js';
-import 'monaco-editor/languages/definitions/javascript/register.js';
-import 'monaco-editor/languages/definitions/kotlin/register.js';
-import 'monaco-editor/languages/definitions/less/register.js';
-import 'monaco-editor/languages/definitions/lua/register.js';
-// @ts-expect-error
 import { conf as markdown } from 'monaco-editor/languages/definitions/markdown/markdown.js';
-import 'monaco-editor/languages/definitions/markdown/register.js';
-import 'monaco-editor/languages/definitions/perl/register.js';
-import 'monaco-editor/languages/definitions/php/register.js';
-import 'monaco-editor/languages/definitions/powershell/register.js';
-import 'monaco-editor/languages/definitions/protobuf/register.js';
-import 'monaco-editor/languages/definitions/python/register.js';
-// @ts-expect-error
 import { conf as python } from 'monaco-editor/languages/definitions/python/python.js';
-import 'monaco-editor/languages/definitions/r/register.js';
-import 'monaco-editor/languages/definitions/ruby/register.js';
-// @ts-expect-error
 import { conf as ruby } from 'monaco-editor/languages/definitions/ruby/ruby.js';
-import 'monaco-editor/languages/definitions/rust/register.js';
-// @ts-expect-error
 import { conf as rust } from 'monaco-editor/languages/definitions/rust/rust.js';
-import 'monaco-editor/languages/definitions/scala/register.js';
-import 'monaco-editor/languages/definitions/scss/register.js';
-import 'monaco-editor/languages/definitions/shell/register.js';
-import 'monaco-editor/languages/definitions/solidity/register.js';
-import 'monaco-editor/languages/definitions/sql/register.js';
-import 'monaco-editor/languages/definitions/swift/register.js';
-import 'monaco-editor/languages/definitions/typescript/register.js';
-import 'monaco-editor/languages/definitions/vb/register.js';
-import 'monaco-editor/languages/definitions/xml/register.js';
-import 'monaco-editor/languages/definitions/yaml/register.js';
+import 'monaco-editor/languages/definitions/register.all.js';
 import { cssDefaults, lessDefaults, scssDefaults } from 'monaco-editor/languages/features/css/register.js';
 import { htmlDefaults } from 'monaco-editor/languages/features/html/register.js';
 import 'monaco-editor/languages/features/json/register.js';
-// @ts-expect-error
 import { createTokenizationSupport } from 'monaco-editor/languages/features/json/tokenization.js';
 import {
   JsxEmit,

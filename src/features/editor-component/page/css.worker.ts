@@ -3,7 +3,6 @@
  * what comes after for broken too; this one marks the line that lacks it, and reads on as though it stood there.
  */
 import 'monaco-editor/languages/features/css/css.worker.js';
-// @ts-expect-error the component brings no types for its workers
 import { CSSWorker } from 'monaco-editor/languages/features/css/cssWorker.js';
 
 interface Place {

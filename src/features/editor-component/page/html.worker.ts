@@ -1,6 +1,5 @@
 /** Finds where the links of a page lead: beside the page, not at the root of the disk. */
 import 'monaco-editor/languages/features/html/html.worker.js';
-// @ts-expect-error the component brings no types for its workers
 import { HTMLWorker } from 'monaco-editor/languages/features/html/htmlWorker.js';
 
 /** Where its server has the address "/shop.css" from, nobody knows here: that is no link. */

@@ -1,6 +1,5 @@
 /** Checks JSON: strictly, but for the files in which their readers allow comments. It fetches no schemas. */
 import 'monaco-editor/languages/features/json/json.worker.js';
-// @ts-expect-error the component brings no types for its workers
 import { JSONWorker } from 'monaco-editor/languages/features/json/jsonWorker.js';
 import { allowsComments } from '../json-comments.ts';
 import { outermost } from '../outermost.ts';

@@ -2,7 +2,6 @@
  * What scripts call a project's own packages in their imports: "@shop/types" for the folder "packages/types", as its
  * "package.json" says. These lead to what people wrote, not to what was built of it.
  */
-// @ts-expect-error the component brings no types for its workers
 import { ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
 import { parseObject, textOf } from '../../../json.ts';
 

@@ -3,16 +3,17 @@ import { expect, test, vi } from 'vitest';
 
 vi.stubGlobal('self', {});
 const load = (path: string) => import(path);
-const [{ CSSWorker }, { HTMLWorker }, { JSONWorker }, { TypeScriptWorker }] = await Promise.all([
+const [{ CSSWorker }, { HTMLWorker }, { JSONWorker }] = await Promise.all([
   load('monaco-editor/languages/features/css/cssWorker.js'),
   load('monaco-editor/languages/features/html/htmlWorker.js'),
   load('monaco-editor/languages/features/json/jsonWorker.js'),
-  load('monaco-editor/languages/features/typescript/tsWorker.js'),
 ]);
 await import('./css.worker.ts');
 await import('./html.worker.ts');
 await import('./json.worker.ts');
-await import('./typescript.worker.ts');
+const { startScriptWorker } = await import('./typescript.worker.ts');
+/** Its answers are those of the component, which brings no types for them. */
+type Reader = Awaited<ReturnType<typeof load>>;
 
 interface Problem {
   readonly message: string;
@@ -97,11 +98,7 @@ test('of the outline of a lock file only so much reaches the page as it takes in
 });
 
 /** As the page does, gives a reader what it asks for. */
-async function tellAll(
-  reader: InstanceType<typeof TypeScriptWorker>,
-  others: Record<string, string>,
-  isAnew = false,
-): Promise<void> {
+async function tellAll(reader: Reader, others: Record<string, string>, isAnew = false): Promise<void> {
   const packages = Object.keys(others)
     .filter((name) => name.endsWith('package.json'))
     .map(address);
@@ -125,7 +122,10 @@ async function readerOf(open: Record<string, string>, others: Record<string, str
     plain: 'ts',
     places,
   };
-  const reader = new TypeScriptWorker({ getMirrorModels: () => models }, { compilerOptions, extraLibs: {} });
+  const reader: Reader = startScriptWorker(
+    { getMirrorModels: () => models },
+    { compilerOptions, extraLibs: {} },
+  );
   for (let round = 0; round < 5; round++) await tellAll(reader, others, round === 0);
   return reader;
 }
