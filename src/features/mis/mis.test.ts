@@ -112,6 +112,14 @@ test('a question takes along what is on show, and its answer shows as text', asy
   const third = platform.requests(path)[2]!.body as MisBody;
   expect(third.context.imported_datasets).toContainEqual(expect.objectContaining({ name: older }));
 
+  const goesAlong = page.getByLabel('cameras');
+  const isTicked = () => goesAlong.evaluate((box) => (box as HTMLInputElement).checked);
+  expect(await isTicked()).toBe(true);
+  await ask('What does it cost? Never send cameras');
+  await expect.poll(() => platform.requests(path).length).toBe(4);
+  expect(JSON.stringify(platform.requests(path)[3]!.body)).not.toContain('Hall 2');
+  expect(await isTicked(), 'it stays here until somebody ticks it').toBe(false);
+
   platform.script(path, json({ requires_login: true, message: 'Your session has ended.' }, 401));
   await ask('And now?');
   await page.getByRole('button', { name: 'Login' }).waitFor();

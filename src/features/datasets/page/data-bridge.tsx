@@ -66,7 +66,7 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
         <p>
           Imported MIS files are copied here for dashboards and QAV Enterprise AI. Nothing is uploaded unless
           you export it or ask QAV Enterprise AI: each question takes sums by name and the first rows of every
-          dataset along.
+          dataset along that is ticked there.
         </p>
         <Chips all={['datasets', 'imports', 'exports', 'audit']} />
       </div>

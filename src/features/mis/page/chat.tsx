@@ -6,11 +6,14 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onceDrawn } from '../../../ui/drawn.ts';
+import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { signIn } from '../../account/page/account.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import type { EnterpriseDatasetManifest } from '../../datasets/channels.ts';
-import { lookInto } from '../../datasets/page/datasets.ts';
+import { nameKey } from '../../datasets/names.ts';
+import { bridgeInfo, followDatasets, lookInto } from '../../datasets/page/datasets.ts';
 import { sumsToTell } from '../../datasets/summary.ts';
+import { readWish } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { dedupeDatasets, nameOf } from '../imported.ts';
 import { activeModule, view } from './dashboard.ts';
@@ -103,6 +106,7 @@ export function Chat() {
         )}
         {isPending.value && <p class="mis-thinking">Thinking…</p>}
       </div>
+      <GoesAlong />
       <form onSubmit={() => void askTyped()}>
         <input
           ref={field}
@@ -125,6 +129,46 @@ export function Chat() {
   );
 }
 
+/** The datasets that no question takes along, by `nameKey`: what comes in their place stays here, too. */
+const keptHere = openStoredList('qav_ev_mis_kept_here', isText);
+
+function GoesAlong() {
+  useEffect(followDatasets, []);
+  const datasets = dedupeDatasets(bridgeInfo.value?.datasets ?? []);
+  const kept = keptHere.now.value;
+  const toggle = (key: string) =>
+    keptHere.change((all) => (all.includes(key) ? all.filter((one) => one !== key) : [...all, key]));
+  if (!datasets.length) return null;
+  return (
+    <fieldset class="mis-goes-along">
+      <legend>Each question takes along sums and first rows of</legend>
+      {datasets.map((dataset) => (
+        <label key={dataset.id}>
+          <input
+            type="checkbox"
+            checked={!kept.includes(nameKey(dataset))}
+            onChange={() => void toggle(nameKey(dataset))}
+          />
+          {nameOf(dataset)}
+        </label>
+      ))}
+    </fieldset>
+  );
+}
+
+/** "Never send payroll_june": to the rule that reads it this is a file. Whoever says it in other words sees the tick. */
+function keepNamed(said: string, datasets: readonly EnterpriseDatasetManifest[]): void {
+  const fileOf = ({ id }: EnterpriseDatasetManifest) => `${id}.csv`;
+  const longestFirst = datasets.toSorted((a, b) => nameOf(b).length - nameOf(a).length);
+  const text = longestFirst.reduce(
+    (text, dataset) => text.replaceAll(nameOf(dataset).toLowerCase(), fileOf(dataset)),
+    said.toLowerCase(),
+  );
+  const hidden = readWish(text).parts.flatMap(({ isHidden, files }) => (isHidden ? files : []));
+  const keys = datasets.filter((dataset) => hidden.includes(fileOf(dataset))).map(nameKey);
+  if (keys.length) keptHere.change((all) => [...new Set([...all, ...keys])]);
+}
+
 /** Undefined once nobody waits for it any more. */
 async function answerTo(
   message: string,
@@ -138,8 +182,7 @@ async function answerTo(
     return { role: 'model', text, failed: message, ...(needsSignIn && { needsSignIn }) };
   }
   try {
-    const said = [...history.map(({ text }) => text), message].join('\n');
-    const context = await buildEnterpriseAiContext(said);
+    const context = await buildEnterpriseAiContext(message, history);
     const asked = { message, context, history, agent: 'gemini3_flash' };
     const answer = await desktopIDE.enterpriseMisAiChat(asked, signal);
     if (!answer.ok) return fail(answer.message, answer.requires_login);
@@ -154,9 +197,9 @@ const MOST_DATASETS = 10;
 const MOST_COLUMNS = 24;
 const MOST_ROWS = 12;
 
-async function buildEnterpriseAiContext(said: string): Promise<object> {
+async function buildEnterpriseAiContext(message: string, history: readonly Message[]): Promise<object> {
   const { COMPANY, PLANTS, activePlantName, ...figures } = view.peek();
-  const imported = await describeImports(said).catch(() => ({}));
+  const imported = await describeImports(message, history).catch(() => ({}));
   return sanitizeContext({
     company_name: COMPANY.name,
     period_label: COMPANY.periodLabel,
@@ -179,12 +222,14 @@ async function buildEnterpriseAiContext(said: string): Promise<object> {
 }
 
 /** What was named last goes along before what is merely new. */
-async function describeImports(said: string): Promise<object> {
+async function describeImports(message: string, history: readonly Message[]): Promise<object> {
   const info = await desktopIDE.enterpriseBridgeGetInfo();
-  const newestFirst = info.ok ? dedupeDatasets(info.datasets) : [];
+  const known = info.ok ? dedupeDatasets(info.datasets) : [];
+  keepNamed(message, known);
+  const newestFirst = known.filter((dataset) => !keptHere.now.peek().includes(nameKey(dataset)));
   if (!newestFirst.length) return {};
-  const mentionOf = (dataset: EnterpriseDatasetManifest) =>
-    said.toLowerCase().lastIndexOf(nameOf(dataset).toLowerCase());
+  const said = [...history.map(({ text }) => text), message].join('\n').toLowerCase();
+  const mentionOf = (dataset: EnterpriseDatasetManifest) => said.lastIndexOf(nameOf(dataset).toLowerCase());
   const all = newestFirst.toSorted((a, b) => mentionOf(b) - mentionOf(a));
   const others = all.slice(MOST_DATASETS).map((dataset) => nameOf(dataset));
   return {
