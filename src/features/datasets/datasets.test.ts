@@ -347,6 +347,9 @@ describe('the store', () => {
     await expect.poll(() => heard).toEqual(['demo_pack_import']);
     const { datasets = [], demoPackExists } = await desktopIDE.enterpriseBridgeGetInfo();
     expect([datasets.length, demoPackExists]).toEqual([11, true]);
+    // They may be the person's own by now.
+    const again = await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true });
+    expect(again).toMatchObject({ fileCount: 67, importedCount: 0 });
     const none = await desktopIDE.enterpriseBridgeGenerateDemoPack({ autoImport: true, formats: ['PDF'] });
     expect(none).toMatchObject({ fileCount: 1, formats: [], importedCount: 0 });
   });

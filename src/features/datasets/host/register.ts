@@ -10,6 +10,7 @@ import { isWithin } from '../../workspace/paths.ts';
 import { type DatasetFormat, detectFormat, NO_TEXT, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
 import type { Answers } from '../columns.ts';
+import { whoHas } from '../names.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
 import type { FileAnalysis } from './jobs.ts';
 import { analyzeFile, openDatasets } from './store.ts';
@@ -63,7 +64,11 @@ export function registerDatasets(host: DatasetsHost): void {
     async ({ autoImport = false, formats }) => {
       const { files, ...pack } = await generateDemoPack(rootPath(), formats);
       const imported: DemoPackResult['imported'][number][] = [];
-      const tables = files.filter(({ format, name }) => autoImport && format === 'csv' && name !== 'README');
+      const there = autoImport ? store().list() : [];
+      const tables = files.filter(
+        // A sample would take the place of the person's own figures in charts and answers.
+        ({ format, name, module }) => autoImport && format === 'csv' && !whoHas(name, module, there),
+      );
       for (const { filePath, name, module } of tables) {
         const described = { name, module, sourceHint: 'demo_pack_generated' };
         const added = store().add(filePath, described);
