@@ -112,6 +112,23 @@ test('where something else stands by now, the next key replaces nothing', async 
   await expect.poll(async () => (await text()).replace(/\s/g, ' ')).toBe('a teapot;kettle;');
 });
 
+test('a line is found where it stands by now, below what was written above it since', async () => {
+  const { keyboard } = app.page;
+  await keyboard.press('Control+Shift+F');
+  await app.page.getByLabel('Search in project').fill('price');
+  await keyboard.press('Enter');
+  const found = results().filter({ hasText: 'const price' });
+  await found.click();
+  await app.page.locator('.search-line-shown').waitFor();
+  await keyboard.press('Control+Home');
+  await keyboard.type('// first\n// second\n');
+  await found.click();
+  await app.page.locator('.search-line-shown').waitFor();
+  await keyboard.type('cost');
+  await expect.poll(async () => (await text()).replace(/\s/g, ' ')).toContain('const cost = 1;');
+  await keyboard.press('Control+z');
+});
+
 test('what is found far behind in a line shows, also in the dump of a database', async () => {
   const line = `${"(1,'a row of the shop'),".repeat(500_000)}kettle_4711;\n`;
   writeFileSync(join(folderPath, 'dump.sql'), line.repeat(2));

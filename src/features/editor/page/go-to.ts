@@ -141,16 +141,21 @@ export function focusEditor(pane = focusedPane()): void {
 /**
  * Opens a file and shows a line of it in the middle of the editor, with the cursor there; 1-based. In a split that is the half
  * that shows the file already, else the one in which one works. It takes the keyboard there unless told otherwise. Where `text`
- * still stands there, it is marked, for the next key to replace.
+ * still stands there, it is marked, for the next key to replace. `lineText`: what the line held when it was found.
  */
 export const revealLine = (
   path: string,
   line: number,
   column = 1,
-  { andFocus = true, text = '', pane = paneOf(documentAt(path)) ?? focusedPane() } = {},
+  { andFocus = true, text = '', lineText = '', pane = paneOf(documentAt(path)) ?? focusedPane() } = {},
 ): Promise<boolean> => {
   if (andFocus) leavePlace();
-  return revealPlace(path, { lineNumber: line, column, text }, andFocus ? openToType : openToLook, pane);
+  return revealPlace(
+    path,
+    { lineNumber: line, column, text, lineText },
+    andFocus ? openToType : openToLook,
+    pane,
+  );
 };
 
 /** Shows an open file that somebody has picked. */
@@ -186,7 +191,7 @@ const revealPlace = (
     return document;
   });
 
-type TextPosition = Monaco.IPosition & { readonly text?: string };
+type TextPosition = Monaco.IPosition & { readonly text?: string; readonly lineText?: string };
 type TextPlace = Monaco.IRange | TextPosition;
 
 /** In the file on show. */
@@ -210,12 +215,22 @@ async function showPlace(place: TextPlace | undefined, pane: Pane): Promise<void
 }
 
 function rangeOf(
-  { lineNumber: line, column, text = '' }: TextPosition,
+  { lineNumber, column, text = '', lineText = '' }: TextPosition,
   model: Monaco.editor.ITextModel,
 ): Monaco.IRange {
+  const line = lineNear(model, lineNumber, lineText);
   const found = patternFor(text).exec(model.getLineContent(line).slice(column - 1));
   const length = found?.index === 0 ? found[0].length : 0;
   return { startLineNumber: line, startColumn: column, endLineNumber: line, endColumn: column + length };
+}
+
+/** Others may have come or gone above a line since it was found. */
+function lineNear(model: Monaco.editor.ITextModel, line: number, text: string): number {
+  const count = model.getLineCount();
+  for (let away = 0; away < count; away++)
+    for (const at of [line + away, line - away])
+      if (at > 0 && at <= count && model.getLineContent(at).includes(text)) return at;
+  return Math.min(line, count);
 }
 
 /** What the component finds in another file. */

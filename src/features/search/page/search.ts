@@ -4,7 +4,14 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
 import { createList } from '../../../ui/list.ts';
 import { isText, openStoredList, pushUniqueHistory } from '../../../ui/stored-list.ts';
-import { documentAt, documentsUnder, type OpenDocument, textOf } from '../../editor/page/documents.ts';
+import {
+  documentAt,
+  documentsUnder,
+  type OpenDocument,
+  paneOf,
+  textOf,
+} from '../../editor/page/documents.ts';
+import { editors } from '../../editor/page/editors.ts';
 import { revealLine } from '../../editor/page/go-to.ts';
 import type { LineMark } from '../../editor/page/marks.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -170,11 +177,12 @@ const shown = signal<{ readonly path: string; readonly line: number; readonly ed
   undefined,
 );
 
-export async function openResult({ path, lineNumber, column }: ResultRow): Promise<void> {
+export async function openResult({ path, lineNumber, column, text: lineText }: ResultRow): Promise<void> {
   shown.value = undefined;
-  await revealLine(path, lineNumber, column, { text: results.peek()!.query });
+  await revealLine(path, lineNumber, column, { text: results.peek()!.query, lineText });
   const document = documentAt(path);
-  if (document) shown.value = { path, line: lineNumber, edits: document.edits.peek() };
+  const line = editors.peek()?.[paneOf(document) ?? 'primary'].getPosition()?.lineNumber;
+  if (document && line) shown.value = { path, line, edits: document.edits.peek() };
 }
 
 export function marksIn(document: OpenDocument): readonly LineMark[] {
