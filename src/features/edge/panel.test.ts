@@ -74,7 +74,7 @@ test('a pack is started, packed, started again after a change and rolled back fr
   expect(readFileSync(lib, 'utf8')).toBe(before);
   await says('Gateway stopped');
   await press('Start gateway');
-  await says('Gateway running');
+  await says('Gateway running · Plant operations');
 
   // As another window does.
   await control('stop');

@@ -49,15 +49,12 @@ export function registerEdge({ bridge, telemetry }: EdgeHost): void {
       lastPort = port;
       lastFolder = cwd;
       void telemetry.track('robotics_er.edge_start', { port });
-      const message = `Edge gateway running at ${url}`;
       return {
+        ...(await actions.status({ port })),
         running: true,
-        port,
-        cwd,
-        url,
         healthUrl: `${url}api/health`,
         telemetryUrl: `${url}api/telemetry`,
-        message,
+        message: `Edge gateway running at ${url}`,
       };
     },
 

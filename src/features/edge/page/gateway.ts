@@ -8,7 +8,7 @@ import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { say } from '../../inspection/page/inspection.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { EdgeAction, RoboticsErEdgeCtlRequest } from '../channels.ts';
+import type { EdgeAction, EdgeAnswer, RoboticsErEdgeCtlRequest } from '../channels.ts';
 import {
   describeCameras,
   describeFleet,
@@ -23,6 +23,8 @@ import {
 /** The folder of the last edge pack; empty while there is none. */
 const edgeFolder = signal('');
 export const isRunning = signal(false);
+/** Whose gateway that is: another pack's may run, and would end as this one's starts. */
+export const runningPlant = signal('');
 export const isInUse = computed(() => edgeFolder.value !== '' || isRunning.value);
 
 /** A gateway outlives the page: so does the folder that it is started from again. */
@@ -43,20 +45,21 @@ async function control(action: EdgeAction, more?: RoboticsErEdgeCtlRequest): Ret
   return answer;
 }
 
-function follow(running: boolean): void {
+function follow({ running = false, health }: EdgeAnswer): void {
   if (isRunning.peek() && !running) {
     camerasLine.value = '';
     fleetLine.value = '';
   }
   isRunning.value = running;
+  runningPlant.value = wordsOf(health?.plant);
 }
 
 /** Looks whether the open folder is an edge pack, and whether a gateway runs. */
 export async function lookForGateway(): Promise<void> {
-  const { running = false, openPack } = await control('status');
-  if (openPack) useFolder(openPack);
-  else if (running && !edgeFolder.peek()) edgeFolder.value = readText(FOLDER_KEY) ?? '';
-  follow(running);
+  const answer = await control('status');
+  if (answer.openPack) useFolder(answer.openPack);
+  else if (answer.running && !edgeFolder.peek()) edgeFolder.value = readText(FOLDER_KEY) ?? '';
+  follow(answer);
 }
 
 // ---- what is under way
@@ -92,7 +95,7 @@ const FIRST_LOOK_MS = 800;
 export async function startGateway(): Promise<void> {
   say('Starting edge gateway…');
   const answer = await control('start');
-  follow(answer.ok);
+  follow(answer);
   if (!answer.ok) return say(answer.message || 'Could not start edge gateway.');
   if (answer.cwd) useFolder(answer.cwd);
   say(answer.message || `Edge gateway running on :${EDGE_PORT}`);
@@ -105,13 +108,14 @@ export async function startGateway(): Promise<void> {
 
 export async function stopGateway(): Promise<void> {
   const answer = await control('stop');
-  if (answer.ok) follow(false);
+  if (answer.ok) follow(answer);
   say(answer.message || 'Edge gateway stopped');
 }
 
 export async function openGateway(): Promise<void> {
-  const { running = false, telemetry } = await control('status');
-  follow(running);
+  const answer = await control('status');
+  const { running, telemetry } = answer;
+  follow(answer);
   const opened = await desktopIDE.openExternalUrl({ kind: 'gateway' });
   if (!opened.ok) return say(opened.message);
   const figure = (name: string) => wordsOf(telemetry?.[name]) || 0;

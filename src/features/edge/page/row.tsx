@@ -17,6 +17,7 @@ import {
   opvLine,
   packageGateway,
   rollBack,
+  runningPlant,
   showCameras,
   showFleet,
   showOpvKpi,
@@ -35,7 +36,9 @@ export function EdgeRow() {
       <h3>
         Edge deploy
         <small data-running={isRunning.value || undefined}>
-          {isRunning.value ? 'Gateway running' : 'Gateway stopped'}
+          {isRunning.value
+            ? ['Gateway running', runningPlant.value].filter(Boolean).join(' · ')
+            : 'Gateway stopped'}
         </small>
       </h3>
       <div class="edge-controls">
