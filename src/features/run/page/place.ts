@@ -4,7 +4,6 @@ import type { Answer } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { mayStart } from '../../consent/page/ask.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
-import { folder } from '../../workspace/page/folder.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 import { createConsole } from './console.ts';
 import { addSession, type Badge, chooseOutput, renewable } from './sessions.ts';
@@ -39,13 +38,9 @@ export function openPlace({ kind, nameOf, write, resize, onOutdated, ...host }: 
   async function start(line: string): Promise<void> {
     begin(line);
     badge.value = { tone: 'ok', label: 'Starting…' };
-    const place = folder.peek();
-    const isWanted = await mayStart(() => desktopIDE.shellMayStart({ command: line }));
-    // Another window may have opened another folder while somebody read what would start in this one.
-    const answer =
-      isWanted && folder.peek() === place
-        ? await host.start(line)
-        : ({ ok: false, message: 'Not started' } as const);
+    const answer = (await mayStart(() => desktopIDE.shellMayStart({ command: line })))
+      ? await host.start(line)
+      : ({ ok: false, message: 'Not started' } as const);
     if (answer.ok) {
       badge.value = { tone: 'ok', label: 'Running' };
       return showStatus(`${kind} started`);
