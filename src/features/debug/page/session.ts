@@ -243,25 +243,20 @@ onEdited(({ path, savedText }) => {
     edited.value = new Map([...edited.peek(), [path, savedText]]);
 });
 
-/** For each file: a program may stand some hundred calls deep in it, and each of them shows its line. */
-const followers = new WeakMap<
-  OpenDocument,
-  { before: string; edits: number; follow: ReturnType<typeof followerOf> }
->();
+const followers = computed(
+  () =>
+    new Map(
+      Array.from(edited.value, ([path, before]) => {
+        const document = documentAt(path);
+        void document?.edits.value;
+        return [path, followerOf(before, document?.read() ?? before)] as const;
+      }),
+    ),
+);
 
 /** Where a line of the program stands in its file by now. */
-export function lineNow(path: string, line: number): number {
-  const before = edited.value.get(path);
-  const document = documentAt(path);
-  if (before === undefined || !document) return line;
-  const edits = document.edits.value;
-  let known = followers.get(document);
-  if (known?.before !== before || known.edits !== edits) {
-    known = { before, edits, follow: followerOf(before, document.read()) };
-    followers.set(document, known);
-  }
-  return [known.follow(line)].flat()[0] ?? line;
-}
+export const lineNow = (path: string, line: number): number =>
+  [followers.value.get(path)?.(line) ?? line].flat()[0] ?? line;
 
 /** Breakpoints by the lines of the program; it has none that were typed since. */
 const inProgram = (all: readonly Breakpoint[]): Breakpoint[] =>
