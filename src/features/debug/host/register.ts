@@ -26,9 +26,6 @@ const DEBUGGER_OF: Record<DebuggerId, Debugger> = {
   ruby: rubyDebug,
 };
 
-const MOST_BREAKPOINTS = 600;
-const MOST_WATCHES = 30;
-
 export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
   const { handle, listen, deliver, push } = bridge;
   let active: Session | undefined;
@@ -101,16 +98,14 @@ export function registerDebug({ bridge }: { readonly bridge: Bridge }): void {
   listen(debugChannels.debugFollow, (now, window) => held(window)?.follow(followedIn(now)));
 }
 
-/** A name with a line break would end a debugger's line. */
 function followedIn({
   breakpoints,
   watches,
 }: Partial<DebugStart>): Pick<DebugStart, 'breakpoints' | 'watches'> {
-  const isSound = ({ filePath, line }: Breakpoint) =>
-    typeof filePath === 'string' && !/[\r\n]/.test(filePath) && Number.isInteger(line) && line > 0;
-  const sound = (Array.isArray(breakpoints) ? breakpoints : []).filter(isSound).slice(0, MOST_BREAKPOINTS);
+  const isSound = ({ filePath, line }: Breakpoint) => filePath?.trim() && Number.isInteger(line) && line > 0;
+  const sound = (Array.isArray(breakpoints) ? breakpoints : []).filter(isSound);
   return {
     breakpoints: sound.map(({ filePath, line }) => ({ filePath: realPath(filePath), line })),
-    watches: (Array.isArray(watches) ? watches : []).map(String).slice(0, MOST_WATCHES),
+    watches: Array.isArray(watches) ? watches : [],
   };
 }

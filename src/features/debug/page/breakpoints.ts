@@ -133,8 +133,6 @@ export const hasDebugger = (document: OpenDocument): boolean =>
 export function toggleBreakpoint(document: OpenDocument, line: number): void {
   const { path, isUntitled } = document;
   if (isUntitled) return showStatus('Save the file first: a debugger needs one');
-  // It would end a debugger's line.
-  if (/[\r\n]/.test(path)) return showStatus('A file with a line break in its name takes no breakpoints');
   const isSet = linesIn(path).includes(line);
   if (!isSet && !hasDebugger(document)) {
     const kinds = DEBUGGERS.map(({ label }) => label.replace(/ \(.*/, ''));
