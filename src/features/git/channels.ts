@@ -109,140 +109,110 @@ export interface PullRequestRequest {
   readonly remote?: string;
 }
 
-/** On a refusal: files are left for the person to settle. */
-interface MayConflict {
+/** What a refusal may say beside its words, for the page to offer the way on. */
+export interface GitRefusal {
+  /** The folder belongs to no repository. */
+  readonly notRepo?: boolean;
+  /** Files are left for the person to settle. */
   readonly conflict?: boolean;
   readonly conflicts?: readonly string[];
-}
-
-/** On a refusal: the folder belongs to no repository. */
-interface MayHaveNone {
-  readonly notRepo?: boolean;
-}
-
-/** On a refusal: git does not know in whose name to commit. */
-interface MayLackAuthor {
+  /** Git does not know in whose name to commit. */
   readonly hasNoAuthor?: boolean;
-}
-
-/** On a refusal: the two branches have no commit in common. */
-interface MayBeUnrelated {
+  /** The two branches have no commit in common. */
   readonly isUnrelated?: boolean;
-}
-
-/** On a refusal: the host, like "https://example.org", that wants to know who asks. */
-interface MayWantSignIn {
+  /** The host, like "https://example.org", that wants to know who asks. */
   readonly signInAt?: string;
 }
+
+const step = <P = void, A = object>(name: string) => request<P, A & GitRefusal>(name, 'or empty');
 
 /** New files that may hold secrets: they are staged only one by one. */
 interface Staged {
   readonly left?: readonly string[];
 }
 
-/** Name of the open folder, where the repository goes around all of a person's files: only the folder's are staged. */
-interface StagedAll extends Staged {
-  readonly within?: string;
-}
-
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;
 
 export const gitChannels = {
-  getGitStatus: request<void, { status: string; root: string } & MayHaveNone>('ide:get-git-status'),
+  getGitStatus: request<void, { status: string; root: string } & GitRefusal>('ide:get-git-status'),
   getGitFiles: request<void, { files: GitChangedFile[] }>('ide:get-git-files'),
-  gitInit: request<void, { already?: boolean }>('ide:git-init'),
-  gitStageFile: request<OneFile, Staged>('ide:git-stage-file', 'or empty'),
-  gitStageAll: request<void, StagedAll>('ide:git-stage-all'),
-  gitUnstageFile: request<OneFile>('ide:git-unstage-file', 'or empty'),
-  gitUnstageAll: request('ide:git-unstage-all'),
-  gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),
-  gitCommit: request<{ message: string }, { output: string } & MayConflict & MayLackAuthor>(
-    'ide:git-commit',
-    'or empty',
-  ),
-  /** In whose name git commits, in all repositories of this person. */
-  gitSetAuthor: request<{ name: string; email: string }>('ide:git-set-author', 'or empty'),
   getGitHistory: request<void, { commits: GitCommit[] }>('ide:get-git-history'),
-  /** A repository may begin above the open folder: `inFolder` leaves out what the folder does not hold. */
-  /** `unsaved` are files whose text is newer than on disk: it is not told how that differs. Of those `ruledOut` nothing is. */
+  getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
+  gitGetRemotes: request<void, { remotes: GitRemote[]; originUrl: string }>('ide:git-get-remotes'),
+  gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),
+  gitMergeStatus: request<void, GitMergeStatus>('ide:git-merge-status'),
+  gitDiffFile: request<OneFile, GitFileDiff>('ide:git-diff-file', 'or empty'),
+  /**
+   * A repository may begin above the open folder: `inFolder` leaves out what the folder does not hold. `unsaved` are files whose text is
+   * newer than on disk: it is not told how that differs. Of those `ruledOut` nothing is.
+   */
   gitCommitContext: request<
     { inFolder?: boolean; unsaved?: readonly string[]; ruledOut?: readonly string[] },
     GitCommitContext
   >('ide:git-commit-context', 'or empty'),
 
-  getGitBranches: request<void, { branches: GitBranch[] }>('ide:get-git-branches'),
-  gitCreateBranch: request<{ name: string }, MayHaveNone>('ide:git-create-branch', 'or empty'),
+  gitInit: request<void, { already?: boolean }>('ide:git-init'),
+  gitStageFile: step<OneFile, Staged>('ide:git-stage-file'),
+  /** `within`: name of the open folder, where the repository goes around all of a person's files: only the folder's are staged. */
+  gitStageAll: request<void, Staged & { within?: string }>('ide:git-stage-all'),
+  gitUnstageFile: step<OneFile>('ide:git-unstage-file'),
+  gitUnstageAll: request('ide:git-unstage-all'),
+  gitCommit: step<{ message: string }, { output: string }>('ide:git-commit'),
+  /** In whose name git commits, in all repositories of this person. */
+  gitSetAuthor: step<{ name: string; email: string }>('ide:git-set-author'),
+
+  gitCreateBranch: step<{ name: string }>('ide:git-create-branch'),
   /**
    * `isLeaving`: refused, as commits on no branch would be left behind, unless `leave` says that they may. `hasNewHooks`: it has others
    * than the branch before, and none has started.
    */
-  gitSwitchBranch: request<
+  gitSwitchBranch: step<
     { name: string; leave?: boolean },
     { name: string; isLeaving?: boolean; hasNewHooks?: boolean }
-  >('ide:git-switch-branch', 'or empty'),
-
-  gitMergeStatus: request<void, GitMergeStatus>('ide:git-merge-status'),
-  gitMergeBranch: request<{ branch: string }, { output: string } & MayConflict & MayLackAuthor>(
-    'ide:git-merge-branch',
-    'or empty',
-  ),
+  >('ide:git-switch-branch'),
+  gitMergeBranch: step<{ branch: string }, { output: string }>('ide:git-merge-branch'),
   /** `lost`: refused, as what somebody has changed in these files since it began would go, unless `lose` names them all. */
-  gitMergeAbort: request<{ lose?: readonly string[] }, { output: string; lost?: readonly string[] }>(
+  gitMergeAbort: step<{ lose?: readonly string[] }, { output: string; lost?: readonly string[] }>(
     'ide:git-merge-abort',
-    'or empty',
   ),
-  gitMergeContinue: request<void, { output: string } & MayConflict & MayLackAuthor>('ide:git-merge-continue'),
-  gitResolveConflict: request<
+  gitMergeContinue: request<void, { output: string } & GitRefusal>('ide:git-merge-continue'),
+  gitResolveConflict: step<
     { filePath: string; strategy: ResolveStrategy },
     { conflicts: readonly string[]; message: string }
-  >('ide:git-resolve-conflict', 'or empty'),
+  >('ide:git-resolve-conflict'),
 
-  gitGetRemotes: request<void, { remotes: GitRemote[]; originUrl: string } & MayHaveNone>(
-    'ide:git-get-remotes',
-  ),
-  gitSetRemote: request<{ name?: string; url: string }, { name: string; url: string; updated: boolean }>(
+  gitSetRemote: step<{ name?: string; url: string }, { name: string; url: string; updated: boolean }>(
     'ide:git-set-remote',
-    'or empty',
   ),
-  gitFetch: request<{ remote?: string }, { output: string } & MayWantSignIn>('ide:git-fetch', 'or empty'),
-  gitPull: request<
-    {
-      remote?: string;
-      branch?: string;
-      /** Merges also what has no commit in common with the branch. */
-      joinUnrelated?: boolean;
-    },
-    { output: string } & MayConflict & MayLackAuthor & MayBeUnrelated & MayWantSignIn
-  >('ide:git-pull', 'or empty'),
+  gitFetch: step<{ remote?: string }, { output: string }>('ide:git-fetch'),
+  /** `joinUnrelated` merges also what has no commit in common with the branch. */
+  gitPull: step<{ remote?: string; branch?: string; joinUnrelated?: boolean }, { output: string }>(
+    'ide:git-pull',
+  ),
   /** `tip`: the last commit that is to go, where the branch may have others by then. */
-  gitPush: request<
+  gitPush: step<
     { remote?: string; branch?: string; tip?: string; setUpstream?: boolean },
-    { output: string; branch: string; remote: string } & MayWantSignIn
-  >('ide:git-push', 'or empty'),
-  gitSyncStatus: request<void, GitSyncStatus>('ide:git-sync-status'),
+    { output: string; branch: string; remote: string }
+  >('ide:git-push'),
 
   /** Until the application ends, git signs in so at the host of the address. */
-  gitSignIn: request<{ address: string; username: string; password: string }>('ide:git-sign-in', 'or empty'),
-
+  gitSignIn: step<{ address: string; username: string; password: string }>('ide:git-sign-in'),
   /** Which tokens there are; they themselves never reach the page. */
   gitTokenState: request<
     void,
     { secureStorageAvailable: boolean; github: boolean; bitbucket: boolean; bitbucketUsername: boolean }
   >('ide:git-token-state'),
-  gitTokenSet: request<
+  gitTokenSet: step<
     { provider: GitProvider; token: string; username?: string },
     { provider: GitProvider; stored: boolean }
-  >('ide:git-token-set', 'or empty'),
-  gitTokenClear: request<{ provider: GitProvider }, { provider: GitProvider }>(
-    'ide:git-token-clear',
-    'or empty',
-  ),
-  gitCreatePr: request<
+  >('ide:git-token-set'),
+  gitTokenClear: step<{ provider: GitProvider }, { provider: GitProvider }>('ide:git-token-clear'),
+  gitCreatePr: step<
     PullRequestRequest,
     { provider: GitProvider; url: string; number: number | null; title: string }
-  >('ide:git-create-pr', 'or empty'),
+  >('ide:git-create-pr'),
 
   /** `isOpen`: false when another folder was opened meanwhile, and stays. */
-  cloneRepo: request<CloneRequest, { folderPath: string; isOpen: boolean }>('ide:clone-repo', 'or empty'),
+  cloneRepo: step<CloneRequest, { folderPath: string; isOpen: boolean }>('ide:clone-repo'),
   onCloneProgress: push<{ readonly message: string }>('ide:clone-progress', 'as is'),
 };

@@ -10,6 +10,7 @@ import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import type { GitRefusal } from '../channels.ts';
 import { lookAgain, repository } from './state.ts';
 
 interface Problem {
@@ -23,13 +24,9 @@ export const problem = signal<Problem | undefined>();
 // Who has gone to another folder since, or in a terminal to another branch, has dealt with it.
 computed(() => repository.value?.branch).subscribe(() => void (problem.value = undefined));
 
-interface Answer extends MayAsk {
+interface Answer extends MayAsk, GitRefusal {
   readonly ok: boolean;
   readonly message?: string;
-  readonly conflict?: boolean;
-  readonly conflicts?: readonly string[];
-  readonly hasNoAuthor?: boolean;
-  readonly signInAt?: string;
   readonly left?: readonly string[];
   readonly lost?: readonly string[];
 }
