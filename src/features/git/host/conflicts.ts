@@ -24,14 +24,14 @@ interface Conflicts {
 export async function lookAtConflicts({ root, files, conflicts }: Repository): Promise<Conflicts> {
   const found = { marked: [] as string[], edited: [] as string[], deleted: [] as string[] };
   if (!conflicts.length) return found;
-  const { whole, sizes } = await attributesOf(root, conflicts);
+  const whole = await mergedWhole(root, conflicts);
   for (const { filePath, status } of files.filter(isConflict)) {
     const place = join(root, filePath);
     const entry = entryAt(place);
     if (!entry) found.deleted.push(filePath);
     // It leaves marks only where both sides have a text.
     if (!entry?.isFile() || !/^(?:UU|AA)$/.test(status) || whole.has(filePath) || !isText(place)) continue;
-    const isMarked = holdsMarks(await readFile(place, 'latin1'), sizes.get(filePath));
+    const isMarked = holdsMarks(await readFile(place, 'latin1'));
     (isMarked ? found.marked : found.edited).push(filePath);
   }
   const unmerged = await withoutText(root, found.edited);
@@ -60,18 +60,10 @@ async function withoutText(root: string, paths: readonly string[]): Promise<Read
   return found;
 }
 
-/** Of the files named: which git merges as a whole, and how long its marks are where a project says so. */
-async function attributesOf(root: string, paths: readonly string[]) {
-  const asked = ['check-attr', '-z', 'merge', 'conflict-marker-size', '--', ...paths];
-  const fields = (await read(asked, { folder: root })).split('\0');
-  const whole = new Set<string>();
-  const sizes = new Map<string, number>();
-  for (let at = 0; at + 2 < fields.length; at += 3) {
-    const [path, name, value] = fields.slice(at, at + 3) as [string, string, string];
-    if (name === 'merge' && /^(?:unset|binary)$/.test(value)) whole.add(path);
-    if (Number(value) > 0) sizes.set(path, Number(value));
-  }
-  return { whole, sizes };
+/** Of the files named, those that git merges as a whole. */
+async function mergedWhole(root: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const list = await read(['check-attr', '-z', 'merge', '--', ...paths], { folder: root });
+  return new Set(Array.from(list.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g), ([, path = '']) => path));
 }
 
 /** Those that were in conflict, in what is under way now. */
@@ -125,8 +117,7 @@ async function takeInMarks(root: string, path: string, side: 'ours' | 'theirs'):
   const place = join(realPath(root), path);
   // Through a link it would land elsewhere.
   if (!entryAt(place)?.isFile() || realPath(place) !== place) return false;
-  const { sizes } = await attributesOf(root, [path]);
-  const taken = takeSide(readFileSync(place, 'latin1'), side, sizes.get(path));
+  const taken = takeSide(readFileSync(place, 'latin1'), side);
   if (taken === undefined) return false;
   // Git ends the last line of each conflict, also where the side does not.
   const whole = await read(['cat-file', 'blob', `:${STAGES[side]}:${path}`], { encoding: 'latin1' });

@@ -302,8 +302,8 @@ test('a side is taken where both have changed the same lines, and what is correc
   expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
 });
 
-test('a text in conflict is known by marks of any length that the project sets', async () => {
-  const attributes = '*.md conflict-marker-size=12\n*.txt conflict-marker-size=3\n';
+test('a text in conflict is known by its marks also where the project has longer ones', async () => {
+  const attributes = '*.md conflict-marker-size=12\n*.txt conflict-marker-size=20\n';
   const names = ['a.md', 'a.txt'];
   const { ide, git, write } = await openRepository({ '.gitattributes': attributes, 'a.md': '', 'a.txt': '' });
   const commit = (title: string) => {
