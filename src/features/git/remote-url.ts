@@ -7,38 +7,27 @@ export const withoutCredentials = (text: string): string =>
     .replace(/\b(https?:\/\/)[^\s/]*@/gi, '$1')
     .replace(/\b([a-z][a-z+.-]*:\/\/[^\s/:@]*):[^\s/]*@/gi, '$1@');
 
-/** What no option's value looks like: `https://…`, `file://…`, `me@host:…`. */
-const ADDRESS = /^(?:[a-z][a-z\d+.-]*:\/\/|[^\s/:@]+@[^\s/:@]+:)/i;
-
-/** Options of `git clone` whose value is the next word; a single letter may end a word of several. */
-const WITH_VALUE =
-  /^(?:-[a-z\d]*[bcjou]|--(?:branch|bundle-uri|config|depth|filter|jobs|origin|ref-format|reference(?:-if-able)?|revision|separate-git-dir|server-option|shallow-(?:exclude|since)|template|upload-pack))$/;
-
 /** What follows "git clone" in a pasted command; nothing where the text is none. */
-function wordsOfClone(pasted: string): string[] | undefined {
-  const command = /^git\s+clone(?:\s+(.*))?$/is.exec(pasted.trim());
-  const words = command && ((command[1] ?? '').match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? []);
-  return words?.map((word) => word.replace(/["']/g, ''));
-}
+const behindClone = (pasted: string): string | undefined =>
+  /^git\s+clone\b(.*)/is.exec(pasted.trim())?.[1]?.replace(/["']/g, '');
 
-/** The address in what was pasted: it may stand in a whole clone command, after its options. */
+/** `https://…`, `file://…`, `me@host:…`: what no option of a clone command looks like. */
+const ADDRESS = /^(?:[a-z][a-z\d+.-]*:\/\/|[^\s/:@]+@[^\s/:@]+:)/i;
+const BRANCH = /\s(?:-b|--branch)[\s=]*(\S+)/;
+
+/** The address in what was pasted: it may stand in a whole clone command. */
 export function normalizeGitRemoteUrl(pasted: string): string {
-  const words = wordsOfClone(pasted);
-  if (!words) return pasted.trim();
-  const isArgument = (word: string, at: number) =>
-    !word.startsWith('-') && !WITH_VALUE.test(words[at - 1] ?? '');
-  const addresses = words.filter((word, at) => ADDRESS.test(word) && isArgument(word, at));
+  const command = behindClone(pasted);
+  if (command === undefined) return pasted.trim();
+  const words = command.replace(BRANCH, '').match(/(?<!\S)[^\s-]\S*/g) ?? [];
+  const addresses = words.filter((word) => ADDRESS.test(word));
   // A field may show the second one alone, and Git would bring the first.
-  if (addresses.length > 1) return '';
-  return addresses[0] ?? words.find(isArgument) ?? '';
+  return addresses.length > 1 ? '' : (addresses[0] ?? words[0] ?? '');
 }
 
 /** The branch that a pasted clone command asks for, if any. */
-export function branchInClone(pasted: string): string | undefined {
-  const words = wordsOfClone(pasted) ?? [];
-  const at = words.findIndex((word) => /^(?:--branch(?:=|$)|-[a-z\d]*b)/.test(word));
-  return words[at]?.replace(/^(?:--branch=?|-[a-z\d]*?b)/, '') || (at < 0 ? undefined : words[at + 1]);
-}
+export const branchInClone = (pasted: string): string | undefined =>
+  BRANCH.exec(behindClone(pasted) ?? '')?.[1];
 
 export const isValidGitRemoteUrl = (url: string): boolean =>
   /^(?:https?:\/\/.|git@.+:.|(?:ssh|git):\/\/.)/i.test(url);
