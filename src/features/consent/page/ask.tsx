@@ -33,7 +33,7 @@ export async function askToAllow({ id, folder, programs }: Question): Promise<bo
     message: (
       <div class="consent">
         <p>
-          “<Plain text={basename(folder)} />” brings these along. They can do all that you can.
+          “<Plain text={basename(folder)} />” brings these along. They could do all that you can.
         </p>
         <Brought programs={programs} />
         <p>Allow them if you trust where the folder is from. This is asked once, also if they change.</p>

@@ -14,6 +14,7 @@ import { isConflict, nameOf } from '../status.ts';
 import { act, listOf } from './act.ts';
 import { commit, commitMessage, saveStaged, saveTyped } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
+import { State } from './state-line.tsx';
 
 const others = computed(() => repository.value?.branches.filter(({ current }) => !current) ?? []);
 const chosen = signal('');
@@ -183,7 +184,7 @@ export function Waiting() {
     <section class="git-waiting" aria-label="Merge & conflicts">
       {underway && (
         <>
-          <p data-tone={conflicts.length ? 'danger' : 'warn'}>{summary}</p>
+          <State tone={conflicts.length ? 'danger' : 'warn'}>{summary ?? ''}</State>
           <div class="beside equal">
             <button
               type="button"
