@@ -873,6 +873,12 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     suggest('neighbours');
     await keyboard.press('Control+Alt+.');
     await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('neighbours');
+    // What is taken stands in view, whole.
+    suggest(`${'one = 1;\n'.repeat(70)}last = 2;`);
+    await keyboard.press('Control+Alt+.');
+    await expect.poll(() => ghost('#editorAreaSecondary')).toContain('one');
+    await keyboard.press('Tab');
+    await app.page.locator('#editorAreaSecondary').getByText('last = 2;').waitFor();
 
     // Whoever goes on to their notes has typed nothing there, and what another program writes nobody has.
     const before = platform.requests(generate).length;

@@ -45,8 +45,17 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
       const below =
         !behind.trim() && lineNumber < model.getLineCount() ? model.getLineContent(lineNumber + 1) : '';
       const insertText = withoutClosing(suggestion, below);
-      const end = column + closedAlready(insertText, behind);
-      return { items: [{ insertText, range: new monaco.Range(lineNumber, column, lineNumber, end) }] };
+      const range = new monaco.Range(
+        lineNumber,
+        column,
+        lineNumber,
+        column + closedAlready(insertText, behind),
+      );
+      // At the foot of the editor most of it was out of view, and would stay there. This one counts from 0.
+      const last = { lineNumber: lineNumber - 2 + insertText.split('\n').length };
+      return {
+        items: [{ insertText, range, command: { id: 'revealLine', title: '', arguments: [last] } }],
+      };
     },
     disposeInlineCompletions() {},
   });
