@@ -31,7 +31,6 @@ import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './repl
 import { hashThere, isVoid, leadBack, takeBack } from './take-back.ts';
 import { whichAreTakenUp } from './taken-up.ts';
 import { type StartedByGit, targetsOf } from './targets.ts';
-import { textsWithout } from './without.ts';
 
 /** Files with the hashes of what still stands there; empty where nothing does. */
 const changing = openNews<[files: readonly { readonly path: string; readonly before: string }[]]>();
@@ -94,8 +93,9 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       { id: batch, files: found.files.filter(isMeant) },
       unsavedTest(unsaved, from),
       {
-        isFollowed: (file) => store.since(batch, file.path).some(({ id }) => id !== batch),
-        takeOut: (file) => takeBatchOut(store, batch, file.path, announce),
+        isFollowed: ({ path }) =>
+          store.batches().some(({ id, files }) => id > batch && files.some((file) => file.path === path)),
+        takeOut: (file) => leadBack(file.path, textsOf(store, batch, file), announce),
         before: announce,
       },
     );
@@ -146,25 +146,6 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
   const before = there && 'bytes' in there ? decodeText(there.bytes) : undefined;
   const after = left && decodeText(left);
   return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
-}
-
-/** Takes out of a file what a batch has done there, and lets those after it read as if that had never been. */
-function takeBatchOut(
-  store: ReplacedFiles,
-  batch: string,
-  path: string,
-  announce: (path: string, hash: string) => void,
-): boolean {
-  const done = store.since(batch, path);
-  const steps = done.flatMap((one) => {
-    const { before, after } = textsOf(store, one.id, one.file);
-    return before === undefined || after === undefined ? [] : { ...one, before, after };
-  });
-  const found = steps.length === done.length && textsWithout(steps, ({ id }) => id === batch);
-  if (!found || !leadBack(path, found, announce)) return false;
-  for (const { step, before, after } of found.later)
-    store.rewrite(step, bytesFor(path, before), bytesFor(path, after));
-  return true;
 }
 
 /** In bytes. */

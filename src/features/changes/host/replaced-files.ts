@@ -16,7 +16,6 @@ import {
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { onEntryDeleted, onEntryMoved } from '../../workspace/host/file-handlers.ts';
-import { hashOf } from '../../workspace/host/text.ts';
 import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import type { Entry } from './entries.ts';
 
@@ -55,12 +54,6 @@ export interface Batch {
   readonly files: readonly ReplacedFile[];
   /** It was taken back, as far as its files had not been changed since: these wait for another attempt. */
   readonly isUndone?: boolean;
-}
-
-/** What one batch has done to a file. */
-export interface Done {
-  readonly id: string;
-  readonly file: ReplacedFile;
 }
 
 /** A file with its place among those of its batch. */
@@ -170,21 +163,6 @@ export function openReplacedFiles(folder: string, { limit = 200 * MB } = {}) {
       sizes.set(batch.id, (sizes.get(batch.id) ?? BATCH_SIZE) + size);
       goOn({ ...batch, files }, added);
       return batch.id;
-    },
-
-    /** All that batches have done at a path, from one of them on. */
-    since: (id: string, path: string): readonly Done[] =>
-      batches
-        .flatMap((batch) => batch.files.map((file) => ({ id: batch.id, file })))
-        .filter((done) => done.id >= id && done.file.path === path),
-
-    /** Has a batch read as if it had found and left other texts. */
-    rewrite({ id, file }: Done, before: Uint8Array, after: Uint8Array): void {
-      for (const bytes of [before, after])
-        atomicWriteUtf8FileSync(join(folder, id, hashOf(bytes)), bytes, 0o600);
-      const batch = batches.find((each) => each.id === id)!;
-      const next = { ...file, before: hashOf(before), left: [hashOf(after)] };
-      follow({ ...batch, files: batch.files.map((each) => (each === file ? next : each)) });
     },
 
     /** What stood at a file's path before its batch. */

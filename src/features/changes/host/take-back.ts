@@ -24,7 +24,7 @@ interface TakenBack extends UndoResult {
 interface Way {
   /** Whether a file that somebody has changed since is taken back all the same, by the hash of what stands there. */
   readonly evenChanged?: (path: string, hash: string) => boolean;
-  /** Whether others have gone on from what the batch has left in a file. */
+  /** Whether another batch has gone on from what this one has left in a file: that goes first. */
   readonly isFollowed?: (file: ReplacedFile) => boolean;
   /** Takes only the batch's own doing out of a file that was changed since. False where it cannot be told from the rest. */
   readonly takeOut: (file: ReplacedFile) => boolean;
@@ -39,43 +39,41 @@ export function takeBack(
   { evenChanged = () => false, isFollowed = () => false, takeOut, before: announce }: Way,
 ): TakenBack {
   const restored = new Set<string>();
-  const takenOut = new Set<string>();
   const kept = new Set<string>();
   const refused: { path: string; message: string }[] = [];
   const waiting: ReplacedFile[] = [];
+  const leave = (file: ReplacedFile) => {
+    if (isVoid(file)) return;
+    kept.add(file.path);
+    waiting.unshift(file);
+  };
   // Backwards, in case the batch changed one file under two names.
   for (const file of batch.files.toReversed()) {
     const { path, before, left } = file;
-    if (takenOut.has(path)) continue;
     try {
       requireAgentEntry(path);
       const now = hashThere(path);
-      const isLast = !isFollowed(file);
-      if (now === before && isLast && !isUnsaved(path)) continue;
-      const isAsLeft = now !== undefined && left.includes(now) && isLast;
-      if ((isAsLeft || (now !== undefined && evenChanged(path, now))) && !isUnsaved(path)) {
+      if (now === undefined || isUnsaved(path) || isFollowed(file)) leave(file);
+      else if (now === before) continue;
+      else if (left.includes(now) || evenChanged(path, now)) {
         attempt(path, () => {
           announce?.(path, now);
           restore(store, batch.id, file);
         });
         openFiles().touch(path);
         restored.add(path);
-      } else if (now && !isUnsaved(path) && takeOut(file)) {
-        takenOut.add(path);
-      } else if (!isVoid(file)) {
-        kept.add(path);
-        waiting.unshift(file);
-      }
+      } else if (now && takeOut(file)) restored.add(path);
+      else leave(file);
     } catch (failure) {
       refused.push({ path, message: failure instanceof Error ? failure.message : String(failure) });
       waiting.unshift(file);
     }
   }
   return {
-    restored: [...takenOut, ...restored].reverse(),
+    restored: [...restored].reverse(),
     kept: [...kept].reverse(),
     refused,
-    waiting: waiting.filter(({ path }) => !takenOut.has(path)),
+    waiting,
   };
 }
 
@@ -83,10 +81,14 @@ export function takeBack(
  * Has a file read as if a change had never been, from `before` to `after`: what was written there since stays. False where that has
  * changed the same lines.
  */
-export function leadBack(path: string, { before, after }: BatchTexts, announce?: Way['before']): boolean {
+export function leadBack(
+  path: string,
+  { before, after }: Partial<BatchTexts>,
+  announce?: Way['before'],
+): boolean {
   const there = entryThere(path);
   const current = there && 'bytes' in there ? textIn(there.bytes) : undefined;
-  if (current === undefined) return false;
+  if (current === undefined || before === undefined || after === undefined) return false;
   const { text, takesOut } = mergeTexts(after, current, before);
   if (takesOut || text === current) return false;
   announce?.(path, there!.hash);
