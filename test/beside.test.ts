@@ -246,9 +246,13 @@ async function openTerminal(): Promise<void> {
 
 test('in a terminal a command from words waits for Enter, and an error can be explained or put away', async () => {
   await openTerminal();
-  platform.script(ASKED, json({ code: `\`\`\`sh\necho $((40 + 2)) #${' '.repeat(2000)}ls\rreboot\n\`\`\`` }));
+  const long = `reboot; echo ${'word '.repeat(800)}`;
+  const code = `\`\`\`sh\necho $((40 + 2)) #${' '.repeat(2000)}ls\rreboot\n\`\`\``;
+  platform.script(ASKED, json({ code: long }), json({ code }));
   await press('Control+k');
   await app.page.keyboard.type('add two numbers');
+  await press('Enter');
+  await says('Too long to be read in the terminal');
   await press('Enter');
   await says('Command generated. Press Enter to run.');
   await shows('$ echo $((40 + 2)) # ls');

@@ -71,12 +71,16 @@ export function CommandBar({ terminal, ask }: Asked) {
   );
 }
 
+/** Of a longer one, in characters, a small terminal shows only the end. */
+const MOST_IN_VIEW = 500;
+
 async function generate(ask: Ask): Promise<string> {
   const request = ask.text.peek().trim();
   if (!request) return '';
   const answer = await ask.answer({ prompt: commandPrompt(request) }, 'Failed to generate terminal command');
   if (answer === undefined) return '';
   const command = extractTerminalCommand(answer);
-  if (!command) ask.fail('Failed — try again', 'No command returned');
-  return command;
+  if (command && command.length <= MOST_IN_VIEW) return command;
+  ask.fail('Failed — try again', command ? 'Too long to be read in the terminal' : 'No command returned');
+  return '';
 }
