@@ -355,7 +355,19 @@ test('the agent gets the files that it has missed, once', async () => {
   expect(again, 'as the first time').toHaveProperty('web_search_autoconfirm', true);
 });
 
-test('after a prompt that no stream got through for, the next one has its tools again', async () => {
+test('where no stream gets through, the next prompt tries none', async () => {
+  platform.reset();
+  platform.script(TURN, challenge);
+  platform.script(CHAT, sends(create('one.py')), sends(create('two.py')));
+  await play('create one.py');
+  await app.page.getByText('Changed 1 file · no commands run').waitFor();
+  await app.page.getByLabel('Prompt').fill('create two.py');
+  await app.page.getByLabel('Prompt').press('Enter');
+  await expect.poll(() => platform.requests(CHAT)).toHaveLength(2);
+  expect(platform.requests(TURN)).toHaveLength(1);
+});
+
+test('where nothing at all got through, the next prompt has its tools again', async () => {
   platform.reset();
   platform.script(TURN, challenge, answer('Here it is.', create('one.py')));
   platform.script(CHAT, challenge);

@@ -4,7 +4,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { askChat, askPrompt, readPromptKind } from '../ask.ts';
 import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
-import { answerPrompt } from './fallback.ts';
+import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
 import { fetchedBy } from './packages.ts';
 import { publishedBy } from './published.ts';
@@ -20,6 +20,7 @@ export function registerAgent(services: AgentServices): void {
     postJson: platform.postJson,
     onFailure: (error: Error, scope: string) => reportTimeout(reports, error, scope),
   };
+  const answerPrompt = answerPrompts(asking);
 
   bridge.handle(agentChannels.aiPrompt, (request, _, signal) => {
     const length = request.prompt?.trim().length;
@@ -30,7 +31,7 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.aiChat, (request, _, signal) => askChat(request, asking, signal));
 
   bridge.listen(agentChannels.startAiAgentStream, (request, window) =>
-    answerPrompt(lines.openLine(window, 'agent', request), request, asking),
+    answerPrompt(lines.openLine(window, 'agent', request), request),
   );
   bridge.listen(agentChannels.stopAiAgentStream, (_, window) => lines.cutLine(window, 'agent'));
   bridge.listen(agentChannels.startAiStream, (request, window) =>
