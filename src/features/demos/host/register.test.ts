@@ -193,7 +193,9 @@ test('the server that runs stays until its code changes', async () => {
     return (await fetch(`http://127.0.0.1:${port}`)).text();
   };
   write();
+  rmSync(join(folder, 'public/dashboard.html'));
   const first = await start();
+  expect(existsSync(join(folder, 'public/dashboard.html')), 'what was deleted stays so').toBe(false);
   writeFileSync(join(folder, 'README.md'), 'mine');
   expect(await start()).toBe(first);
   write();

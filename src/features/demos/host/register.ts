@@ -131,8 +131,10 @@ export function registerDemos({ bridge, userData, telemetry }: DemoHost): void {
 
   async function getReady(folder: string, signal: AbortSignal): Promise<void> {
     await requireAllowed(folder);
-    projects.restore(folder);
-    if (!existsSync(join(folder, 'server.js'))) throw new Refusal(NO_SERVER);
+    const hasServer = () => existsSync(join(folder, 'server.js'));
+    // What else somebody has deleted stays so.
+    if (!hasServer()) projects.restore(folder);
+    if (!hasServer()) throw new Refusal(NO_SERVER);
     const need = async (command: typeof INSTALL | typeof SEED) => {
       const result = await run(command, folder, signal);
       if (!result.ok) throw new Refusal(reasonOf(command, result));
