@@ -136,10 +136,11 @@ async function markFromDisk(monaco: typeof Monaco, wanted: readonly OpenDocument
     text: document.read(),
   }));
   const answer = await lint(asked.map(({ path }) => path));
-  if (!answer?.ok) return;
-  const { diagnostics } = answer;
+  if (!answer) return;
+  const { ok, diagnostics = [] } = answer;
   for (const { document, path, edits, text } of asked) {
-    checked.set(document, { edits, text, problems: diagnostics.filter((each) => each.path === path) });
+    const problems = diagnostics.filter((each) => each.path === path);
+    checked.set(document, { edits: ok ? edits : -1, text, problems });
     if (documents.peek().includes(document)) markLines(monaco, document);
   }
   // Of a file that one has left meanwhile there is nothing to see.
