@@ -255,8 +255,7 @@ const followers = computed(
 );
 
 /** Where a line of the program stands in its file by now. */
-export const lineNow = (path: string, line: number): number =>
-  [followers.value.get(path)?.(line) ?? line].flat()[0] ?? line;
+export const lineNow = (path: string, line: number): number => followers.value.get(path)?.(line) ?? line;
 
 /** Breakpoints by the lines of the program; it has none that were typed since. */
 const inProgram = (all: readonly Breakpoint[]): Breakpoint[] =>

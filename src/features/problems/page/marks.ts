@@ -164,11 +164,12 @@ function markLines(monaco: typeof Monaco, document: OpenDocument): void {
   const { text, problems } = checked.get(document)!;
   const model = modelOf(monaco, document);
   const follow = followerOf(text, document.read());
-  const markers = problems.flatMap(({ line, message, source }) =>
-    [follow(line)]
-      .flat()
-      .map((now) => ({ ...wholeLine(model, now), severity: monaco.MarkerSeverity.Error, message, source })),
-  );
+  const markers = problems.map(({ line, message, source }) => ({
+    ...wholeLine(model, follow(line) ?? line),
+    severity: monaco.MarkerSeverity.Error,
+    message,
+    source,
+  }));
   monaco.editor.setModelMarkers(model, DISK_LINT_MARKER_OWNER, markers);
 }
 
