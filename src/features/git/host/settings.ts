@@ -56,24 +56,29 @@ const PURPOSES: readonly (readonly [key: RegExp, purpose: string])[] = [
  * without the name in their middle. The person is asked about all else, whatever a later git or another tool may make of it.
  */
 const ORDINARY = new Set(
-  `advice am apply author bash blame color column commit commitgraph committer extensions feature format gerrit gitflow
-  gitreview gui hooks i18n include includeif index log maintenance notes oh-my-zsh pack pull push rebase receive rerere
-  stash status svn-remote tag user versionsort
+  `advice am apply author bash blame checkout color column commit commitgraph committer extensions feature
+  format gerrit gitflow gitreview gui hooks i18n include includeif index log maintenance notes oh-my-zsh
+  pack pull push rebase receive rerere safe stash status svn-remote tag user versionsort worktree
 
-  core.attributesfile core.autocrlf core.bare core.commentchar core.compression core.eol core.excludesfile core.filemode
-  core.fscache core.hidedotfiles core.hookspath core.ignorecase core.logallrefupdates core.longpaths core.multipackindex
-  core.precomposeunicode core.preloadindex core.protectntfs core.quotepath core.repositoryformatversion core.safecrlf
-  core.sharedrepository core.sparsecheckout core.sparsecheckoutcone core.symlinks core.trustctime core.untrackedcache
-  core.whitespace core.worktree credential.usehttppath credential.username credential.validate diff.algorithm
-  diff.colormoved diff.guitool diff.noprefix diff.renames diff.submodule diff.tool diff.xfuncname difftool.prompt
-  fetch.parallel fetch.prune fetch.prunetags fetch.recursesubmodules fetch.showforcedupdates fetch.unpacklimit
-  fetch.writecommitgraph filter.required gc.auto gc.autodetach gc.pruneexpire gc.reflogexpire gpg.format
-  http.lowspeedlimit http.lowspeedtime http.maxrequests http.postbuffer http.version init.defaultbranch lfs.access
-  lfs.concurrenttransfers lfs.fetchexclude lfs.fetchinclude lfs.locksverify lfs.pushurl lfs.repositoryformatversion
-  lfs.url merge.conflictstyle merge.ff merge.guitool merge.log merge.renamelimit merge.renames merge.stat merge.tool
-  mergetool.keepbackup mergetool.prompt protocol.version remote.fetch remote.gh-resolved remote.glab-resolved
-  remote.lfspushurl remote.lfsurl remote.mirror remote.partialclonefilter remote.promisor remote.prune remote.push
-  remote.pushdefault remote.puttykeyfile remote.skipfetchall remote.tagopt svn.authorsfile`.split(/\s+/),
+  core.attributesfile core.autocrlf core.bare core.bigfilethreshold core.checkstat core.commentchar
+  core.compression core.deltabasecachelimit core.eol core.excludesfile core.filemode core.fscache
+  core.hidedotfiles core.hookspath core.ignorecase core.logallrefupdates core.longpaths core.multipackindex
+  core.packedgitlimit core.packedgitwindowsize core.precomposeunicode core.preloadindex core.protectntfs
+  core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository core.sparsecheckout
+  core.sparsecheckoutcone core.symlinks core.trustctime core.untrackedcache core.whitespace core.worktree
+  credential.usehttppath credential.username credential.validate diff.algorithm diff.colormoved diff.guitool
+  diff.noprefix diff.renames diff.submodule diff.tool diff.xfuncname difftool.prompt fetch.fsckobjects
+  fetch.parallel fetch.prune fetch.prunetags fetch.recursesubmodules fetch.showforcedupdates
+  fetch.unpacklimit fetch.writecommitgraph filter.required gc.auto gc.autodetach gc.autopacklimit
+  gc.pruneexpire gc.reflogexpire gpg.format http.lowspeedlimit http.lowspeedtime http.maxrequestbuffer
+  http.maxrequests http.postbuffer http.version init.defaultbranch lfs.access lfs.activitytimeout
+  lfs.allowincompletepush lfs.concurrenttransfers lfs.fetchexclude lfs.fetchinclude lfs.locksverify
+  lfs.pushurl lfs.repositoryformatversion lfs.setlockablereadonly lfs.url merge.conflictstyle merge.ff
+  merge.guitool merge.log merge.renamelimit merge.renames merge.stat merge.tool mergetool.keepbackup
+  mergetool.prompt protocol.version remote.fetch remote.followremotehead remote.gh-resolved
+  remote.glab-resolved remote.lfspushurl remote.lfsurl remote.mirror remote.partialclonefilter
+  remote.promisor remote.prune remote.push remote.pushdefault remote.puttykeyfile remote.skipfetchall
+  remote.tagopt sendemail.to svn.authorsfile transfer.fsckobjects`.split(/\s+/),
 );
 
 /** The same for what also depends on the value. */
@@ -83,7 +88,7 @@ const ORDINARY_VALUES: readonly (readonly [key: RegExp, value: RegExp])[] = [
   // Editors and services note much of their own here. One setting has the words for a commit come from any file.
   [/^branch\.(?!mergeoptions$)/, /^/],
   [/^branch\.mergeoptions$/, /^--[a-z-]+$/],
-  [/^core\.editor$/, /^(?:[a-z]+ --wait|n?vim?|nano|emacs)$/],
+  [/^(?:core\.(?:editor|pager)$|pager\.)/, /^(?:[a-z]+ --wait|cat|emacs|false|less|nano|n?vim?|true)?$/],
   // By these git watches files itself, or not at all.
   [/^core\.fsmonitor$/, /^(?:true|false|yes|no|on|off|[01]?)$/i],
   // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
