@@ -3,7 +3,7 @@
 /** So many signs, or more where the project's attributes say so. */
 const FIRST = /^<{7,}(?= )/m;
 
-export const holdsMarks = (text: string): boolean => FIRST.test(text) || /^>{7,} /m.test(text);
+const holdsMarks = (text: string): boolean => FIRST.test(text) || /^>{7,} /m.test(text);
 
 /**
  * The text with one side in each place that is in conflict, and all else as it stands. Undefined where there are no marks, or

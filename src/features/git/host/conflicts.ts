@@ -1,15 +1,13 @@
 /** Files in conflict: in which of them one has settled it already, and taking the text of one side. */
 import { readFileSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt, realPath } from '../../../real-path.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
-import { readBytes } from '../../workspace/host/reading.ts';
-import type { ResolveStrategy } from '../channels.ts';
-import { holdsMarks, takeSide } from '../conflict-marks.ts';
+import type { GitChangedFile, ResolveStrategy } from '../channels.ts';
+import { takeSide } from '../conflict-marks.ts';
 import { isConflict } from '../status.ts';
-import { exactly, git, gitOnline, read, stage } from './git.ts';
+import { exactly, git, gitOnline, read, readAny, stage } from './git.ts';
 import { type Repository, repository } from './repository.ts';
 
 /** Of the rest, one side's text stands there, and nobody has said yet whether it stays. */
@@ -21,49 +19,25 @@ interface Conflicts {
   readonly deleted: readonly string[];
 }
 
-export async function lookAtConflicts({ root, files, conflicts }: Repository): Promise<Conflicts> {
-  const found = { marked: [] as string[], edited: [] as string[], deleted: [] as string[] };
-  if (!conflicts.length) return found;
-  const whole = await mergedWhole(root, conflicts);
-  for (const { filePath, status } of files.filter(isConflict)) {
-    const place = join(root, filePath);
-    const entry = entryAt(place);
-    if (!entry) found.deleted.push(filePath);
-    // It leaves marks only where both sides have a text.
-    if (!entry?.isFile() || !/^(?:UU|AA)$/.test(status) || whole.has(filePath) || !isText(place)) continue;
-    const isMarked = holdsMarks(await readFile(place, 'latin1'));
-    (isMarked ? found.marked : found.edited).push(filePath);
-  }
-  const unmerged = await withoutText(root, found.edited);
-  return { ...found, edited: found.edited.filter((path) => !unmerged.has(path)) };
-}
-
-/** So many bytes tell git whether it is a text. */
-const JUDGED = 8_000;
-const isText = (path: string): boolean => readBytes(path, JUDGED)?.includes(0) === false;
-
-/** Those that are no text on one of the sides, as a table is that somebody has saved in UTF-16: git keeps the other side's as it is. */
-async function withoutText(root: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
-  const found = new Set<string>();
-  if (!paths.length) return found;
-  const list = await read(['ls-files', '--unmerged', '-z', '--', ...paths.map(exactly)], { folder: root });
-  const sides = Array.from(list.matchAll(/ (\w+) \d\t([^\0]+)/g), ([, id = '', path = '']) => ({ id, path }));
-  const input = sides.map(({ id }) => `${id}\n`).join('');
-  const texts = await read(['cat-file', '--batch'], { folder: root, input, encoding: 'latin1' });
-  let at = 0;
-  for (const { path } of sides) {
-    const start = texts.indexOf('\n', at) + 1;
-    const size = Number(texts.slice(at, start).split(' ')[2]);
-    if (texts.slice(start, start + Math.min(size, JUDGED)).includes('\0')) found.add(path);
-    at = start + size + 1;
-  }
-  return found;
-}
-
-/** Of the files named, those that git merges as a whole. */
-async function mergedWhole(root: string, paths: readonly string[]): Promise<ReadonlySet<string>> {
-  const list = await read(['check-attr', '-z', 'merge', '--', ...paths], { folder: root });
-  return new Set(Array.from(list.matchAll(/([^\0]+)\0merge\0(?:unset|binary)\0/g), ([, path = '']) => path));
+export async function lookAtConflicts({ root, files }: Repository): Promise<Conflicts> {
+  const open = files.filter(isConflict);
+  const paths = open.map(({ filePath }) => filePath);
+  if (!paths.length) return { marked: [], edited: [], deleted: [] };
+  const list = async (...args: readonly string[]) =>
+    new Set((await readAny([...args, '--', ...paths.map(exactly)], { folder: root })).split('\0'));
+  const [withMarks, changed] = await Promise.all([
+    list('grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) '),
+    // Git has kept how it left them. Any line counts, but not the time alone.
+    list('diff', '--name-only', '-z', '--text', '-G^', 'AUTO_MERGE'),
+  ]);
+  const isThere = (path: string) => entryAt(join(root, path)) !== undefined;
+  const isSettled = ({ filePath, status }: GitChangedFile) =>
+    /^(?:UU|AA)$/.test(status) && changed.has(filePath) && !withMarks.has(filePath) && isThere(filePath);
+  return {
+    marked: paths.filter((path) => withMarks.has(path)),
+    edited: open.filter(isSettled).map(({ filePath }) => filePath),
+    deleted: paths.filter((path) => !isThere(path)),
+  };
 }
 
 /** Those that were in conflict, in what is under way now. */
