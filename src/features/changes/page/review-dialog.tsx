@@ -51,8 +51,8 @@ export const showChanges = (changes: readonly PreviewedChange[]): Promise<void> 
     { className: 'review-dialog', label: 'Changes' },
   );
 
-/** How many files are unfolded at first. */
-const OPEN_AT_FIRST = 2;
+/** How many files are unfolded at first: nobody agrees to what they have not passed, and more take long to draw. */
+const OPEN_AT_FIRST = 12;
 
 type Choices = ReadonlyMap<string, boolean>;
 /** Whoever goes to look something up, and comes back to the same changes, finds them as they have ticked them. */
@@ -123,8 +123,7 @@ export function Review(props: ReviewProps) {
           <h2>{title}</h2>
           {children}
         </div>
-        {/* So few are all open from the beginning. */}
-        <div class="review-folds" hidden={files.length <= OPEN_AT_FIRST}>
+        <div class="review-folds" hidden={files.length < 3}>
           <span id="aiDiffCountIndicator" class="review-count">
             Expanded {open.size}/{files.length}
           </span>
