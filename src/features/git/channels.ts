@@ -70,8 +70,8 @@ export interface GitMergeStatus {
   readonly conflicts: readonly string[];
   /** Those of them in which git's marks stand. */
   readonly marked: readonly string[];
-  /** Files that somebody has settled since it began, also by hand alone. */
-  readonly settled: readonly string[];
+  /** Those that somebody has settled by hand. */
+  readonly edited: readonly string[];
   readonly canContinue: boolean;
   readonly summary: string;
 }

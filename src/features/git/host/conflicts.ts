@@ -23,25 +23,30 @@ export async function lookAtConflicts({ root, files }: Repository): Promise<Conf
   const open = files.filter(isConflict);
   const paths = open.map(({ filePath }) => filePath);
   if (!paths.length) return { marked: [], edited: [], deleted: [] };
-  const list = async (...args: readonly string[]) =>
-    new Set((await readAny([...args, '--', ...paths.map(exactly)], { folder: root })).split('\0'));
-  const [withMarks, changed] = await Promise.all([
-    list('grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) '),
-    // Git has kept how it left them. Any line counts, but not the time alone.
-    list('diff', '--name-only', '-z', '--text', '-G^', 'AUTO_MERGE'),
-  ]);
+  const marks = ['grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) ', '--', ...paths.map(exactly)];
+  const withMarks = (await readAny(marks, { folder: root })).split('\0');
+  const changed = await changedSince(root).catch((): string[] => []);
   const isThere = (path: string) => entryAt(join(root, path)) !== undefined;
   const isSettled = ({ filePath, status }: GitChangedFile) =>
-    /^(?:UU|AA)$/.test(status) && changed.has(filePath) && !withMarks.has(filePath) && isThere(filePath);
+    /^(?:UU|AA)$/.test(status) &&
+    changed.includes(filePath) &&
+    !withMarks.includes(filePath) &&
+    isThere(filePath);
   return {
-    marked: paths.filter((path) => withMarks.has(path)),
+    marked: paths.filter((path) => withMarks.includes(path)),
     edited: open.filter(isSettled).map(({ filePath }) => filePath),
     deleted: paths.filter((path) => !isThere(path)),
   };
 }
 
+/** Files that are not as git left them when it stopped: it keeps that. Any line counts, but not the time alone. */
+export async function changedSince(root: string): Promise<string[]> {
+  const list = ['diff', '--name-only', '--no-renames', '-z', '--text', '-G^', 'AUTO_MERGE', '--'];
+  return (await read(list, { folder: root })).split('\0').filter(Boolean);
+}
+
 /** Those that were in conflict, in what is under way now. */
-export async function settledFiles({ root, underway, files }: Repository): Promise<string[]> {
+async function settledFiles({ root, underway, files }: Repository): Promise<string[]> {
   if (!underway) return [];
   const undo = await read(['ls-files', '--resolve-undo', '-z'], { folder: root });
   const were = new Set(undo.split('\0').map((line) => line.slice(line.indexOf('\t') + 1)));

@@ -292,14 +292,33 @@ test('a side is taken where both have changed the same lines, and what is correc
   write('a.txt', lines('ours', '5'));
   git('commit', '-qam', 'Ours');
   await ide.gitMergeBranch({ branch: 'side' });
-  expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
   await ide.gitResolveConflict({ filePath: 'a.txt', strategy: 'ours' });
   expect(git('show', ':a.txt')).toBe(lines('ours', '5 theirs'));
-  expect(await ide.gitMergeStatus()).toMatchObject({ settled: ['a.txt'] });
   write('a.txt', lines('both', '5 theirs'));
   expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
   expect(git('show', 'HEAD:a.txt')).toBe(lines('both', '5 theirs'));
-  expect(await ide.gitMergeStatus()).toMatchObject({ settled: [] });
+});
+
+test('a merge is not taken back unasked where somebody has begun to settle it', async () => {
+  const { ide, root, git, write } = await openRepository({ 'a.txt': '', 'b.txt': '', 'c.txt': '' });
+  git('switch', '-qc', 'side');
+  for (const name of ['a.txt', 'c.txt']) write(name, 'theirs\n');
+  git('commit', '-qam', 'Theirs');
+  git('switch', '-q', 'main');
+  write('a.txt', 'ours\n');
+  git('commit', '-qam', 'Ours');
+  await ide.gitMergeBranch({ branch: 'side' });
+  write('b.txt', 'beside it\n');
+  const left = readFileSync(join(root, 'a.txt'), 'utf8');
+  write('a.txt', `${left}Hours of work\n`);
+  write('new.txt', 'one\n');
+  git('add', 'new.txt');
+  const lost = ['a.txt', 'new.txt'];
+  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: false, lost });
+  write('a.txt', left);
+  git('rm', '-qf', 'new.txt');
+  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: true });
+  expect(readFileSync(join(root, 'b.txt'), 'utf8')).toBe('beside it\n');
 });
 
 test('a text in conflict is known by its marks also where the project has longer ones', async () => {

@@ -6,9 +6,9 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt } from '../../../real-path.ts';
 import { type GitChangedFile, gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
-import { isConflict } from '../status.ts';
+import { isStaged } from '../status.ts';
 import { existingBranch } from './branches.ts';
-import { lookAtConflicts, settle, settledFiles, stageSettled } from './conflicts.ts';
+import { changedSince, lookAtConflicts, settle, stageSettled } from './conflicts.ts';
 import { exactly, gitOnline, openFolder, read, readAny, reword } from './git.ts';
 import { type Repository, repository } from './repository.ts';
 import { withSubmodules } from './submodules.ts';
@@ -19,14 +19,14 @@ export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
     const now = await repository();
     const { underway, areSidesTurned, conflicts } = now;
-    const { marked } = await lookAtConflicts(now);
+    const { marked, edited } = await lookAtConflicts(now);
     return {
       mergeInProgress: underway !== undefined,
       underway,
       areSidesTurned,
       conflicts: [...conflicts],
       marked,
-      settled: await settledIn(now),
+      edited,
       canContinue: underway !== undefined && !conflicts.length,
       summary: summaryOf(now),
     };
@@ -46,13 +46,13 @@ export function registerMerge(bridge: Bridge): void {
 
   bridge.handle(gitChannels.gitMergeAbort, async ({ lose = [] }) => {
     const now = await repository();
-    const { underway, files } = now;
+    const { root, underway, files } = now;
     if (!underway) throw new Refusal('No merge in progress to abort');
+    const changed = await changedSince(root).catch(() => files.map(({ filePath }) => filePath));
     // A rebase also takes what has been changed beside it; the others leave that alone.
-    const isBeside = (file: GitChangedFile) =>
-      underway === 'rebase' && !isConflict(file) && /^.[MD]/.test(file.status);
-    const beside = files.filter(isBeside).map(({ filePath }) => filePath);
-    const lost = [...new Set([...(await settledIn(now)), ...beside])];
+    const isTaken = (file: GitChangedFile) => underway === 'rebase' || isStaged(file);
+    const taken = files.filter(isTaken).map(({ filePath }) => filePath);
+    const lost = taken.filter((path) => changed.includes(path));
     if (lost.some((path) => !lose.includes(path))) {
       throw new Refusal(`Not aborted: changes since the ${underway} began would be lost`, { lost });
     }
@@ -88,12 +88,6 @@ export function registerMerge(bridge: Bridge): void {
     return { conflicts: [...conflicts], message: `${done}: ${filePath}` };
   });
 }
-
-/** Also by hand alone. */
-const settledIn = async (now: Repository): Promise<string[]> => [
-  ...(await settledFiles(now)),
-  ...(await lookAtConflicts(now)).edited,
-];
 
 export async function merge(other: string, ...options: readonly string[]): Promise<string> {
   const { root, underway } = await repository();

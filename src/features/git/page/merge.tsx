@@ -106,7 +106,7 @@ async function isMeant(path: string, strategy: ResolveStrategy): Promise<boolean
       confirmLabel: 'Mark anyway',
     });
   }
-  if (!now.settled.includes(path)) return true;
+  if (!now.edited.includes(path)) return true;
   return confirm({
     title: 'Replace what you have written?',
     message: `No marks of a conflict are left in ${path}. Its whole text would be replaced.`,
