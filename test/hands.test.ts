@@ -533,6 +533,19 @@ test('once the last file has closed no key but a letter goes where one was befor
   expect(await app.page.locator('.empty-state:focus').count()).toBe(1);
   await press('Control+`');
   await press('Control+`');
+
+  // One that was still being saved closes late: keys that wait for the next file by then stay there.
+  await openFile('other.txt');
+  await app.page.evaluate(() => {
+    const waiting = Object.assign(document.createElement('textarea'), { className: 'early-keys' });
+    document.body.append(waiting);
+    waiting.focus();
+  });
+  await close.click();
+  await app.page.locator('.empty-state').waitFor();
+  await app.page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+  expect(await app.page.locator('.early-keys:focus').count()).toBe(1);
+  await app.page.locator('.early-keys').evaluate((waiting) => waiting.remove());
 });
 
 test('the Edit menu cuts and pastes where the keyboard is', async () => {

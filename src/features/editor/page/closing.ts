@@ -75,13 +75,18 @@ export function takeClosed(): string | undefined {
   return at < 0 ? undefined : closed.splice(at, 1)[0];
 }
 
-/** With the last one the keyboard stays in the middle: where it was before, the next key might run a command or close a chat. */
+/**
+ * With the last one the keyboard stays in the middle: where it was before, the next key might run a command or close a chat. Keys
+ * that wait for another file stay there.
+ */
 function close(closing: OpenDocument): void {
   const isHere = isIn('.panes, .editor-bar');
   if (!closing.isUntitled) closed.push(closing.path);
   drop(closing);
   if (isHere && documents.peek().length === 0)
-    onceDrawn(() => document.querySelector<HTMLElement>('.empty-state')?.focus());
+    onceDrawn(() =>
+      document.querySelector<HTMLElement>('body:not(:has(> .early-keys)) .empty-state')?.focus(),
+    );
 }
 
 /**
