@@ -150,7 +150,7 @@ test('in a small window all stands in view in the order of the work, and no mess
   const row = page.getByRole('option', { name: 'b.txt, Untracked, not staged' });
   await row.hover();
   await row.getByRole('button', { name: 'Stage' }).click();
-  await page.locator('.git-steps', { hasText: 'Push' }).locator(problem).waitFor();
+  await page.locator('.git-foot').locator(problem).waitFor();
   rmSync(lock);
   await page.getByRole('button', { name: 'Dismiss' }).click();
   // Meanwhile one writes on at the message.

@@ -13,10 +13,12 @@ import { folder } from '../../workspace/page/folder.ts';
 import type { GitRefusal } from '../channels.ts';
 import { lookAgain, repository } from './state.ts';
 
+/** Above the buttons for a commit, or at the foot of the changed files. */
+export type Place = 'commit' | 'files';
+
 interface Problem {
   readonly text: string;
-  /** Name of the `Steps` that it came from. */
-  readonly at: string;
+  readonly at: Place;
 }
 
 /** Why the last step failed, in git's own words; they are often too long for the status line. */
@@ -43,16 +45,20 @@ interface Step<A> {
 }
 
 interface Press {
-  /** Name of the `Steps` that it was among. */
-  readonly at: string;
+  readonly at: Place;
   readonly in: string;
 }
 
-/** Among which steps somebody has pressed something last. */
-let wherePressed = 'commit';
+/** Near to what somebody has pressed last. */
+let nearest: Place = 'commit';
 export function followPresses({ target }: Event): void {
-  wherePressed = (target as Element).closest<HTMLElement>('[data-steps]')?.dataset.steps ?? wherePressed;
+  nearest = (target as Element).closest('.git-changes, .git-changes ~ *') ? 'files' : 'commit';
 }
+
+/** What hooks say has no room above the buttons. */
+const MOST_LETTERS = 200;
+const tellBeside = (text: string, { at }: Press): void =>
+  void (problem.value = { text, at: text.length > MOST_LETTERS ? 'files' : at });
 
 interface Pressed extends Pick<Step<never>, 'only' | 'doing'> {
   /** Whether it went well. */
@@ -75,7 +81,7 @@ export const isDoneHere = (): Promise<boolean> =>
  * not the same step twice, and nothing after a step that has failed.
  */
 export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
-  const press = { at: wherePressed, in: folder.peek() };
+  const press = { at: nearest, in: folder.peek() };
   const { doing, done, failed, only } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();
   if (pressed.has(words)) return void showStatus(doing ?? AT_WORK);
@@ -112,14 +118,14 @@ async function take<A extends Answer>(
   if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, press);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
-    if (answer.left?.length) problem.value = { text: sayLeft(answer.left), at: press.at };
+    if (answer.left?.length) tellBeside(sayLeft(answer.left), press);
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   // Somebody has said no to that.
   else if (answer.lost) showStatus(answer.message ?? step.failed);
   else {
     const text = [answer.message || step.failed, listOf(answer.conflicts ?? [])].filter(Boolean).join(': ');
     showFailure(text, step.failed);
-    problem.value = { text, at: press.at };
+    tellBeside(text, press);
   }
   lookAgain();
   return answer;

@@ -12,11 +12,11 @@ import { Branches } from './branches.tsx';
 import { ChangedFiles } from './files.tsx';
 import { generateAiCommitMessage, isGenerating } from './generate.ts';
 import { Merge, Waiting } from './merge.tsx';
+import { Problem } from './problem.tsx';
 import { PullRequest } from './pull-request.tsx';
 import { Remote, Sync } from './remote.tsx';
 import { followRepository, repository } from './state.ts';
 import { State } from './state-line.tsx';
-import { Steps } from './steps.tsx';
 
 const FOLDS = 'kuv_ide_git_fold_state';
 
@@ -30,14 +30,16 @@ export function GitSection() {
       <CommitForm />
       {repository.value?.root && (
         <>
-          {/* What fails here is told at its foot, where it covers least. */}
-          <div class="git-changes" data-steps="sync">
+          <div class="git-changes">
             <Waiting />
             <ChangedFiles />
           </div>
-          <Steps name="sync">
+          <div class="git-foot">
+            <Problem at="files" />
+          </div>
+          <div class="git-steps">
             <Sync />
-          </Steps>
+          </div>
           <Part title="Branches & merge" name="branches">
             <Branches />
             <Merge />
@@ -66,7 +68,7 @@ interface PartProps {
 /** What one does not need for the next commit. */
 const Part = ({ title, name, children }: PartProps) => (
   <Fold title={title} storageKey={FOLDS} name={name} open={false}>
-    <Steps name={name}>{children}</Steps>
+    <div class="git-steps">{children}</div>
   </Fold>
 );
 
@@ -86,7 +88,7 @@ function RepositoryState() {
   }
   if (!now.isMissing) return <p class="git-note">{now.problem}</p>;
   return (
-    <Steps name="init">
+    <div class="git-steps">
       <State tone="warn">Not a Git repo — click Init Repo</State>
       <button
         type="button"
@@ -97,7 +99,7 @@ function RepositoryState() {
       >
         Init Repo
       </button>
-    </Steps>
+    </div>
   );
 }
 
@@ -107,7 +109,7 @@ function CommitForm() {
   const { canContinue, conflicts = [] } = repository.value?.merge ?? {};
   const hasNone = repository.value?.root === undefined;
   return (
-    <form class="fields" data-steps="commit" onSubmit={() => void commit()}>
+    <form class="fields" onSubmit={() => void commit()}>
       <div class="git-message">
         <textarea
           ref={field}
@@ -134,37 +136,36 @@ function CommitForm() {
           <Sparkles size={14} />
           {isGenerating.value ? '…' : 'Generate'}
         </button>
+        <Problem at="commit" />
       </div>
-      <Steps name="commit">
-        <div class="beside">
-          <button
-            type="button"
-            id="gitStageAllBtn"
-            data-tip="Stage all changes"
-            disabled={hasNone}
-            onClick={stageAll}
-          >
-            Stage All
-          </button>
-          <button
-            type="button"
-            id="gitUnstageAllBtn"
-            data-tip="Unstage all changes"
-            disabled={hasNone}
-            onClick={unstageAll}
-          >
-            Unstage All
-          </button>
-          <button
-            type="submit"
-            id="gitCommitBtn"
-            disabled={hasNone}
-            class={canContinue || conflicts.length ? 'button wide' : 'primary wide'}
-          >
-            Commit
-          </button>
-        </div>
-      </Steps>
+      <div class="beside">
+        <button
+          type="button"
+          id="gitStageAllBtn"
+          data-tip="Stage all changes"
+          disabled={hasNone}
+          onClick={stageAll}
+        >
+          Stage All
+        </button>
+        <button
+          type="button"
+          id="gitUnstageAllBtn"
+          data-tip="Unstage all changes"
+          disabled={hasNone}
+          onClick={unstageAll}
+        >
+          Unstage All
+        </button>
+        <button
+          type="submit"
+          id="gitCommitBtn"
+          disabled={hasNone}
+          class={canContinue || conflicts.length ? 'button wide' : 'primary wide'}
+        >
+          Commit
+        </button>
+      </div>
     </form>
   );
 }

@@ -1,0 +1,26 @@
+/** Why the last step failed. It lies over what is there, so that no button moves, and not over what one needs next. */
+import { X } from 'lucide-preact';
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks';
+import { IconButton } from '../../../ui/controls.tsx';
+import { onFreeEscape } from '../../../ui/escape.ts';
+import { type Place, problem } from './act.ts';
+
+export const Problem = ({ at }: { readonly at: Place }) =>
+  problem.value?.at === at ? <Reason key={problem.value.text} text={problem.value.text} /> : null;
+
+function Reason({ text }: { readonly text: string }) {
+  const element = useRef<HTMLDivElement>(null);
+  const dismiss = () => void (problem.value = undefined);
+  useLayoutEffect(() => onFreeEscape(dismiss), []);
+  useEffect(() => {
+    const press = ({ target }: Event) => element.current!.contains(target as Node) || dismiss();
+    addEventListener('pointerdown', press);
+    return () => removeEventListener('pointerdown', press);
+  }, []);
+  return (
+    <div ref={element} class="git-problem" role="alert">
+      <p>{text}</p>
+      <IconButton icon={X} label="Dismiss" size={14} onClick={dismiss} />
+    </div>
+  );
+}
