@@ -14,17 +14,6 @@ export const marked = (pasted: string): string => `${MARK}${withoutControls(past
 /** Every second part was pasted. */
 export const partsOf = (held: string): string[] => held.split(MARK);
 
-/** More than anybody writes at a prompt, in characters: a shell may need minutes for it, and hears no Ctrl+C meanwhile. */
-export const LONG = 200_000;
-
-export const isLongMeant = ({ length }: string): Promise<boolean> =>
-  confirm({
-    title: 'Paste all of that into the shell?',
-    message: `It is ${(length / 1e6).toFixed(1)} MB of text. The shell would be busy with it for long.`,
-    confirmLabel: 'Paste',
-    unasked: 'until read',
-  });
-
 /**
  * What does not tell pasted text from keys takes each line as it comes. It may be a shell, in a container for example, or another
  * program may leave the lines to the shell: one goes there without its Enter, and more only once the person has seen them. So

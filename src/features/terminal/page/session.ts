@@ -6,7 +6,7 @@ import { type HeldKeys, holdKeys } from '../../../ui/early-keys.ts';
 import { themeColors } from '../../../ui/theme.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { labelForProfile } from '../profiles.ts';
-import { isLongMeant, LONG, marked, partsOf } from './pasted.ts';
+import { marked, partsOf } from './pasted.ts';
 import type { createScreen, Screen } from './screen.ts';
 
 export interface Terminal {
@@ -142,7 +142,7 @@ export function createSession(sessionId: string, profile: string): Session {
   function read(): void {
     isReading = true;
     for (const { data, isBinary = false, isPasted } of unsent.splice(0)) {
-      if (isPasted) void paste(data);
+      if (isPasted) void screen?.paste(data);
       else send(data, isBinary);
     }
   }
@@ -151,11 +151,6 @@ export function createSession(sessionId: string, profile: string): Session {
   function readOnceMarked(): void {
     if (isReading || !isRunning.peek()) return;
     if (screen?.marksPasted() || !unsent.some(({ isPasted }) => isPasted)) read();
-  }
-
-  async function paste(text: string): Promise<void> {
-    if (text.length > LONG && !session.isBusy() && !(await isLongMeant(text))) return;
-    await screen?.paste(text);
   }
 
   function send(data: string, isBinary: boolean): void {
@@ -173,7 +168,7 @@ export function createSession(sessionId: string, profile: string): Session {
   }
 
   function takePasted(text: string): void {
-    if (isRunning.peek() && isReading) void paste(text);
+    if (isRunning.peek() && isReading) void screen?.paste(text);
     else unsent.push({ data: text, isPasted: true });
   }
   const onPaste = (text: string): void => void (isRunning.peek() && takePasted(text));
