@@ -1,14 +1,12 @@
 /** The live preview's panel: its address, the frame with the page, and in words why there is none. */
 import './panel.css';
 import { effect } from '@preact/signals';
-import { Copy, ExternalLink, RotateCw, X } from 'lucide-preact';
+import { ExternalLink, RotateCw, X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef, useState } from 'preact/hooks';
 import { openWebView } from '../../../shell/page/web-view.ts';
-import { copyText } from '../../../ui/clipboard.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
-import { showStatus } from '../../status/page/status.ts';
 import {
   focusPreview,
   footText,
@@ -141,19 +139,6 @@ function Nothing({ why }: { why: Problem }) {
   );
 }
 
-const Start = ({ command }: { command: string }) =>
-  command ? (
-    <div class="preview-command">
-      <code>{command}</code>
-      <IconButton
-        icon={Copy}
-        size={14}
-        label="Copy"
-        onClick={async () => showStatus((await copyText(command)) ? 'Copied' : 'Clipboard copy failed')}
-      />
-    </div>
-  ) : null;
-
 function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' }> }): ComponentChildren {
   const go = <b>Go</b>;
   const host = 'url' in why ? /\/\/([^/]+)/.exec(why.url)?.[1] : undefined;
@@ -165,15 +150,9 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
       (<code>{command}</code>)
     </>
   );
-  const start = <Start command={command} />;
   switch (why.kind) {
     case 'empty':
-      return (
-        <>
-          <p>Start your project's dev server (any stack), then press {go} or ↻ Refresh.</p>
-          {start}
-        </>
-      );
+      return <p>Start your project's dev server (any stack), then press {go} or ↻ Refresh.</p>;
     case 'blocked':
       return (
         <>
@@ -191,22 +170,17 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
       );
     case 'unreachable':
       return (
-        <>
-          <p>
-            Cannot reach <b>{why.url}</b> ({why.reason}). Start your project's dev server, enter its URL
-            above, then press {go}.
-          </p>
-          {start}
-        </>
+        <p>
+          Cannot reach <b>{why.url}</b> ({why.reason}). Start your project's dev server{example}, enter its
+          URL above, then press {go}.
+        </p>
       );
     case 'refused':
       return (
-        <>
-          <p>
-            Nothing is listening at <b>{why.url}</b>. Start your project's dev server, then press {go} or ↻.
-          </p>
-          {start}
-        </>
+        <p>
+          Nothing is listening at <b>{why.url}</b>. Start your project's dev server{example}, then press {go}{' '}
+          or ↻.
+        </p>
       );
     case 'nothing':
       return (
@@ -218,7 +192,6 @@ function Reason({ why }: { why: Exclude<Problem, { kind: 'starting' | 'project' 
             Open <code>login.html</code> / <code>index.html</code> and toggle preview again, or start a dev
             server{example} and press {go}.
           </p>
-          {start}
         </>
       );
     case 'failed':
