@@ -42,7 +42,7 @@ function Part({ part: { isFolded, lines }, colours }: { part: DiffPart; colours:
         </div>
       ))}
       {left > 0 && (
-        <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
+        <button type="button" class="diff-fold row" onClick={() => setMore(more + PAGE)}>
           <UnfoldVertical size={14} />
           {left} {isFolded ? 'unchanged' : 'more'} lines
         </button>

@@ -118,13 +118,13 @@ export function Review(props: ReviewProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the key is for all that stands in it
     <div class="review" data-shown={onApply ? undefined : ''} onKeyDown={applyByEnter}>
-      <header>
+      <header class="row">
         <div>
           <h2>{title}</h2>
           {children}
         </div>
-        <div class="review-folds" hidden={files.length < 3}>
-          <span id="aiDiffCountIndicator" class="review-count">
+        <div class="review-folds row" hidden={files.length < 3}>
+          <span id="aiDiffCountIndicator" class="review-count aside">
             Expanded {open.size}/{files.length}
           </span>
           <button id="aiDiffExpandAllBtn" type="button" class="quiet" onClick={() => setOpen(new Set(paths))}>
@@ -236,11 +236,11 @@ function FileRow({ folderName, onShow, ...file }: FileRowProps) {
   const { path, changes } = file;
   const name = relativePath(folder.value, path);
   return (
-    <div class="review-file">
+    <div class="review-file row">
       <Choice {...file} label={`All changes of ${name}`} />
-      <button type="button" class="review-file-name" data-tip={name} onClick={onShow}>
+      <button type="button" class="review-file-name row" data-tip={name} onClick={onShow}>
         <FileIcon name={name} />
-        <FileName name={changes[0]!.basename} /> <small>{folderName}</small>
+        <FileName name={changes[0]!.basename} /> <small class="cut">{folderName}</small>
         <Outcome changes={changes} />
       </button>
     </div>
@@ -292,7 +292,7 @@ function Outcome({ changes }: { changes: readonly PreviewedChange[] }) {
 }
 
 const Blocked = () => (
-  <span class="review-blocked">
+  <span class="review-blocked row">
     <TriangleAlert size={14} />
     <span>blocked</span>
   </span>
@@ -321,7 +321,7 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
       onToggle={(event) => onToggle(event.currentTarget.open)}
     >
       {/* Where nothing is ticked, a space ticks the first one: Enter alone would do nothing. */}
-      <summary autofocus={isFirst && chosen.size > 0}>
+      <summary class="row" autofocus={isFirst && chosen.size > 0}>
         <Choice {...file} label={`${what} ${name}`} isFirst={isFirst && !chosen.size} />
         <PathName path={name} />
         <small>{what}</small>
@@ -332,7 +332,7 @@ function FileSection({ isOpen, isFirst, onToggle, ...file }: FileSectionProps) {
         changes.map((change) => (
           <div key={change.actionIndex} data-skipped={isSkipped([change])}>
             {others.length > 0 && (
-              <div class="review-edit">
+              <div class="review-edit row aside">
                 <Choice {...file} changes={[change]} label={`${wordsFor(change)} ${name}`} />
                 <span>{wordsFor(change)}</span>
                 <Outcome changes={[change]} />

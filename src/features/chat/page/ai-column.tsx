@@ -42,11 +42,11 @@ export function AiColumn() {
   }, []);
   return (
     <>
-      <header class="column-header">
+      <header class="column-header row">
         {settings.value.uiPreferences.showAgentTitleBarInLayout ? (
           <ChatTabs />
         ) : (
-          <h2>{activeChat.value.title}</h2>
+          <h2 class="cut">{activeChat.value.title}</h2>
         )}
         <NewChatButton />
         <HeaderPopover id="aiHeaderContext" icon={Crosshair} label="Current context">
@@ -89,7 +89,7 @@ function RunPhase() {
   return (
     <button
       type="button"
-      class="phase"
+      class="phase row aside"
       data-waits={isAsking.value || undefined}
       data-tip={`Show “${elsewhere.title.value}”`}
       onClick={() => showChat(elsewhere)}
@@ -106,13 +106,13 @@ function Phase({ turn }: { turn: Turn }) {
   const hasReply = !!turn.raw.peek();
   if (isAsking.value) {
     return (
-      <output id="aiStreamStatusChip" class="phase" data-waits>
+      <output id="aiStreamStatusChip" class="phase row aside" data-waits>
         Waiting<span> for your answer</span>
       </output>
     );
   }
   return (
-    <output id="aiStreamStatusChip" class="phase" data-tip={latestLiveNarrationText(log, hasReply)}>
+    <output id="aiStreamStatusChip" class="phase row aside" data-tip={latestLiveNarrationText(log, hasReply)}>
       {getAiStreamPhase(log, hasReply)}
       {log.length > 0 && <Silence since={log.at(-1)!.ts} />}
     </output>
@@ -178,10 +178,10 @@ function ContextList() {
   ];
   return (
     <>
-      <h3>Current context</h3>
+      <h3 class="aside">Current context</h3>
       <ul>
         {rows.map(([Icon, text]) => (
-          <li key={text}>
+          <li key={text} class="row">
             <Icon size={14} />
             {text}
           </li>
@@ -196,10 +196,10 @@ const MOST_SUGGESTED = 4;
 
 const SuggestionList = () => (
   <>
-    <h3>Suggestions</h3>
+    <h3 class="aside">Suggestions</h3>
     <ul>
       {suggestions.value.slice(0, MOST_SUGGESTED).map(({ id, title, description, prompt }) => (
-        <li key={id}>
+        <li key={id} class="row">
           <button
             type="button"
             class="menu-row"
@@ -236,7 +236,7 @@ function QuickPrompts() {
             key={command}
             id={id}
             type="button"
-            class="quick-prompt"
+            class="quick-prompt aside"
             data-tip={`${label} ${file}`}
             onClick={() => runCommand(command)}
           >
@@ -247,7 +247,7 @@ function QuickPrompts() {
         <button
           id="aiComposerAgentBtn"
           type="button"
-          class="quick-prompt composer-agent"
+          class="quick-prompt aside composer-agent row"
           data-tip="Full-repo Composer (Gemini 1.5 Pro + JSON plan)"
           disabled={!isEnabled(composerAgent)}
           onClick={() => runCommand(composerAgent.id)}
@@ -259,7 +259,7 @@ function QuickPrompts() {
       {canRun('stop-composer-agent') && (
         <button
           type="button"
-          class="quick-prompt"
+          class="quick-prompt aside"
           aria-label="Stop Composer Agent"
           onClick={() => runCommand('stop-composer-agent')}
         >

@@ -42,7 +42,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
   const isUndoable = canUndoTurn(turn);
   return (
     <section class="changes-card" data-state="applied" aria-label={what}>
-      <header>
+      <header class="row">
         <FileCheck2 size={16} />
         <h3>{what}</h3>
         {isUndoable && (
@@ -97,7 +97,7 @@ function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
   };
   return (
     <section class="changes-card" data-state={state} aria-label={what}>
-      <header>
+      <header class="row">
         <FileDiff size={16} />
         <h3>{what}</h3>
         {!isOpen && review && (
@@ -112,7 +112,7 @@ function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
         onOpen={review || openFile}
       />
       {state === 'open' && turnsIn(bubblesBefore(turn)).some(openIn) && (
-        <p>The review also holds what waits above.</p>
+        <p class="aside">The review also holds what waits above.</p>
       )}
       {isOpen && (
         <footer>
@@ -148,7 +148,9 @@ const Files = ({ files, onOpen, onUndo }: FilesProps) => (
           <FileName name={file.name} />
         </button>
         <FolderName path={folderOf(file.path)} />
-        <em data-tip={file.note || undefined}>{file.note}</em>
+        <em class="cut" data-tip={file.note || undefined}>
+          {file.note}
+        </em>
         <ins>{file.plus > 0 && `+${file.plus}`}</ins>
         <del>{file.minus > 0 && `-${file.minus}`}</del>
         {onUndo && (

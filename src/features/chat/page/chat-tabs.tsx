@@ -113,7 +113,9 @@ function Tab({ chat }: { chat: Chat }) {
         event.preventDefault();
       }}
     >
-      <span dir="auto">{title}</span>
+      <span class="cut" dir="auto">
+        {title}
+      </span>
       {chats.value.length > 1 && (
         <button
           type="button"

@@ -179,7 +179,7 @@ function Found() {
 }
 
 const ArchivedHead = ({ count }: { count: number }) => (
-  <div class="history-archived">
+  <div class="history-archived row">
     {showsArchived.value ? <ChevronDown size={14} /> : <ChevronRight size={14} />}
     Archived ({count})
   </div>
@@ -196,7 +196,9 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
   const more = (hasAll ? response : prompt).slice(0, LONGEST_PREVIEW);
   return (
     <div class="history-entry">
-      <strong dir="auto">{title}</strong>
+      <strong class="cut" dir="auto">
+        {title}
+      </strong>
       {pinned && <Pin size={12} aria-label="Pinned" />}
       <time data-tip={new Date(ts).toLocaleString()}>{timeOf(ts)}</time>
       <button
@@ -213,7 +215,9 @@ function Entry({ entry, onMenu }: { entry: AiHistoryEntry; onMenu: (button: Elem
       >
         <Ellipsis size={16} />
       </button>
-      <p dir="auto">{hasAll ? inOneLine(more) : more}</p>
+      <p class="cut" dir="auto">
+        {hasAll ? inOneLine(more) : more}
+      </p>
     </div>
   );
 }

@@ -83,7 +83,7 @@ export function AgentQuestion() {
         close(false);
       }}
     >
-      <h3 id="agentQuestionTitle">
+      <h3 id="agentQuestionTitle" class="row">
         <Icon size={16} />
         {title}
       </h3>
@@ -103,7 +103,7 @@ export function AgentQuestion() {
         </button>
       </Answers>
       {remember && (
-        <label>
+        <label class="aside">
           <input type="checkbox" onChange={(event) => (isTicked = event.currentTarget.checked)} />
           Remember my choice (reset via Settings → General → Don’t ask again dialogs)
         </label>

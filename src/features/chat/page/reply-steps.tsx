@@ -68,7 +68,7 @@ export function Narrative({
         const isAtWork = isLive && at === statuses.length - 1;
         const mark = isAtWork ? <Spinner /> : null;
         return details.length ? (
-          <details key={at} class="fold-line status-line" open={isAtWork}>
+          <details key={at} class="fold-line status-line aside" open={isAtWork}>
             <summary>
               <ChevronRight size={14} />
               <NarrativeText text={summary} />
@@ -83,7 +83,7 @@ export function Narrative({
             </ul>
           </details>
         ) : (
-          <div key={at} class="status-line">
+          <div key={at} class="status-line aside">
             <NarrativeText text={summary} />
             {mark}
           </div>

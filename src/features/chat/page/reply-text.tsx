@@ -148,7 +148,7 @@ function FileChangeView({ change, place, turn }: Placed & { change: FileChange; 
   if (turn.batches.value.length || turn.proposals.value.length) return null;
   const Icon = CHANGE_ICONS[action];
   return (
-    <div {...place} class="file-change" data-action={action}>
+    <div {...place} class="file-change row" data-action={action}>
       <Icon size={16} />
       <FileLink path={path} />
       <LineCounts plus={added} minus={removed} />

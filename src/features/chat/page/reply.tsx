@@ -94,7 +94,7 @@ function Offers({ turn }: { turn: Turn }) {
   const inFull = ({ label, isAgain }: Offer) =>
     isAgain && canUndoTurn(turn) ? `Undo and ${label[0]!.toLowerCase()}${label.slice(1)}` : label;
   return (
-    <div class="reply-offers">
+    <div class="reply-offers aside">
       {offers.map((offer, at) => (
         <button key={offer.label} type="button" class={isMain(at) ? 'primary' : ''} onClick={offer.run}>
           {inFull(offer)}
@@ -126,7 +126,7 @@ function FactsLine({ turn }: { turn: Turn }) {
   const facts = turn.facts.value;
   if (!facts) return null;
   return (
-    <p class="reply-facts" data-sign={facts.sign}>
+    <p class="reply-facts aside" data-sign={facts.sign}>
       {facts.parts.map((part, at) =>
         typeof part === 'string' ? (
           <Plain key={at} text={part} />

@@ -84,7 +84,7 @@ function BubbleView({ bubble }: { bubble: Bubble }) {
       <h3 class="bubble-label">{LABELS[bubble.kind]}</h3>
       {bubble.kind === 'agent' && <Reply turn={bubble.turn} />}
       {bubble.kind === 'user' && <Prompt bubble={bubble} />}
-      {bubble.kind === 'step' && <p>{bubble.text}</p>}
+      {bubble.kind === 'step' && <p class="aside">{bubble.text}</p>}
     </article>
   );
 }

@@ -54,7 +54,7 @@ export function Composer({ phase }: { phase: ComponentChildren }) {
       <Images />
       <Prompt />
       <SecretsNote />
-      <div class="composer-footer">
+      <div class="composer-footer row">
         {hasDesktop && <ModePicker />}
         <ModelPicker />
         <AttachButton />
@@ -205,7 +205,9 @@ function PromptField({ text, hasFocus, onType }: PromptFieldProps) {
 function ModelPicker() {
   return (
     <div class="composer-choice composer-model" data-tip="Model">
-      <span aria-hidden="true">{MODEL_OPTIONS.find(({ id }) => id === model.value)?.label}</span>
+      <span class="cut" aria-hidden="true">
+        {MODEL_OPTIONS.find(({ id }) => id === model.value)?.label}
+      </span>
       <ChevronDown size={12} />
       <select
         id="aiModelSelect"

@@ -47,8 +47,8 @@ function Preview({ address, name }: Picture) {
       }}
       onClick={(event) => event.target === event.currentTarget && event.currentTarget.close()}
     >
-      <header>
-        <h2>{name || 'Image'}</h2>
+      <header class="row">
+        <h2 class="cut">{name || 'Image'}</h2>
         <IconButton icon={X} label="Close preview" onClick={() => dialog.current?.close()} />
       </header>
       <img src={address} alt={name || 'Attached image'} />

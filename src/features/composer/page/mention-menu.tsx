@@ -53,7 +53,7 @@ export function MentionMenu({ box }: { readonly box: { readonly current: HTMLTex
           <div class="menu-row mention">
             <MentionIcon item={item} />
             <span class="menu-label">{item.primary}</span>
-            <span class="mention-where">{item.secondary}</span>
+            <span class="mention-where cut aside">{item.secondary}</span>
           </div>
         )}
       </ListView>

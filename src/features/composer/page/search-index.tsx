@@ -37,7 +37,7 @@ export function IndexChip() {
       data-tip={tip}
       onClick={rebuildByHand}
     >
-      <span>{text}</span>
+      <span class="cut">{text}</span>
     </button>
   );
 }

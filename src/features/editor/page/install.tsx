@@ -79,7 +79,7 @@ function NotKept() {
   if (!draftsProblem.value) return null;
   return (
     <span
-      class="not-kept"
+      class="not-kept cut"
       role="alert"
       data-tip="What you type is only in this window. Save it elsewhere, or mend this."
     >

@@ -25,7 +25,7 @@ export function Panes({ children }: { children?: ComponentChildren }) {
     <>
       <header class="editor-bar">
         <Tabs />
-        <div class="editor-actions">
+        <div class="editor-actions row">
           <Places of={editorActions.value} isSmall />
           {children}
         </div>
@@ -110,7 +110,7 @@ function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
       {isRight && <ResizeHandle kind="column" grows={-1} label="Width of the right editor" extent={width} />}
       {/* Of two alike nobody could tell which is which: the tabs name only the one that one works in. */}
       {isSplit.value && (
-        <button type="button" class="pane-name" tabIndex={-1} onClick={() => focusEditor(pane)}>
+        <button type="button" class="pane-name row aside" tabIndex={-1} onClick={() => focusEditor(pane)}>
           {document && <DocumentName document={document} />}
         </button>
       )}

@@ -23,7 +23,7 @@ export function RivalBar({ document }: { document: OpenDocument }) {
     if (choice === 'mine' && document.problem) await saveAndTell(document);
   };
   return (
-    <section class="rival-bar" aria-label="Two texts of one file">
+    <section class="rival-bar row" aria-label="Two texts of one file">
       <p role="status">
         <strong>{document.name}</strong> has changed meanwhile. Left: your text. Right: the file.
       </p>

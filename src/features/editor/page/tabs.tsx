@@ -139,7 +139,7 @@ export function DocumentName({ document }: { document: OpenDocument }) {
     <>
       {isUntitled ? <FileText size={14} /> : <FileIcon name={name} />}
       <FileName name={name} />
-      {folder && <span class="editor-tab-folder">{folder}</span>}
+      {folder && <span class="editor-tab-folder cut">{folder}</span>}
     </>
   );
 }

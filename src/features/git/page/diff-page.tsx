@@ -106,7 +106,7 @@ function Rows({ stretch, colours }: { readonly stretch: Stretch; readonly colour
         </div>
       )}
       {left > 0 && (
-        <button type="button" class="diff-fold" onClick={() => setMore(more + PAGE)}>
+        <button type="button" class="diff-fold row" onClick={() => setMore(more + PAGE)}>
           <UnfoldVertical size={14} />
           {left} {stretch.kind === 'changed' ? 'more' : 'unchanged'} lines
         </button>
