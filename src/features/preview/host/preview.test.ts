@@ -185,10 +185,9 @@ async function openPagesOf(home: Home) {
   const openPage = async (path: string) => {
     const { href } = pathToFileURL(join(home.folder, path));
     const { origin = '', folderUrl = '' } = await desktopIDE.serveFolder({ page: href });
-    const load = (name: string, use: string, site = 'same-origin') =>
-      loadFrom(server.port, new URL(origin).host, name, { 'sec-fetch-dest': use, 'sec-fetch-site': site });
-    expect(await load(href.slice(folderUrl.length), 'iframe', 'cross-site')).toMatch(/^200 .*<h1>/s);
-    return async (name: string, use = 'empty') => (await load(name, use)).startsWith('200 ');
+    const load = (name: string) => loadFrom(server.port, new URL(origin).host, name);
+    expect(await load(href.slice(folderUrl.length))).toMatch(/^200 .*<h1>/s);
+    return async (name: string) => (await load(name)).startsWith('200 ');
   };
   return { desktopIDE, openPage };
 }
@@ -207,11 +206,13 @@ test("a page that lies among all of a person's files reads none of them but its 
     await desktopIDE.openWorkspace({ folderPath: folder });
     const invoice = await openPage('Downloads/invoice.html');
     const names = ['/invoice_files/a.css', '/bank.csv', '/Documents/letter.txt'];
-    expect(await Promise.all(names.map((name) => invoice(name)))).toEqual([true, false, false]);
+    expect(await Promise.all(names.map(invoice))).toEqual([true, false, false]);
     const task = await openPage('Downloads/course/week 1/task.html');
-    expect(
-      await Promise.all(['/data.csv', '/bank.csv', '/Downloads/bank.csv'].map((name) => task(name))),
-    ).toEqual([true, false, false]);
+    expect(await Promise.all(['/data.csv', '/bank.csv', '/Downloads/bank.csv'].map(task))).toEqual([
+      true,
+      false,
+      false,
+    ]);
   }
 });
 
@@ -231,7 +232,7 @@ test('one among several projects reads nothing of the others, and nobody finds f
     await desktopIDE.openWorkspace({ folderPath: join(home.folder, folder) });
     const load = await openPage('code/template/index.html');
     const names = ['/img/a.svg', '/shop/customers.json', '/code/shop/customers.json'];
-    expect(await Promise.all(names.map((name) => load(name)))).toEqual([true, false, false]);
+    expect(await Promise.all(names.map(load))).toEqual([true, false, false]);
   }
 
   await desktopIDE.openWorkspace({ folderPath: home.folder });
@@ -245,22 +246,6 @@ test('one among several projects reads nothing of the others, and nobody finds f
   for (let number = 0; number < 200; number++) await load(`/IMG_${number}.jpg`);
   expect(await load('/photo.jpg')).toBe(false);
   expect(await (await openPage('Downloads/recipe.html'))('/photo.jpg')).toBe(true);
-});
-
-test("of a class's homework no page reads another's, nor the marks", async () => {
-  const home = makeHome({
-    'class/marks.csv': 'Ann,1',
-    'class/all.css': 'h1 { color: red }',
-    'class/ann/index.html': '<h1>Ann</h1>',
-    'class/ann/data.csv': '1',
-    'class/ben/index.html': '<h1>Ben</h1>',
-  });
-  const { desktopIDE, openPage } = await openPagesOf(home);
-  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'class') });
-  const load = await openPage('class/ann/index.html');
-  const names = ['/ann/data.csv', '/marks.csv', '/ben/index.html'];
-  expect(await Promise.all(names.map((name) => load(name)))).toEqual([true, false, false]);
-  expect([await load('/ben/', 'iframe'), await load('/all.css', 'style')]).toEqual([false, true]);
 });
 
 test('the folder is a website for its window alone', async () => {

@@ -3,13 +3,13 @@
  * inside the workbench. Nothing outside the folder is served, and nothing that holds secrets.
  */
 import type { IncomingMessage, ServerResponse } from 'node:http';
-import { dirname, extname, join, relative, sep } from 'node:path';
-import { isFile, isFolder, liesIn, targetAt } from '../../../real-path.ts';
+import { dirname, extname, join } from 'node:path';
+import { isFile, isFolder, targetAt } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
 import { decodeBytes, isOlder } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
-import { isForMany, isOfClass } from '../../workspace/host/projects.ts';
+import { isForMany } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
 import { SITE_FOLDERS } from './page-files.ts';
 
@@ -29,8 +29,6 @@ export function openSite(root: string): Site {
   const asked = new Map<string, { readonly stamp: string; readonly kind: 'part' | 'data' }>();
   /** Where the addresses of the site on show begin: for one in `dist` there, and not at the folder around it. */
   let base = root;
-  /** All that the page on show reads; elsewhere it only finds what it looks like. */
-  let own = root;
 
   return {
     async answer(request, response) {
@@ -54,16 +52,10 @@ export function openSite(root: string): Site {
         return;
       }
       const paths = address.endsWith('/') ? places.map((place) => join(place, 'index.html')) : places;
-      const found = paths.find(isFile);
-      if (isOpenedByWorkbench(request) || isFollowedLink(request)) {
-        asked.clear();
-        const [first = ''] = relative(root, found ?? root).split(sep);
-        own = isOfClass(root) && isFolder(join(root, first)) ? join(root, first) : root;
-      }
-      const use = String(request.headers['sec-fetch-dest']);
-      const kind = use === 'empty' ? 'data' : 'part';
+      if (isOpenedByWorkbench(request) || isFollowedLink(request)) asked.clear();
+      const kind = request.headers['sec-fetch-dest'] === 'empty' ? 'data' : 'part';
       for (const path of paths) asked.set(path, { stamp: stampOf(path), kind });
-      const served = found && (liesIn(own, found) || LOOKS.test(use)) ? servedFile(found) : undefined;
+      const served = servedFile(paths.find(isFile));
       if (!served || (isMixed && (!PARTS.test(served) || WHERE_PROGRAMS_WRITE.test(served)))) {
         if (isMixed) missed.add(name);
         return refuse(response);
@@ -103,7 +95,8 @@ function decode(address: string): string | undefined {
 }
 
 /** Where the file really is; undefined for what is not there, or not for a page. */
-function servedFile(path: string): string | undefined {
+function servedFile(path: string | undefined): string | undefined {
+  if (path === undefined) return undefined;
   try {
     const real = requireWorkspacePath(path, { byAgent: true });
     return isForNoPage(path) || isForNoPage(real) ? undefined : real;
@@ -142,9 +135,6 @@ function withoutSecrets(path: string): string | undefined {
     mark === EMAIL_MARK || KEY_OF_PAGE.test(text.slice(Math.max(0, start - 40), start));
   return redactionsIn(text).every(isForPages) ? undefined : scrubText(text);
 }
-
-/** What a browser uses a file for, where the page hears nothing of its words. */
-const LOOKS = /^(?:style|script|image|font|audio|video)$/;
 
 /**
  * All that a page gets where any of a person's files may lie beside it, as in the folder for downloads: it may name them, and

@@ -294,19 +294,6 @@ test('a page brings along what lies further up, and keeps its place beside that'
   expect(text('README.md')).toContain('- Double-click `pages/about.html`');
 });
 
-test("of a class's homework one page takes along no other, nor the marks", async () => {
-  const { pack } = await open({
-    'ann/index.html':
-      '<link rel="stylesheet" href="../all.css"><a href="../ben/">Ben</a><script>fetch("../marks.csv")</script>',
-    'ben/index.html': '<h1>Ben</h1>',
-    'all.css': '',
-    'marks.csv': 'Ann,1',
-  });
-  const { packed, leftOut } = await pack('ann/index.html');
-  expect(packed).toEqual(['README.md', 'all.css', 'ann', 'ann/index.html']);
-  expect(leftOut).toEqual(['ben/index.html']);
-});
-
 test('a folder of packages that leads elsewhere gets none', async () => {
   const { pack, folder } = await open({ 'app.py': '', 'app.desktop': '' });
   const elsewhere = join(folder, '..', 'applications');

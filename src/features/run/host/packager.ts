@@ -2,7 +2,7 @@
 import { existsSync, realpathSync } from 'node:fs';
 import { chmod, copyFile, mkdir, mkdtemp, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir, release, tmpdir, type } from 'node:os';
-import { basename, delimiter, dirname, join, relative, sep } from 'node:path';
+import { basename, delimiter, dirname, join, relative } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, liesIn } from '../../../real-path.ts';
 import { decoded } from '../../../text.ts';
@@ -13,7 +13,7 @@ import { holdsSecret } from '../../secrets/texts.ts';
 import { PACKAGES_FOLDER } from '../../workspace/host/folder-files.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { freePath, isForEverything, isOfClass, projectAround } from '../../workspace/host/projects.ts';
+import { freePath, isForEverything, projectAround } from '../../workspace/host/projects.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
 import type { PackageResult } from '../channels.ts';
@@ -158,16 +158,10 @@ async function refuseSecret(path: string): Promise<void> {
 async function choose(draft: Draft, top: string, files: readonly string[]): Promise<readonly string[]> {
   const isOfProgram = programsIn(top);
   const isOwn = (file: string) => ABOUT.test(basename(file)) || isOfProgram(join(top, file));
-  // Of what a class has handed in, only what gives a page its looks belongs to more than one.
-  const [home = '', ...below] = files[0]!.split(sep);
-  const isAtHome = (file: string) => !below.length || !isOfClass(top) || file.startsWith(home + sep);
-  const own = files.filter((file, at) => at === 0 || (isAtHome(file) && isOwn(file)));
+  const own = files.filter((file, at) => at === 0 || isOwn(file));
   const named = await findNamed(top, own);
-  const parts = named.files.filter(
-    (file) => isAtHome(file) || MEDIA.test(file) || /\.(?:css|js)$/i.test(file),
-  );
   const also = new Set(draft.also);
-  const all = new Set([...own, ...parts, ...files.filter((file) => also.has(file))]);
+  const all = new Set([...own, ...named.files, ...files.filter((file) => also.has(file))]);
   const left = files.filter((file) => !all.has(file));
   if (left.length) draft.notes.push(`Left out, as the program does not name them: ${left.join(', ')}`);
   draft.leftOut.push(...left);

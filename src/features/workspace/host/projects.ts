@@ -15,17 +15,13 @@ export const isForEverything = (folder: string): boolean =>
   (['Documents', 'Desktop', 'Downloads'] as const).some((kind) => liesIn(folder, personalFolder(kind)));
 
 /** Whether more than one project lies here: all sorts of files, or repositories side by side. */
-export const isForMany = (folder: string): boolean =>
-  isForEverything(folder) || foldersWith('.git', folder).length > 0;
+export const isForMany = (folder: string): boolean => isForEverything(folder) || holdsRepositories(folder);
 
-/** Whether several people's pages may lie side by side here: what a class has handed in. */
-export const isOfClass = (folder: string): boolean => foldersWith('index.html', folder).length > 1;
-
-/** The folders in one that hold such an entry. A project with a page or a package is one, whatever it has brought in. */
-function foldersWith(entry: string, folder: string): string[] {
+/** A project without one of its own may have brought in another's: it has a page or a package, too. */
+function holdsRepositories(folder: string): boolean {
   const names = readdirSync(folder);
   const isOne = names.some((name) => /^(?:index\.html?|package\.json)$/i.test(name));
-  return isOne || findGitFolder(folder) ? [] : names.filter((name) => existsSync(join(folder, name, entry)));
+  return !isOne && !findGitFolder(folder) && names.some((name) => existsSync(join(folder, name, '.git')));
 }
 
 /**
