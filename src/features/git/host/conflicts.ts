@@ -19,13 +19,17 @@ interface Conflicts {
   readonly deleted: readonly string[];
 }
 
-export async function lookAtConflicts({ root, files }: Repository): Promise<Conflicts> {
+/** Where git has not kept how it left the files, those without marks count as edited for a question, and for no step. */
+export async function lookAtConflicts(
+  { root, files }: Repository,
+  use: 'question' | 'step',
+): Promise<Conflicts> {
   const open = files.filter(isConflict);
   const paths = open.map(({ filePath }) => filePath);
   if (!paths.length) return { marked: [], edited: [], deleted: [] };
   const marks = ['grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) ', '--', ...paths.map(exactly)];
   const withMarks = (await readAny(marks, { folder: root })).split('\0');
-  const changed = await changedSince(root).catch((): string[] => []);
+  const changed = await changedSince(root).catch(() => (use === 'question' ? paths : []));
   const isThere = (path: string) => entryAt(join(root, path)) !== undefined;
   const isSettled = ({ filePath, status }: GitChangedFile) =>
     /^(?:UU|AA)$/.test(status) &&
@@ -59,7 +63,7 @@ async function settledFiles({ root, underway, files }: Repository): Promise<stri
  */
 export async function stageSettled(): Promise<string[]> {
   const now = await repository();
-  const { edited, deleted } = await lookAtConflicts(now);
+  const { edited, deleted } = await lookAtConflicts(now, 'step');
   const settled = new Set(await settledFiles(now));
   const corrected = now.files.filter(({ filePath, status }) => settled.has(filePath) && status[1] === 'M');
   const meant = [...edited, ...deleted, ...corrected.map(({ filePath }) => filePath)];

@@ -315,6 +315,15 @@ test('a merge is not taken back unasked where somebody has begun to settle it', 
   git('add', 'new.txt');
   const lost = ['a.txt', 'new.txt'];
   expect(await ide.gitMergeAbort({})).toMatchObject({ ok: false, lost });
+  // Some ways to merge keep nothing to compare with: who takes a side there is asked, and "Mark" settles the file.
+  const record = join(root, '.git/AUTO_MERGE');
+  const kept = readFileSync(record);
+  rmSync(record);
+  write('a.txt', 'both\n');
+  expect(await ide.gitMergeStatus()).toMatchObject({ marked: [], edited: ['a.txt'] });
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: ['a.txt'] });
+  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: false });
+  writeFileSync(record, kept);
   write('a.txt', left);
   git('rm', '-qf', 'new.txt');
   expect(await ide.gitMergeAbort({})).toMatchObject({ ok: true });

@@ -19,7 +19,7 @@ export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
     const now = await repository();
     const { underway, areSidesTurned, conflicts } = now;
-    const { marked, edited } = await lookAtConflicts(now);
+    const { marked, edited } = await lookAtConflicts(now, 'question');
     return {
       mergeInProgress: underway !== undefined,
       underway,
