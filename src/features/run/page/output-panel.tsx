@@ -9,7 +9,6 @@ import { asksForSecret } from '../../secrets/texts.ts';
 import { ScreenView } from '../../terminal/page/screen-view.tsx';
 import { chordText } from '../../workbench/page/commands.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
-import { basename } from '../../workspace/paths.ts';
 import type { Console } from './console.ts';
 import type { TypedSince } from './early-answer.ts';
 import { SessionBadge } from './last-lines.tsx';
@@ -57,16 +56,6 @@ export const SessionActions = ({ of: session }: { readonly of: Session }) => {
       {offer && (
         <button type="button" class="output-offer" data-tip={offer.hint} onClick={offer.run}>
           {offer.label}
-        </button>
-      )}
-      {program?.isActive.value && program.outdated?.value && (
-        <button
-          type="button"
-          class="output-offer"
-          data-tip={`${basename(program.outdated.value)} was changed since this started`}
-          onClick={program.restart}
-        >
-          Changed · Restart
         </button>
       )}
       <SessionBadge of={session} />

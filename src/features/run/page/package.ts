@@ -11,12 +11,12 @@ import { basename, dirname, isWithin } from '../../workspace/paths.ts';
 import { detectPackageKindFromPath } from '../package-kind.ts';
 import { createConsole } from './console.ts';
 import { config, latest } from './run.ts';
-import { addSession, type Badge, type Session, showOutput } from './sessions.ts';
+import { addSession, type Badge, type Offer, showOutput } from './sessions.ts';
 
 export const isPackaging = signal(false);
 const badge = signal<Badge>({ tone: 'muted', label: '' });
 export const output = createConsole({ onInput() {}, onSize() {} });
-const offer: NonNullable<Session['offer']> = signal(undefined);
+const offer = signal<Offer | undefined>(undefined);
 const session = addSession({ name: 'Package', output, badge, offer });
 
 export const packageForThisComputer = (): Promise<void> => makePackage(resolveSchoolPackageTarget());

@@ -6,7 +6,7 @@ import { mayStart } from '../../consent/page/ask.tsx';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 import { createConsole } from './console.ts';
-import { addSession, type Badge, chooseOutput, renewable } from './sessions.ts';
+import { addSession, type Badge, chooseOutput, offerRestart } from './sessions.ts';
 
 interface PlaceOptions {
   readonly kind: 'Task' | 'Server';
@@ -32,7 +32,8 @@ export function openPlace({ kind, nameOf, write, resize, onOutdated, ...host }: 
     },
     output,
     badge,
-    program: renewable(program, onOutdated, () => start(command.peek())),
+    program,
+    offer: offerRestart(program, onOutdated, () => start(command.peek())),
   });
 
   async function start(line: string): Promise<void> {

@@ -151,29 +151,29 @@ test('says that what runs is older than its files, whoever has changed them, and
   await documents.openFileByPath(join(folder, 'serve.sh'));
   run.config.edit({ args: 'one' });
   await run.runCurrentFileNow();
-  const { program } = sessions.shownSession.value!;
+  const { program, offer } = sessions.shownSession.value!;
   await expect.poll(() => run.output.text()).toContain('old');
   await writeFile(join(folder, 'notes.txt'), 'for nobody');
   await writeFile(join(folder, 'dist/all.sh'), 'built by what runs');
   await writeFile(join(folder, 'other.sh'), 'no part of it');
   await sleep(300);
-  expect(program!.outdated!.value).toBe('');
+  expect(offer!.value).toBeUndefined();
   await writeFile(join(folder, 'lib/part.sh'), 'echo new');
-  await expect.poll(() => program!.outdated!.value).toBe(join(folder, 'lib/part.sh'));
-  await program!.restart!();
+  await expect.poll(() => offer!.value?.hint).toContain('part.sh was changed');
+  await offer!.value!.run();
   await expect.poll(() => run.output.text()).toBe(`[run] bash ${folder}/serve.sh one\nnew\n`);
-  expect(program!.outdated!.value).toBe('');
+  expect(offer!.value).toBeUndefined();
   await program!.stop();
 
   tasks.form.edit({ name: 'serve', command: 'bash serve.sh' });
   await tasks.runTask();
-  const task = tasks.task.program;
-  await expect.poll(() => tasks.task.output.text()).toContain('new');
+  const { task } = tasks;
+  await expect.poll(() => task.output.text()).toContain('new');
   await writeFile(join(folder, 'serve.sh'), 'echo newest; sleep 60');
-  await expect.poll(() => task.outdated.value).toBe(join(folder, 'serve.sh'));
-  await task.restart();
-  await expect.poll(() => tasks.task.output.text()).toBe('[task] bash serve.sh\nnewest\n');
-  await task.stop();
+  await expect.poll(() => task.offer.value?.hint).toContain('serve.sh was changed');
+  await task.offer.value!.run();
+  await expect.poll(() => task.output.text()).toBe('[task] bash serve.sh\nnewest\n');
+  await task.program.stop();
 });
 
 test('runs the file that was in view when it was asked for, also where one has gone on to another', async () => {

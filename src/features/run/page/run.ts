@@ -28,7 +28,7 @@ import {
   answerWhenAsked,
   type Badge,
   endForNext,
-  renewable,
+  offerRestart,
   type Session,
   shownSession,
   showOutput,
@@ -101,23 +101,21 @@ export const output = createConsole({
   program: () => lastRun?.targetPath,
 });
 
+const program = {
+  isActive,
+  stop: stopRun,
+  title: () => relativePath(folder.peek(), lastRun?.targetPath ?? ''),
+  isReading: async () => {
+    const answer = await desktopIDE.runIsReading();
+    return answer.ok ? answer.isReading : undefined;
+  },
+};
 const run = addSession({
   name: 'Run',
   output,
   badge,
-  program: renewable(
-    {
-      isActive,
-      stop: stopRun,
-      title: () => relativePath(folder.peek(), lastRun?.targetPath ?? ''),
-      isReading: async () => {
-        const answer = await desktopIDE.runIsReading();
-        return answer.ok ? answer.isReading : undefined;
-      },
-    },
-    desktopIDE.onRunOutdated,
-    () => start(lastRun!),
-  ),
+  program,
+  offer: offerRestart(program, desktopIDE.onRunOutdated, () => start(lastRun!)),
   ask: askAboutRun,
 });
 /** What the sidebar tells of. */
@@ -146,7 +144,7 @@ export async function makeRoom(path: string): Promise<boolean> {
   if (!isActive.peek()) return true;
   const isSame = isSamePath(path, lastRun?.targetPath ?? '');
   const isBegun = early === undefined;
-  if (!isBegun || (isSame && !run.program.outdated.peek() && !(await hasChanged(path, edited)))) {
+  if (!isBegun || (isSame && !run.offer.peek() && !(await hasChanged(path, edited)))) {
     showStatus('A run is already active — Stop it first', 5_000);
     answerWhenAsked(run);
     return false;

@@ -13,6 +13,7 @@ import { goBackFrom, goThere } from '../../workbench/page/focus.ts';
 import { bottomPanel, showPanel } from '../../workbench/page/panel.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { addTaker } from '../../workspace/page/taken-up.ts';
+import { basename } from '../../workspace/paths.ts';
 import type { Console } from './console.ts';
 import { type TypedSince, typedSince } from './early-answer.ts';
 
@@ -32,18 +33,19 @@ export interface Session {
   /** Asks the agent about the output. */
   readonly ask?: () => Promise<void>;
   /** What one may want after all. */
-  readonly offer?: Signal<
-    { readonly label: string; readonly hint: string; run(): Promise<void> } | undefined
-  >;
+  readonly offer?: ReadonlySignal<Offer | undefined>;
+}
+
+export interface Offer {
+  readonly label: string;
+  readonly hint: string;
+  run(): Promise<void>;
 }
 
 interface RunningProgram {
   /** From when it was asked for until its end. */
   readonly isActive: Signal<boolean>;
   stop(): Promise<void>;
-  /** The path of a file that was changed since it began; else empty. */
-  readonly outdated?: ReadonlySignal<string>;
-  restart?(): Promise<unknown>;
   /** What the person knows it by. */
   title(): string;
   /** Whether it waits for a line, where the system tells: 'at work' where it does more than that. */
@@ -70,28 +72,31 @@ export function addSession<S extends Session>(session: S): S {
 }
 
 /**
- * Adds to a program of the open folder that its files may have changed since it began, and how it starts anew then. Elsewhere the
- * same line would run another program, a stranger's perhaps.
+ * Offers to start a program of the open folder anew once one of its files has changed since it began. Elsewhere the same line would
+ * run another program, a stranger's perhaps.
  */
-export function renewable<P extends RunningProgram>(
-  program: P,
+export function offerRestart(
+  { isActive, stop }: RunningProgram,
   onOutdated: (hear: (path: string) => void) => unknown,
   start: () => Promise<unknown>,
-) {
+): ReadonlySignal<Offer | undefined> {
   const changed = signal('');
   let home = '';
-  program.isActive.subscribe(() => {
+  isActive.subscribe(() => {
     home = folder.peek();
     changed.value = '';
   });
   onOutdated((path) => void (changed.value = path));
-  const outdated = computed(() => (folder.value === home ? changed.value : ''));
-  const restart = async () => {
+  const run = async () => {
     if (!(await saveForProgram(folder.peek()))) return;
-    await program.stop();
+    await stop();
     await start();
   };
-  return { ...program, outdated, restart };
+  return computed(() => {
+    const hint = `${basename(changed.value)} was changed since this started`;
+    const isOffered = isActive.value && changed.value && folder.value === home;
+    return isOffered ? { label: 'Changed · Restart', hint, run } : undefined;
+  });
 }
 
 const running = () => all.peek().flatMap(({ program }) => (program?.isActive.peek() ? program : []));

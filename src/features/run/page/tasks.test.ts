@@ -54,18 +54,18 @@ test('a server that runs on is started anew in its own folder alone: elsewhere i
   await button('Run Task').click();
   await says('Task started');
   const { task } = await import('./tasks.ts');
-  const outdated = () => task.program.outdated.value;
+  const offered = () => task.offer.value?.hint;
 
   const mailed = await openProject('mailed', files);
   const isHeard = new Promise<void>((resolve) => void desktopIDE.onFilesChanged(() => resolve()));
   writeFileSync(join(mailed, 'cart.js'), '1');
   await isHeard;
-  expect(outdated()).toBe('');
+  expect(offered()).toBeUndefined();
 
   await desktopIDE.openWorkspace({ folderPath: own });
   writeFileSync(join(own, 'cart.js'), '1');
-  await expect.poll(outdated).toBe(join(own, 'cart.js'));
+  await expect.poll(offered).toContain('cart.js was changed');
   await desktopIDE.openWorkspace({ folderPath: mailed });
-  await expect.poll(outdated).toBe('');
+  await expect.poll(offered).toBeUndefined();
   await close();
 });
