@@ -16,15 +16,15 @@ interface PlaceOptions {
   stop(): Promise<Answer<object>>;
   write(text: string): void;
   resize(size: ScreenSize): void;
-  onOutdated(hear: (path: string) => void): unknown;
 }
 
-export function openPlace({ kind, nameOf, write, resize, onOutdated, ...host }: PlaceOptions) {
+export function openPlace({ kind, nameOf, write, resize, ...host }: PlaceOptions) {
   const lower = kind.toLowerCase();
   const isActive = signal(false);
   const badge = signal<Badge>({ tone: 'muted', label: 'Ready' });
   const output = createConsole({ onInput: (text) => isActive.peek() && write(text), onSize: resize });
   const command = signal('');
+  const changed = signal('');
   const program = { isActive, stop, title: () => command.peek() };
   const session = addSession({
     get name() {
@@ -33,7 +33,7 @@ export function openPlace({ kind, nameOf, write, resize, onOutdated, ...host }: 
     output,
     badge,
     program,
-    offer: offerRestart(program, onOutdated, () => start(command.peek())),
+    offer: offerRestart(program, changed, () => start(command.peek())),
   });
 
   async function start(line: string): Promise<void> {
@@ -82,6 +82,7 @@ export function openPlace({ kind, nameOf, write, resize, onOutdated, ...host }: 
       begin(line, 'agent');
       badge.value = { tone: 'ok', label: 'Running' };
     },
+    outdate: (path: string) => void (changed.value = path),
     show: (text: string) => (isActive.peek() ? output.write(text) : undefined),
     end({ code, stopped }: RunEnd): void {
       if (!isActive.peek()) return;

@@ -110,12 +110,14 @@ const program = {
     return answer.ok ? answer.isReading : undefined;
   },
 };
+const changed = signal('');
+desktopIDE.onRunOutdated((path) => void (changed.value = path));
 const run = addSession({
   name: 'Run',
   output,
   badge,
   program,
-  offer: offerRestart(program, desktopIDE.onRunOutdated, () => start(lastRun!)),
+  offer: offerRestart(program, changed, () => start(lastRun!)),
   ask: askAboutRun,
 });
 /** What the sidebar tells of. */

@@ -11,10 +11,6 @@ const open = (place: number) =>
     stop: () => desktopIDE.serverStop({ place }),
     write: (text) => desktopIDE.serverInput({ place, text }),
     resize: (size) => desktopIDE.serverResize({ place, ...size }),
-    onOutdated: (hear) =>
-      desktopIDE.onServerNews(
-        (news) => void (news.place === place && 'outdated' in news && hear(news.outdated)),
-      ),
   });
 
 const places = new Map<number, ReturnType<typeof open>>();
@@ -24,5 +20,6 @@ export function hearOfServer(news: ServerNews): unknown {
   places.set(news.place, at);
   if ('command' in news) at.showRunning(news.command);
   if ('end' in news) at.end(news.end);
+  if ('outdated' in news) at.outdate(news.outdated);
   return 'text' in news && at.show(news.text);
 }

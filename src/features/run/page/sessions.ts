@@ -72,21 +72,19 @@ export function addSession<S extends Session>(session: S): S {
 }
 
 /**
- * Offers to start a program of the open folder anew once one of its files has changed since it began. Elsewhere the same line would
- * run another program, a stranger's perhaps.
+ * Offers to start a program of the open folder anew once `changed` names one of its files: that was changed since it began. Elsewhere
+ * the same line would run another program, a stranger's perhaps.
  */
 export function offerRestart(
   { isActive, stop }: RunningProgram,
-  onOutdated: (hear: (path: string) => void) => unknown,
+  changed: Signal<string>,
   start: () => Promise<unknown>,
 ): ReadonlySignal<Offer | undefined> {
-  const changed = signal('');
   let home = '';
   isActive.subscribe(() => {
     home = folder.peek();
     changed.value = '';
   });
-  onOutdated((path) => void (changed.value = path));
   const run = async () => {
     if (!(await saveForProgram(folder.peek()))) return;
     await stop();

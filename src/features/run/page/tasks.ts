@@ -22,10 +22,10 @@ const place = openPlace({
   stop: desktopIDE.taskStop,
   write: (text) => desktopIDE.taskInput({ text }),
   resize: desktopIDE.taskResize,
-  onOutdated: desktopIDE.onTaskOutdated,
 });
 desktopIDE.onTaskData(place.show);
 desktopIDE.onTaskExit(place.end);
+desktopIDE.onTaskOutdated(place.outdate);
 export const task = place.session;
 
 export async function runTask(): Promise<void> {
