@@ -226,6 +226,7 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
     'shop/main.py': 'from shop.price import total\nprint(total(2))',
     'shop/price.py': 'def total(count):\n    return count * 5',
     'serve.py': 'import importlib\nimportlib.import_module("shop.price").total(1)',
+    'shop/tests.py': 'import importlib\nimportlib.import_module("price").total(1)',
     'games/game.py': 'print("no debugger here")',
     'a.js': 'console.log("nor here")',
     'a.csv': '2;10',
@@ -243,7 +244,7 @@ test('F5 stops at a breakpoint in another file of the program, which is a part o
   await page.runCommand('debug-current-file');
   await expect.poll(() => run.output.text()).toMatch(/^no debugger here\n\n\[process exited: 0\]/m);
   expect(debug.isActive.value).toBe(false);
-  for (const name of ['serve.py', 'shop/main.py']) {
+  for (const name of ['serve.py', 'shop/tests.py', 'shop/main.py']) {
     await openFile(name);
     await page.runCommand('debug-current-file');
     await expect.poll(() => debug.stop.value?.frames[0]).toMatchObject({ name: 'total', line: 2 });

@@ -113,13 +113,16 @@ function programIn(document: OpenDocument) {
   return runtime ? programOf({ runtime, targetPath: document.path }) : programBegun();
 }
 
-/** In a file that it names, or in a folder below its own: what lies there many load without a name. */
+const IS_TEST = /(?:^|[^a-z])(?:tests?|spec)(?:[^a-z]|$)/i;
+
+/** In a file that it names, or in a folder below its own: what lies there many load without a name. Tests may come to any. */
 async function hasBreakpoint({ runtime, targetPath: program }: RunTarget): Promise<boolean> {
   const home = dirname(program);
+  const isTest = IS_TEST.test(relativePath(folder.peek(), program));
   for (const path of new Set(allBreakpoints().map(({ filePath }) => filePath))) {
     if (detectRuntimeFromPath(path) !== runtime) continue;
     const isBelow = isWithin(home, path) && !isSamePath(home, dirname(path));
-    if (isBelow || (await desktopIDE.runHasPart({ program, path })).isPart) return true;
+    if (isTest || isBelow || (await desktopIDE.runHasPart({ program, path })).isPart) return true;
   }
   return false;
 }

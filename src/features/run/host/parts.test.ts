@@ -18,6 +18,7 @@ test.each([
   ['main.py', 'import os\nfrom lib import (\n  other,\n  cart,\n)', 'lib/cart.py'],
   ['tests/test_cart.py', 'from lib.cart import total', 'lib/cart.py'],
   ['tests/test_cart.py', 'from lib.cart import total', 'src/lib/cart.py'],
+  ['serve.py', 'uvicorn.run("cart:app", reload=True)', 'cart.py'],
   ['shop/main.py', 'from . import cart', 'shop/cart.py'],
   ['shop/main.py', 'from ..lib.cart import total', 'lib/cart.py'],
   ['index.php', "<?php require_once __DIR__ . '/lib/cart.php';", 'lib/cart.php'],

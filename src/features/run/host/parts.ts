@@ -62,14 +62,19 @@ const QUOTED =
 const quotedIn = (text: string): string[] =>
   Array.from(text.matchAll(QUOTED), ([, , quoted, bare]) => quoted ?? bare!);
 
+/** A server is started by a name: "uvicorn.run('shop.main:app')". */
+const SERVED = /["']([\w.]+):\w+["']/g;
+
 /** As paths, of "from .shop import cart" both "./shop" and "./shop/cart". */
 function modulesIn(text: string): string[] {
+  const served = Array.from(text.matchAll(SERVED), ([, name]) => asPath(name!));
   const all = text.matchAll(/^[ \t]*(?:from[ \t]+([\w.]+)[ \t]+)?import[ \t]*(?:\(([^)]*)|([^\n#;]+))/gm);
-  return Array.from(all).flatMap(([, from, inBrackets, inLine]) => {
+  const imported = Array.from(all).flatMap(([, from, inBrackets, inLine]) => {
     const names = (inBrackets ?? inLine!).split(',').flatMap((name) => /\w[\w.]*/.exec(name)?.[0] ?? []);
     const beside = from && !from.endsWith('.') ? `${from}.` : (from ?? '');
     return [...(from ? [from] : []), ...names.map((name) => beside + name)].map(asPath);
   });
+  return [...imported, ...served];
 }
 
 /** One dot is the folder of the file, each further one that above. */
