@@ -109,6 +109,14 @@ export interface PullRequestRequest {
   readonly remote?: string;
 }
 
+/** A question, as a dialog shows it. */
+export interface Doubt {
+  readonly title: string;
+  readonly message: string;
+  readonly confirmLabel: string;
+  readonly danger?: boolean;
+}
+
 /** What a refusal may say beside its words, for the page to offer the way on. */
 export interface GitRefusal {
   /** The folder belongs to no repository. */
@@ -118,10 +126,14 @@ export interface GitRefusal {
   readonly conflicts?: readonly string[];
   /** Git does not know in whose name to commit. */
   readonly hasNoAuthor?: boolean;
-  /** The two branches have no commit in common. */
-  readonly isUnrelated?: boolean;
+  /** What would be lost or mixed up: the step is taken once its `sure` says that the person has read just this `message`. */
+  readonly doubt?: Doubt;
   /** The host, like "https://example.org", that wants to know who asks. */
   readonly signInAt?: string;
+}
+
+interface Sure {
+  readonly sure?: string | undefined;
 }
 
 const step = <P = void, A = object>(name: string) => request<P, A & GitRefusal>(name, 'or empty');
@@ -162,19 +174,12 @@ export const gitChannels = {
   gitSetAuthor: step<{ name: string; email: string }>('ide:git-set-author'),
 
   gitCreateBranch: step<{ name: string }>('ide:git-create-branch'),
-  /**
-   * `isLeaving`: refused, as commits on no branch would be left behind, unless `leave` says that they may. `hasNewHooks`: it has others
-   * than the branch before, and none has started.
-   */
-  gitSwitchBranch: step<
-    { name: string; leave?: boolean },
-    { name: string; isLeaving?: boolean; hasNewHooks?: boolean }
-  >('ide:git-switch-branch'),
-  gitMergeBranch: step<{ branch: string }, { output: string }>('ide:git-merge-branch'),
-  /** `lost`: refused, as what somebody has changed in these files since it began would go, unless `lose` names them all. */
-  gitMergeAbort: step<{ lose?: readonly string[] }, { output: string; lost?: readonly string[] }>(
-    'ide:git-merge-abort',
+  /** `hasNewHooks`: it has others than the branch before, and none has started. */
+  gitSwitchBranch: step<{ name: string } & Sure, { name: string; hasNewHooks?: boolean }>(
+    'ide:git-switch-branch',
   ),
+  gitMergeBranch: step<{ branch: string }, { output: string }>('ide:git-merge-branch'),
+  gitMergeAbort: step<Sure, { output: string }>('ide:git-merge-abort'),
   gitMergeContinue: request<void, { output: string } & GitRefusal>('ide:git-merge-continue'),
   gitResolveConflict: step<
     { filePath: string; strategy: ResolveStrategy },
@@ -185,10 +190,7 @@ export const gitChannels = {
     'ide:git-set-remote',
   ),
   gitFetch: step<{ remote?: string }, { output: string }>('ide:git-fetch'),
-  /** `joinUnrelated` merges also what has no commit in common with the branch. */
-  gitPull: step<{ remote?: string; branch?: string; joinUnrelated?: boolean }, { output: string }>(
-    'ide:git-pull',
-  ),
+  gitPull: step<{ remote?: string; branch?: string } & Sure, { output: string }>('ide:git-pull'),
   /** `tip`: the last commit that is to go, where the branch may have others by then. */
   gitPush: step<
     { remote?: string; branch?: string; tip?: string; setUpstream?: boolean },

@@ -71,6 +71,8 @@ export function statusWord(file: GitChangedFile): string {
   return letter ? WORDS[letter] : status.trim() || 'Changed';
 }
 
+export const listOf = (names: readonly string[]): string => new Intl.ListFormat('en').format(names);
+
 /** As a sentence begins. */
 export const nameOf = (what: Underway): string => what[0]!.toUpperCase() + what.slice(1);
 

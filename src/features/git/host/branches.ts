@@ -1,13 +1,21 @@
 /** Local branches: which there are, a new one, and going to another. */
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { gitChannels } from '../channels.ts';
-import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository } from './git.ts';
+import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository, requireSure } from './git.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { waysIn } from './looking.ts';
 import { repository } from './repository.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
+
+const LEAVING = {
+  title: 'Leave commits behind?',
+  message:
+    'The last commits here belong to no branch and would be lost. To keep them, create a branch first.',
+  confirmLabel: 'Leave them',
+  danger: true,
+};
 
 export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitBranches, async () => {
@@ -43,13 +51,11 @@ export function registerBranches(bridge: Bridge): void {
     return {};
   });
 
-  bridge.handle(gitChannels.gitSwitchBranch, async ({ name, leave }) => {
+  bridge.handle(gitChannels.gitSwitchBranch, async ({ name, sure }) => {
     openFolder();
     const wanted = existingBranch(name, 'Branch name is required');
-    if (!leave && (await isOnNoBranch())) {
-      throw new Refusal('The last commits belong to no branch. Create one to keep them.', {
-        isLeaving: true,
-      });
+    if (await isOnNoBranch()) {
+      requireSure(sure, LEAVING, 'The last commits belong to no branch. Create one to keep them.');
     }
     const hasNewHooks = await changesHooks(wanted);
     const quietly = hasNewHooks ? WITHOUT_HOOKS : [];

@@ -131,8 +131,8 @@ test('a branch is never mistaken for a file or a tag of its name, nor switching 
   expect(await ide.gitSwitchBranch({ name: '* main' })).toEqual({ ok: true, name: 'main' });
   git('switch', '-q', '--detach');
   git('commit', '-qm', 'On no branch', '--allow-empty');
-  expect(await ide.gitSwitchBranch({ name: 'main' })).toMatchObject({ ok: false, isLeaving: true });
-  expect(await ide.gitSwitchBranch({ name: 'main', leave: true })).toMatchObject({ ok: true });
+  const { doubt } = await ide.gitSwitchBranch({ name: 'main' });
+  expect(await ide.gitSwitchBranch({ name: 'main', sure: doubt!.message })).toMatchObject({ ok: true });
   git('worktree', 'add', '-q', '-b', 'side', '../side');
   expect(await branches()).toEqual([
     ['feature/läden-2', false],
@@ -313,8 +313,8 @@ test('a merge is not taken back unasked where somebody has begun to settle it', 
   write('a.txt', `${left}Hours of work\n`);
   write('new.txt', 'one\n');
   git('add', 'new.txt');
-  const lost = ['a.txt', 'new.txt'];
-  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: false, lost });
+  const message = 'What has been changed in a.txt and new.txt since it began would be lost.';
+  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: false, doubt: { message } });
   // Some ways to merge keep nothing to compare with: who takes a side there is asked, and "Mark" settles the file.
   const record = join(root, '.git/AUTO_MERGE');
   const kept = readFileSync(record);
@@ -502,8 +502,8 @@ test('a branch that follows none pulls the one of its name, also where both were
   git('-C', hub, 'add', '.');
   git('-C', hub, 'commit', '-qm', 'Begin there');
   git('remote', 'add', 'origin', hub);
-  expect(await ide.gitPull({})).toMatchObject({ ok: false, isUnrelated: true });
-  expect(await ide.gitPull({ joinUnrelated: true })).toMatchObject({ ok: true });
+  const { doubt } = await ide.gitPull({});
+  expect(await ide.gitPull({ sure: doubt!.message })).toMatchObject({ ok: true });
   expect(git('ls-files')).toBe('README.md\na.txt\n');
   write('a.txt', 'two\n');
   writeFileSync(join(hub, 'README.md'), 'Book shop\n');

@@ -6,6 +6,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import type { Doubt } from '../channels.ts';
 import { isAllowed, requireConsent } from './consent.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { look, waysIn } from './looking.ts';
@@ -82,6 +83,11 @@ export const exactly = (path: string): string => `:(top,literal)${path}`;
 export async function stage(places: readonly string[], except: readonly string[] = []): Promise<void> {
   const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
   await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
+}
+
+/** Fails until the person has agreed to just this. */
+export function requireSure(sure: string | undefined, doubt: Doubt, refusal: string): void {
+  if (sure !== doubt.message) throw new Refusal(refusal, { doubt });
 }
 
 export const isNoRepository = (error: unknown): boolean =>

@@ -6,10 +6,10 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt } from '../../../real-path.ts';
 import { type GitChangedFile, gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
-import { isStaged } from '../status.ts';
+import { isStaged, listOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { changedSince, lookAtConflicts, settle, stageSettled } from './conflicts.ts';
-import { exactly, gitOnline, openFolder, read, readAny, reword } from './git.ts';
+import { exactly, gitOnline, openFolder, read, readAny, requireSure, reword } from './git.ts';
 import { type Repository, repository } from './repository.ts';
 import { withSubmodules } from './submodules.ts';
 
@@ -44,7 +44,7 @@ export function registerMerge(bridge: Bridge): void {
     return { output: output || `Merged ${wanted}`, conflicts: [] };
   });
 
-  bridge.handle(gitChannels.gitMergeAbort, async ({ lose = [] }) => {
+  bridge.handle(gitChannels.gitMergeAbort, async ({ sure }) => {
     const now = await repository();
     const { root, underway, files } = now;
     if (!underway) throw new Refusal('No merge in progress to abort');
@@ -53,8 +53,11 @@ export function registerMerge(bridge: Bridge): void {
     const isTaken = (file: GitChangedFile) => underway === 'rebase' || isStaged(file);
     const taken = files.filter(isTaken).map(({ filePath }) => filePath);
     const lost = taken.filter((path) => changed.includes(path));
-    if (lost.some((path) => !lose.includes(path))) {
-      throw new Refusal(`Not aborted: changes since the ${underway} began would be lost`, { lost });
+    if (lost.length) {
+      const title = `Abort the ${underway}?`;
+      const message = `What has been changed in ${listOf(lost)} since it began would be lost.`;
+      const refusal = `Not aborted: changes since the ${underway} began would be lost`;
+      requireSure(sure, { title, message, confirmLabel: 'Abort', danger: true }, refusal);
     }
     return { output: (await gitOnline([underway, '--abort'])) || 'Merge aborted' };
   });

@@ -76,7 +76,7 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
       const { place } = await waysIn(openFolder());
       if (!/^\w+\t\t/m.test(readText(join(place, 'FETCH_HEAD'))))
         throw new Refusal(`The branch that this one follows is gone from ${remote}.`);
-      return merge('FETCH_HEAD', ...(request.joinUnrelated ? ['--allow-unrelated-histories'] : []));
+      return merge('FETCH_HEAD', ...(request.sure ? ['--allow-unrelated-histories'] : []));
     };
     const output = await withSubmodules(() => pull().catch((error) => explainPull(error, remote, branch)));
     return { output: output || 'Pull complete' };
@@ -172,8 +172,14 @@ function explainPull(error: unknown, remote: string, branch: string | undefined)
   if (/couldn't find remote ref/i.test(error.message)) {
     throw new Refusal(`${remote} has no branch ${branch} yet. Push to publish it.`);
   }
-  const isUnrelated = /refusing to merge unrelated histories/i.test(error.message);
-  return explain(isUnrelated ? new Refusal(error.message, { isUnrelated }) : error);
+  if (!/refusing to merge unrelated histories/i.test(error.message)) return explain(error);
+  // So it is when the repository was begun here and also on the server, with a first file there.
+  const doubt = {
+    title: 'Join the two histories?',
+    message: `This repository and ${remote} were begun apart and have no commit in common. Their files can be merged into one project.`,
+    confirmLabel: 'Join',
+  };
+  throw new Refusal(error.message, { doubt });
 }
 
 const listRemotes = together(async (): Promise<GitRemote[]> => {

@@ -7,10 +7,11 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { asName } from '../../../text.ts';
 import type { MayAsk } from '../../consent/channels.ts';
 import { askToAllow } from '../../consent/page/ask.tsx';
-import { askText } from '../../dialogs/page/dialogs.tsx';
+import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { GitRefusal } from '../channels.ts';
+import { listOf } from '../status.ts';
 import { lookAgain, repository } from './state.ts';
 
 /** Above the buttons for a commit, or at the foot of the changed files. */
@@ -30,7 +31,6 @@ interface Answer extends MayAsk, GitRefusal {
   readonly ok: boolean;
   readonly message?: string;
   readonly left?: readonly string[];
-  readonly lost?: readonly string[];
 }
 
 interface Step<A> {
@@ -76,11 +76,14 @@ const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
 export const isDoneHere = (): Promise<boolean> =>
   endOf([...pressed.values()].filter(({ only }) => only !== 'server'));
 
+/** `sure` is what the person has agreed to lose. */
+type Ask<A> = (sure?: string) => Promise<A>;
+
 /**
  * One step at a time. What is pressed while git works comes next, as in a large project one goes on before it is done; but
  * not the same step twice, and nothing after a step that has failed.
  */
-export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>): Promise<A | undefined> {
+export async function act<A extends Answer>(step: Step<A>, ask: Ask<A>): Promise<A | undefined> {
   const press = { at: nearest, in: folder.peek() };
   const { doing, done, failed, only } = step;
   const words = [doing, failed, typeof done === 'string' && done].join();
@@ -103,8 +106,9 @@ export async function act<A extends Answer>(step: Step<A>, ask: () => Promise<A>
 
 async function take<A extends Answer>(
   step: Step<A>,
-  ask: () => Promise<A>,
+  ask: Ask<A>,
   press: Press,
+  sure?: string,
 ): Promise<A | undefined> {
   problem.value = undefined;
   if (step.doing) showStatus(step.doing, 0);
@@ -112,16 +116,18 @@ async function take<A extends Answer>(
   if ((await desktopIDE.getActiveWorkspace()).workspace !== press.in) {
     return void showFailure(`${step.failed}: another folder was opened first`);
   }
-  const answer = await ask();
+  const answer = await ask(sure);
   if (answer.asks && (await askToAllow(answer.asks))) return take(step, ask, press);
   if (answer.hasNoAuthor && (await askAuthor())) return take(step, ask, press);
+  const { doubt } = answer;
+  if (doubt && (await confirm(doubt))) return take(step, ask, press, doubt.message);
   if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, press);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
     if (answer.left?.length) tellBeside(sayLeft(answer.left), press);
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   // Somebody has said no to that.
-  else if (answer.lost) showStatus(answer.message ?? step.failed);
+  else if (doubt) showStatus(answer.message ?? step.failed);
   else {
     const text = [answer.message || step.failed, listOf(answer.conflicts ?? [])].filter(Boolean).join(': ');
     showFailure(text, step.failed);
@@ -130,8 +136,6 @@ async function take<A extends Answer>(
   lookAgain();
   return answer;
 }
-
-export const listOf = (names: readonly string[]): string => new Intl.ListFormat('en').format(names);
 
 const MOST_NAMES = 5;
 

@@ -45,7 +45,7 @@ export async function initialise(): Promise<void> {
       done: ({ already }) => (already ? 'Already a Git repository' : 'Git repository initialized'),
       failed: 'Git init failed',
     },
-    desktopIDE.gitInit,
+    () => desktopIDE.gitInit(),
   );
 }
 
@@ -59,14 +59,13 @@ export async function stageAll(): Promise<void> {
         `Staged all ${left ? 'other ' : ''}changes${within ? ` in ${within}, and none of your other files` : ''}`,
       failed: 'Git stage failed',
     },
-    desktopIDE.gitStageAll,
+    () => desktopIDE.gitStageAll(),
   );
 }
 
 export async function unstageAll(): Promise<void> {
-  await act(
-    { only: 'files', done: 'Unstaged all changes', failed: 'Git unstage failed' },
-    desktopIDE.gitUnstageAll,
+  await act({ only: 'files', done: 'Unstaged all changes', failed: 'Git unstage failed' }, () =>
+    desktopIDE.gitUnstageAll(),
   );
 }
 

@@ -1,7 +1,6 @@
 /** The branch that one works on, and the way to another. */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { askFor, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { act } from './act.ts';
@@ -25,27 +24,15 @@ async function createBranch(): Promise<void> {
 async function switchGitBranch(name: string): Promise<void> {
   if (!name) return showStatus('Select a branch in the dropdown');
   if (name === repository.peek()?.branch) return showStatus(`Already on ${name}`);
-  const switchTo = (leave: boolean) =>
-    act(
-      {
-        doing: `Switching to ${name}…`,
-        done: ({ hasNewHooks }) =>
-          `Switched to ${name}${hasNewHooks ? '. It has other hooks: they start from the next step on' : ''}`,
-        failed: 'Switch branch failed',
-      },
-      () => desktopIDE.gitSwitchBranch({ name, leave }),
-    );
-  let answer = await switchTo(false);
-  if (answer?.isLeaving) {
-    const isWanted = await confirm({
-      title: 'Leave commits behind?',
-      message:
-        'The last commits here belong to no branch and would be lost. To keep them, create a branch first.',
-      confirmLabel: 'Leave them',
-      danger: true,
-    });
-    if (isWanted) answer = await switchTo(true);
-  }
+  const answer = await act(
+    {
+      doing: `Switching to ${name}…`,
+      done: ({ hasNewHooks }) =>
+        `Switched to ${name}${hasNewHooks ? '. It has other hooks: they start from the next step on' : ''}`,
+      failed: 'Switch branch failed',
+    },
+    (sure) => desktopIDE.gitSwitchBranch({ name, sure }),
+  );
   if (answer?.ok) typed.value = '';
 }
 

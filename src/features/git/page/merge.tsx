@@ -11,7 +11,7 @@ import { adoptFolder, folder } from '../../workspace/page/folder.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { GitChangedFile, ResolveStrategy, Underway } from '../channels.ts';
 import { isConflict, nameOf } from '../status.ts';
-import { act, listOf } from './act.ts';
+import { act } from './act.ts';
 import { commit, commitMessage, saveStaged, saveTyped } from './actions.ts';
 import { changedFiles, repository } from './state.ts';
 import { State } from './state-line.tsx';
@@ -53,30 +53,16 @@ async function continueMerge(what: Underway): Promise<void> {
       done: `${nameOf(what)} completed`,
       failed: `Continue ${what} failed`,
     },
-    desktopIDE.gitMergeContinue,
+    () => desktopIDE.gitMergeContinue(),
   );
 }
 
 async function abortMerge(what: Underway): Promise<void> {
   await act(
     { doing: `Aborting ${what}…`, done: `${nameOf(what)} aborted`, failed: `Abort ${what} failed` },
-    async () => {
-      let answer = await desktopIDE.gitMergeAbort({});
-      // What has been changed while the question stood is in the next one.
-      while (answer.lost && (await mayLose(what, answer.lost)))
-        answer = await desktopIDE.gitMergeAbort({ lose: answer.lost });
-      return answer;
-    },
+    (sure) => desktopIDE.gitMergeAbort({ sure }),
   );
 }
-
-const mayLose = (what: Underway, files: readonly string[]) =>
-  confirm({
-    title: `Abort the ${what}?`,
-    message: `What has been changed in ${listOf(files)} since it began would be lost.`,
-    confirmLabel: 'Abort',
-    danger: true,
-  });
 
 async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise<void> {
   const { filePath } = file;

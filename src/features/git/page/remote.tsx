@@ -3,7 +3,6 @@ import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { textOf } from '../../../json.ts';
 import type { Tone } from '../../../ui/controls.tsx';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { showReason, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
@@ -82,25 +81,15 @@ async function fetchRemote(): Promise<void> {
 
 async function pull(): Promise<void> {
   const remote = selectedRemote();
-  const pullFrom = (joinUnrelated: boolean) =>
-    act(
-      {
-        doing: `Pulling from ${remote}…`,
-        done: `Pull complete (${remote})`,
-        failed: 'Pull failed',
-        conflict: 'Pull has conflicts — resolve them, then Continue',
-      },
-      () => desktopIDE.gitPull({ remote, joinUnrelated }),
-    );
-  const answer = await pullFrom(false);
-  if (!answer?.isUnrelated) return;
-  // So it is when the repository was begun here and also on the server, with a first file there.
-  const isWanted = await confirm({
-    title: 'Join the two histories?',
-    message: `This repository and ${remote} were begun apart and have no commit in common. Their files can be merged into one project.`,
-    confirmLabel: 'Join',
-  });
-  if (isWanted) await pullFrom(true);
+  await act(
+    {
+      doing: `Pulling from ${remote}…`,
+      done: `Pull complete (${remote})`,
+      failed: 'Pull failed',
+      conflict: 'Pull has conflicts — resolve them, then Continue',
+    },
+    (sure) => desktopIDE.gitPull({ remote, sure }),
+  );
 }
 
 const isNothing = (output: string) => /^Everything up-to-date$/m.test(output);
