@@ -284,7 +284,8 @@ test('nor does one on the way to a server where the folder passes for one withou
   git('remote', 'set-url', 'origin', 'ssh://example.invalid/shop');
   git('config', 'core.sshCommand', `echo ran >>"${mark}"; false`);
   git('config', 'core.bare', 'true');
-  expect(await ide.gitFetch({})).toMatchObject(refused(join(root, '.git')));
+  expect(await ide.gitFetch({})).toMatchObject({ ok: false });
+  expect(await ide.shellMayStart({ command: 'git fetch' })).toMatchObject(refused(join(root, '.git')));
   expect(existsSync(mark)).toBe(false);
 });
 

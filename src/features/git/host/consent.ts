@@ -6,7 +6,7 @@ import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
-import { orNone, type Ways, waysOfShell } from './looking.ts';
+import { orNone, type Ways, waysIn } from './looking.ts';
 import { programsOf } from './programs.ts';
 import { LOOKS, SERVERS } from './settings.ts';
 
@@ -21,7 +21,7 @@ export function isAllowed({ shared }: Ways): boolean {
 
 /** `isPrompt`: that of a shell only looks. */
 async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought | undefined> {
-  const ways = await waysOfShell(folder).catch(orNone);
+  const ways = await waysIn(folder).catch(orNone);
   if (!ways || isAllowed(ways)) return undefined;
   const programs = await programsOf(ways);
   // What is missing of a partial clone, a mere look fetches.

@@ -64,7 +64,7 @@ export async function read(args: readonly string[], options: Looking = {}): Prom
   );
 }
 
-const ELSEWHERE = 'The git configuration of this folder leads to files elsewhere, so it is not used.';
+const ELSEWHERE = 'The files of this git repository lie elsewhere, so it is not used here.';
 const INCOMPLETE = 'Parts of this repository are still on its server. "git diff" in a terminal fetches them.';
 
 type Looking = Pick<Options, 'folder' | 'input' | 'encoding'>;

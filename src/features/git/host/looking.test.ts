@@ -227,7 +227,7 @@ test('a repository counts only where its files lie beside its ".git"', async () 
     expect(await ide.getGitStatus(), name).toMatchObject({ ok: true });
     lead(name);
     const { status, ...others } = await person.askAll();
-    const refused = { ok: false, message: expect.stringContaining('files elsewhere') };
+    const refused = { ok: false, message: expect.stringContaining('lie elsewhere') };
     expect(status, name).toMatchObject(refused);
     expect(JSON.stringify(others)).not.toMatch(/diary|Secret|Begin/);
     expect(await ide.gitStageFile({ filePath: 'a.txt' }), name).toMatchObject(refused);
@@ -239,7 +239,7 @@ test('a repository counts only where its files lie beside its ".git"', async () 
   await person.open('bare');
   expect(await ide.getGitStatus()).toMatchObject({
     ok: false,
-    message: expect.stringContaining('none of its files'),
+    message: expect.stringContaining('lie elsewhere'),
   });
   expect(await ide.gitInit()).toMatchObject({ ok: false });
 });

@@ -82,19 +82,6 @@ export function orNone(error: unknown): undefined {
   if (!(error instanceof Refusal && FINDS_NONE.test(error.message))) throw error;
 }
 
-/**
- * The same as git outside of the workbench sees it: that takes what lies among the files of a clone for a repository, too, and goes
- * to servers also where it is told that there are no files.
- */
-export const waysOfShell = (folder: string): Promise<Ways> =>
-  waysIn(folder).catch(async () => {
-    const place = await look(['rev-parse', '--absolute-git-dir'], { folder }, [
-      '-c',
-      'safe.bareRepository=all',
-    ]);
-    return waysOfData(place.replace(/\r?\n$/, ''));
-  });
-
 /** The same for its data alone: the files, of a submodule for example, may not be there yet. */
 export async function waysOfData(place: string): Promise<Ways> {
   const env = { GIT_DIR: place, GIT_WORK_TREE: place };
@@ -102,24 +89,24 @@ export async function waysOfData(place: string): Promise<Ways> {
   return { isElsewhere: false, top: place, place, shared: realPath(sharedFolder(place)), settings };
 }
 
+/** As git finds it outside of the workbench, also where that takes what lies among the files of a clone for a repository. */
 async function find(folder: string, root: string | undefined): Promise<Ways> {
-  const [places, list] = await Promise.all([
-    look(['rev-parse', '--show-toplevel', '--absolute-git-dir', '--git-common-dir'], { folder }),
-    look(LIST_SETTINGS, { folder }),
+  const ask = (args: readonly string[]) => look(args, { folder }, ['-c', 'safe.bareRepository=all']);
+  const placeOf = async (name: string) =>
+    realpathSync.native(resolve(folder, (await ask(['rev-parse', name])).replace(/\r?\n$/, '')));
+  const [list, place, shared, top] = await Promise.all([
+    ask(LIST_SETTINGS),
+    placeOf('--absolute-git-dir'),
+    placeOf('--git-common-dir'),
+    placeOf('--show-toplevel').catch(() => undefined),
   ]);
-  const lines = places.replace(/\r?\n$/, '').split(/\r?\n/);
-  if (lines.length !== 3) throw new Refusal('Git cannot be used in a folder with a line break in its name.');
-  const [top, place, shared] = lines.map((path) => realpathSync.native(resolve(folder, path))) as [
-    string,
-    string,
-    string,
-  ];
   // Another repository's `.git` has files of its own; only a linked working tree shares the commits of one.
   const isInPlace =
+    top !== undefined &&
     root === top &&
     (place === join(top, '.git') || basename(place) !== '.git') &&
     (shared === place || isWorkingTree(place, top));
-  return { isElsewhere: !isInPlace, top, place, shared, settings: readSettings(list) };
+  return { isElsewhere: !isInPlace, top: top ?? place, place, shared, settings: readSettings(list) };
 }
 
 /** A linked working tree is known to its repository, which keeps its data: any folder could name one. */

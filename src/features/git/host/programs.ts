@@ -8,7 +8,7 @@ import { isFile, isFolder, liesIn, readText, realPath } from '../../../real-path
 import type { Program } from '../../consent/channels.ts';
 import { serverOf, withoutCredentials } from '../remote-url.ts';
 import { hooksOf } from './hooks.ts';
-import { look, orNone, type Ways, waysOfData, waysOfShell } from './looking.ts';
+import { look, orNone, type Ways, waysIn, waysOfData } from './looking.ts';
 import { broughtSettings, SERVERS, type Setting, STEPS } from './settings.ts';
 
 /** Also what repositories name in which git works along with this one. */
@@ -19,7 +19,7 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
   const addFrom = (path: string, programs: readonly Program[]) =>
     found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
   for (const path of await submodulesIn(ways)) {
-    const inside = await waysOfShell(join(top, path)).catch(orNone);
+    const inside = await waysIn(join(top, path)).catch(orNone);
     if (inside && !seen.has(inside.place)) addFrom(path, await programsOf(inside, seen));
   }
   for (const data of dataIn(join(shared, 'modules'))) {

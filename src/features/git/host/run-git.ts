@@ -32,8 +32,6 @@ const toStart = oneByOne();
 /** What lies among the files of a folder passes for no repository of its own. */
 const ALWAYS = ['-c', 'safe.bareRepository=explicit'];
 
-const BARE = 'This folder holds the data of a git repository and none of its files.';
-
 /** What git says. Fails with its own words where it refuses. */
 export async function runGit(args: readonly string[], options: GitOptions) {
   const { folder, env, input, encoding, limitMs = 0, onOutput } = options;
@@ -56,7 +54,6 @@ export async function runGit(args: readonly string[], options: GitOptions) {
   if (hasTimedOut) throw new Refusal(`Git timed out after ${Math.round(limitMs / 1000)}s`);
   if (code === null) throw new Refusal('Git was interrupted');
   if (code === 0) return { stdout, text: text.trim() };
-  if (/^fatal: cannot use bare repository/m.test(text)) throw new Refusal(BARE);
   if (/tell me who you are|empty ident name|auto-detect email/i.test(text))
     throw new Refusal('Git does not know who commits', { hasNoAuthor: true });
   throw new Refusal(reasonIn(text) || 'Git command failed');
