@@ -27,7 +27,7 @@ export function Picker({ view, wish, cancel }: PickerProps) {
       }}
     >
       <h2>{title}</h2>
-      <div class="picker-path">
+      <div class="picker-path row">
         <PathField picking={picking} />
         <PathButtons picking={picking} />
       </div>
@@ -231,7 +231,7 @@ function emptyText(pick: PickerView['pick'], typed: string): string {
 
 function NewFolder({ create }: { create: (name: string) => void }) {
   return (
-    <div class="picker-new">
+    <div class="picker-new row">
       <FolderPlus size={16} />
       <input
         aria-label="Name of the new folder"

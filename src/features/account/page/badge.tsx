@@ -49,7 +49,7 @@ export function TitleAvatar() {
 /** For the foot of the welcome screen. */
 export function WelcomeUserBadge() {
   return (
-    <button type="button" id="welcomeUserBadge" class="user-badge" data-tip={tip()} onClick={openAccount}>
+    <button type="button" id="welcomeUserBadge" class="user-badge cut" data-tip={tip()} onClick={openAccount}>
       <Avatar size={18} />
       {label()}
     </button>
@@ -58,7 +58,7 @@ export function WelcomeUserBadge() {
 
 export function StatusUserBadge() {
   return (
-    <span class="user-badge" data-signed-in={account.value.authenticated || undefined} data-tip={tip()}>
+    <span class="user-badge cut" data-signed-in={account.value.authenticated || undefined} data-tip={tip()}>
       {label()}
     </span>
   );

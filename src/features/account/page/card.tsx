@@ -50,7 +50,7 @@ export function AccountCard() {
       title="Manage account"
       about="Sign in through your browser and sync your Quorvia account automatically."
     >
-      <div class="account-card">
+      <div class="account-card row">
         <Avatar size={36} />
         <div class="account-who">
           <output>

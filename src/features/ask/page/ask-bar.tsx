@@ -55,7 +55,7 @@ export function AskBar({
         else if (!event.shiftKey) accept();
       }}
     >
-      <div class="ask-bar-line">
+      <div class="ask-bar-line row">
         {ask.isBusy.value ? <span class="spinner" /> : <Sparkles size={14} />}
         <input
           ref={input}
@@ -70,7 +70,7 @@ export function AskBar({
           readOnly={ask.isBusy}
           onInput={(event) => (ask.text.value = event.currentTarget.value)}
         />
-        <div class="ask-bar-end">
+        <div class="ask-bar-end row">
           <span role="status">{ask.title}</span>
           <button type="button" class="primary" disabled={ask.isBusy} onClick={accept}>
             Accept

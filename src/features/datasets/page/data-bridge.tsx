@@ -85,7 +85,7 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
 const Chips = ({ id, all }: { id?: string; all: readonly string[] }) => (
   <ul id={id} class="data-bridge-chips">
     {all.map((text) => (
-      <li key={text} class="business-chip">
+      <li key={text} class="business-chip aside">
         {text}
       </li>
     ))}
@@ -101,7 +101,7 @@ function buildFriendlyPathLabel({ rootPath, documentsPath, platform }: BridgeInf
 
 function NextSteps() {
   return (
-    <section id="dataBridgeNextSteps" class="data-bridge-next">
+    <section id="dataBridgeNextSteps" class="data-bridge-next row">
       <div>
         <h2>What to do next</h2>
         <p>Imported files are stored locally and ready for MIS dashboards and QAV Enterprise AI.</p>
@@ -122,10 +122,10 @@ function NextSteps() {
 }
 
 const Connectors = () => (
-  <section class="data-bridge-connectors">
+  <section class="data-bridge-connectors row">
     <div>
       <h2>
-        Connectors <span class="business-chip">Coming soon</span>
+        Connectors <span class="business-chip aside">Coming soon</span>
       </h2>
       <p>SQL, REST API, Google Sheets, and scheduled sync in the next enterprise release.</p>
     </div>

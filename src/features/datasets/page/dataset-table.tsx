@@ -61,10 +61,10 @@ function DatasetRow({ dataset }: { dataset: EnterpriseDatasetManifest }) {
         <small>{originalName}</small>
       </td>
       <td>
-        <span class="business-chip">{label}</span>
+        <span class="business-chip aside">{label}</span>
       </td>
       <td>
-        <span class="business-chip">{format.toUpperCase()}</span>
+        <span class="business-chip aside">{format.toUpperCase()}</span>
       </td>
       <td>{rowCount?.toLocaleString() ?? '—'}</td>
       <td>{sizeText(sizeBytes)}</td>

@@ -61,7 +61,7 @@ export function DemoPackCard() {
           </div>
         ))}
       </dl>
-      <label class="data-bridge-also">
+      <label class="data-bridge-also row">
         <input
           id="dataBridgeDemoAutoImport"
           type="checkbox"
@@ -70,7 +70,7 @@ export function DemoPackCard() {
         />
         Also import CSV files into Data Bridge automatically
       </label>
-      <div class="data-bridge-pick">
+      <div class="data-bridge-pick row aside">
         <button id="dataBridgeGenerateDemoBtn" type="button" disabled={isBusy.value} onClick={generate}>
           Generate demo pack
         </button>

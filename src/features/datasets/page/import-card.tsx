@@ -125,7 +125,7 @@ export function ImportCard() {
       <p>
         Choose a file from the client system. QAV copies it into local enterprise storage on this desktop.
       </p>
-      <div class="data-bridge-pick">
+      <div class="data-bridge-pick row aside">
         <button
           id="dataBridgePickFileBtn"
           type="button"

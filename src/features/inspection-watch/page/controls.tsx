@@ -21,7 +21,7 @@ export function WatchControls() {
       >
         {isOn ? 'Stop watch' : 'Watch'}
       </button>
-      <label class="watch-choice">
+      <label class="watch-choice aside">
         Mode
         <select
           id="roboticsErWatchMode"
@@ -34,7 +34,7 @@ export function WatchControls() {
         </select>
       </label>
       {watchMode.value === 'classic' && (
-        <label class="watch-choice">
+        <label class="watch-choice aside">
           Every
           <select
             id="roboticsErWatchInterval"
@@ -71,7 +71,7 @@ export function AlertStrip() {
         <button
           id="roboticsErAlert"
           type="button"
-          class="watch-alert"
+          class="watch-alert row"
           data-level={alert.level}
           data-tip="Click to dismiss"
           onClick={clearAlert}

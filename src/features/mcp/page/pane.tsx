@@ -40,7 +40,7 @@ export function McpPane() {
           Refresh tools
         </button>
       </div>
-      <output class="mcp-status" aria-busy={isBusy.value}>
+      <output class="mcp-status aside" aria-busy={isBusy.value}>
         {isBusy.value && <span class="spinner" aria-hidden="true" />}
         {statusOf(shown.value)}
       </output>

@@ -75,7 +75,7 @@ export function Chat() {
           <Sparkles size={16} />
           QAV Enterprise AI
         </h2>
-        <span class="business-chip">Powered by Gemini</span>
+        <span class="business-chip aside">Powered by Gemini</span>
         <p>Ask about production, inventory, logistics, supply chain, or finance in plain English.</p>
       </header>
       <div ref={log} id="evMisAiLog" class="mis-log" role="log" aria-live="polite">
@@ -140,7 +140,7 @@ function GoesAlong() {
     keptHere.change((all) => (all.includes(key) ? all.filter((one) => one !== key) : [...all, key]));
   if (!datasets.length) return null;
   return (
-    <fieldset class="mis-goes-along">
+    <fieldset class="mis-goes-along aside">
       <legend>Each question takes along sums and first rows of</legend>
       {datasets.map((dataset) => (
         <label key={dataset.id}>

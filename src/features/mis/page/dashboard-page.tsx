@@ -40,7 +40,7 @@ export function DashboardPage() {
           <Plants />
           <Tabs />
         </header>
-        <div id="evMisAutoRefreshBar" class="mis-watch">
+        <div id="evMisAutoRefreshBar" class="mis-watch aside">
           <label>
             <input
               id="evMisAutoRefreshToggle"
@@ -78,13 +78,13 @@ function Plants() {
     showStatus(`Showing MIS data for ${view.peek().activePlantName}.`);
   };
   return (
-    <div class="mis-plants">
+    <div class="mis-plants row">
       <div id="evMisPlantList" role="toolbar" aria-label="Filter by plant">
         {[{ id: '', name: 'All plants' }, ...PLANTS].map(({ id, name }) => (
           <button
             key={id}
             type="button"
-            class="mis-plant"
+            class="mis-plant row"
             data-plant-id={id || 'all'}
             aria-pressed={id === activePlant.value}
             onClick={() => choose(id)}
@@ -110,7 +110,7 @@ function Tabs() {
           key={id}
           type="button"
           role="tab"
-          class="mis-tab"
+          class="mis-tab row"
           data-module={id}
           aria-selected={id === activeModule.value}
           tabIndex={id === activeModule.value ? 0 : -1}

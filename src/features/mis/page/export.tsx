@@ -171,7 +171,7 @@ export function ShareBar() {
   const file = exported.value;
   if (!file) return null;
   return (
-    <div id="evMisExportShareBar" class="mis-share" role="status">
+    <div id="evMisExportShareBar" class="mis-share row" role="status">
       <p>
         <strong id="evMisExportShareTitle">Exported: {file.title}</strong>
         <span id="evMisExportSharePath">{file.filePath}</span>

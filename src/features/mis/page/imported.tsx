@@ -29,11 +29,11 @@ function Card({ pack, most }: CardProps) {
     <article class="business-card mis-imported" aria-label={title}>
       <header>
         <h3>{title}</h3>
-        <span class="business-chip">Data Bridge</span>
+        <span class="business-chip aside">Data Bridge</span>
         {(['png', 'pdf'] as const).map((format) => (
           <ExportButton
             key={format}
-            class="mis-export"
+            class="mis-export aside"
             tip={`Export chart as ${format.toUpperCase()}`}
             run={() => exportCard(pack, format)}
           >
@@ -151,7 +151,7 @@ export function ImportedAnalytics() {
           <section key={module} class="mis-module" aria-labelledby={`evMisAnalyticsMod-${module}`}>
             <header>
               <h2 id={`evMisAnalyticsMod-${module}`}>{moduleLabel(module)}</h2>
-              <span class="business-chip">{counted(own.length, 'dataset')}</span>
+              <span class="business-chip aside">{counted(own.length, 'dataset')}</span>
             </header>
             <div class="mis-grid">
               {own.map(

@@ -30,7 +30,7 @@ function Kpi({ card: { label, value, sub, trend, gauge } }: { card: KpiCard }) {
       {sub && <small>{sub}</small>}
       {gauge && <Gauge {...gauge} />}
       {trend && (
-        <span class="mis-trend" data-positive={trend.positive || undefined}>
+        <span class="mis-trend row" data-positive={trend.positive || undefined}>
           <Way size={14} />
           {trend.text}
         </span>
@@ -147,7 +147,7 @@ function Manufacturing({ view: { MANUFACTURING } }: ViewProps) {
   const { dailyOutput, downtime, shiftYield } = MANUFACTURING;
   const most = Math.max(...dailyOutput.flatMap(({ units, target }) => [units, target]));
   const legend = (
-    <span class="mis-legend">
+    <span class="mis-legend row aside">
       <i data-mark="actual" /> Actual <i data-mark="target" /> Target
     </span>
   );

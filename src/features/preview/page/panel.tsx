@@ -30,7 +30,7 @@ export function PreviewPanel() {
   useEffect(() => void findDevServer(), []);
   return (
     <div class="preview">
-      <header class="side-title">
+      <header class="side-title row">
         <h2>Live Preview</h2>
         <IconButton icon={RotateCw} label="Refresh" onClick={() => reloadCurrent()} />
         <IconButton icon={ExternalLink} label="Open in system browser" onClick={openInSystemBrowser} />

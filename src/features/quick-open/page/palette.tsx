@@ -61,7 +61,7 @@ export const paletteOf = (choose: (row: PaletteRow) => void) => (
           <span class="palette-group">{group}: </span>
           <Matched text={label} query={wanted()} />
         </span>
-        <span class="palette-hint">{hint ?? chordText(command)}</span>
+        <span class="palette-hint aside">{hint ?? chordText(command)}</span>
       </>
     )}
   </Picker>

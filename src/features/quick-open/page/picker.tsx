@@ -61,7 +61,7 @@ export function Picker<Row>({
 }: PickerProps<Row>) {
   return (
     <div class="picker" data-picker>
-      <label class="picker-field">
+      <label class="picker-field row">
         <Search size={16} />
         <input
           {...fieldOf(list, { onChoose, onKeyDown })}

@@ -129,7 +129,7 @@ function QuickOpen({ choose }: { choose: (chosen: Choice) => void }) {
           <span class="quick-open-name">
             <Matched text={name} query={typed.value} />
           </span>
-          <span class="quick-open-path">
+          <span class="quick-open-path aside">
             <bdi>
               {'-  '}
               <Matched text={fullPath} query={typed.value} from={folder.value.length} />
@@ -144,7 +144,7 @@ function QuickOpen({ choose }: { choose: (chosen: Choice) => void }) {
 const MOST_CHIPS = 8;
 
 const Recent = ({ onChoose }: { onChoose: (path: string) => void }) => (
-  <div class="picker-recent">
+  <div class="picker-recent row">
     <History size={16} />
     <HistoryChips
       label="Recent files"

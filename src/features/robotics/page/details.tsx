@@ -113,7 +113,7 @@ function Plan({ plan }: { plan: RoboticsErTaskPlan }) {
 }
 
 const Chips = ({ children }: { children: ComponentChildren }) => (
-  <div class="inspection-chips" id="roboticsErChips">
+  <div class="inspection-chips row" id="roboticsErChips">
     {children}
   </div>
 );

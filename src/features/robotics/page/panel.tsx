@@ -53,7 +53,7 @@ export function RoboticsPanel() {
   const { isOver, ...drop } = useFileDrop((files) => void loadFiles(files));
   return (
     <div class="inspection" data-over={isOver || undefined} {...drop}>
-      <header class="inspection-head">
+      <header class="inspection-head row">
         <h2>Dadazere-ZI</h2>
         <p>Inspect · Plan · Watch · Export</p>
         <IconButton
@@ -100,7 +100,7 @@ export function RoboticsPanel() {
         <Scene />
         <StructuredResult />
       </div>
-      <footer class="inspection-foot">
+      <footer class="inspection-foot aside">
         <output>{statusLine.value}</output>
       </footer>
     </div>

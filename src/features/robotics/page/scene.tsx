@@ -188,7 +188,7 @@ function drawMarks(
 function Strip() {
   if (frames.value.length === 0) return null;
   return (
-    <div class="inspection-strip">
+    <div class="inspection-strip row">
       {frames.value.map((frame, index) => (
         <button
           key={index}
@@ -203,7 +203,7 @@ function Strip() {
           <span>{index + 1}</span>
         </button>
       ))}
-      <span class="inspection-name" data-selectable>
+      <span class="inspection-name cut aside" data-selectable>
         {currentFrame.value?.name}
       </span>
     </div>

@@ -12,7 +12,7 @@ export function Card({ title, about, children }: CardProps) {
   return (
     <section class="settings-card" aria-label={title}>
       <h3>{title}</h3>
-      {about && <p class="settings-about">{about}</p>}
+      {about && <p class="settings-about aside">{about}</p>}
       {children}
     </section>
   );
@@ -27,7 +27,7 @@ interface RowProps {
 /** A line with a control at its right end; a control that is labelled takes the label from `for`. */
 export function Row({ label, hint, id, children }: RowProps & { readonly id?: string }) {
   return (
-    <div class="settings-row">
+    <div class="settings-row row">
       <label for={id}>
         {label}
         {hint && <small>{hint}</small>}

@@ -93,7 +93,7 @@ function SettingsDialog({ close }: { close: () => void }) {
           <Places of={settingsPanes.value.filter(({ panel }) => panel === shown.id)} />
         </div>
         <footer>
-          <output class="settings-message">{settingsMessage}</output>
+          <output class="settings-message aside">{settingsMessage}</output>
           <button type="button" id="settingsCancelBtn" onClick={leave}>
             Close
           </button>
@@ -153,7 +153,7 @@ function Navigation() {
           );
         }}
       </ListView>
-      {isUnmatched && searchText.value.trim() && <p class="settings-none">No matching settings</p>}
+      {isUnmatched && searchText.value.trim() && <p class="settings-none aside">No matching settings</p>}
       {docs && (
         <button
           type="button"

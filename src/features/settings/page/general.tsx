@@ -102,7 +102,7 @@ export function TelemetryCard() {
           {sending.value === 'Backend' ? 'Sending...' : 'Test Backend Sentry'}
         </button>
       </div>
-      <output class="settings-about">{result}</output>
+      <output class="settings-about aside">{result}</output>
     </Card>
   );
 }

@@ -19,14 +19,14 @@ export function BusinessFrame() {
   if (!page) return null;
   return (
     <div class="business">
-      <header class="business-strip">
+      <header class="business-strip row">
         <BrandLogo size={20} />
-        <button id={page.back.id} type="button" class="business-back" onClick={leaveBusinessPage}>
+        <button id={page.back.id} type="button" class="business-back row" onClick={leaveBusinessPage}>
           <ArrowLeft size={16} />
           {page.back.label}
         </button>
         {page.banner && (
-          <p class="business-banner">
+          <p class="business-banner row">
             {page.id === 'data-bridge' && <Lock size={16} />}
             {page.banner}
           </p>
@@ -49,7 +49,7 @@ function ThemeSwitch() {
   return (
     <div
       id="enterpriseThemeBar"
-      class="business-theme"
+      class="business-theme row"
       role="toolbar"
       aria-label="QAV Business Solutions appearance"
     >
@@ -60,7 +60,7 @@ function ThemeSwitch() {
             key={name}
             id={`enterpriseTheme${label}Btn`}
             type="button"
-            class="business-theme-choice"
+            class="business-theme-choice row"
             aria-label={label}
             aria-pressed={theme.value === name}
             data-tip={`${label} theme`}

@@ -91,12 +91,12 @@ export function Hub() {
 }
 
 const CardHead = ({ icon: Icon, name, chip }: { icon: LucideIcon; name: string; chip: string }) => (
-  <span class="hub-card-head">
+  <span class="hub-card-head row">
     <span class="hub-icon">
       <Icon size={18} />
     </span>
     <strong>{name}</strong>
-    <span class="business-chip">{chip}</span>
+    <span class="business-chip aside">{chip}</span>
   </span>
 );
 

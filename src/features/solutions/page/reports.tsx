@@ -137,7 +137,7 @@ export function MisReports() {
               <p>{description}</p>
               <ul>
                 {figures.map((figure) => (
-                  <li key={figure} class="business-chip">
+                  <li key={figure} class="business-chip aside">
                     {figure}
                   </li>
                 ))}

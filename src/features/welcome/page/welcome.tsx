@@ -76,7 +76,7 @@ interface ActionProps {
 
 function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
   return (
-    <button id={id} type="button" class="welcome-action" aria-label={label} onClick={run}>
+    <button id={id} type="button" class="welcome-action row" aria-label={label} onClick={run}>
       <Icon size={18} />
       <span>
         {label}

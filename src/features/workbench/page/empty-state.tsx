@@ -49,7 +49,7 @@ export function EmptyState() {
           <li key={shortcut.command}>
             <button
               type="button"
-              class="empty-state-shortcut"
+              class="empty-state-shortcut row"
               data-tip={`Click to run: ${shortcut.label}`}
               onClick={() => void run(shortcut)}
             >

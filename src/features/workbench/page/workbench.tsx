@@ -117,13 +117,13 @@ export function Workbench({ editors, assistant, welcome }: WorkbenchProps) {
 function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boolean }) {
   const name = folder.value.split(/[\\/]/).findLast(Boolean) ?? '';
   return (
-    <header class="title-bar">
+    <header class="title-bar row">
       <div class="title-start">
         <BrandLogo size={20} />
         <MenuBar isWelcome={isWelcome} />
       </div>
       {hasFolder && findCommand('quick-open') && (
-        <button type="button" class="command-centre" onClick={() => runCommand('quick-open')}>
+        <button type="button" class="command-centre row" onClick={() => runCommand('quick-open')}>
           <Search size={14} />
           <span>{name}</span>
           <kbd>{chordText('quick-open')}</kbd>
@@ -224,7 +224,7 @@ function Sidebar() {
         )}
       </nav>
       <section class="sidebar-section" aria-label={chosen?.label}>
-        <header class="side-title">
+        <header class="side-title row">
           <h2>{chosen?.label}</h2>
           {chosen?.actions && <chosen.actions />}
         </header>
@@ -295,7 +295,7 @@ function BottomPanel() {
             </button>
           ))}
         </div>
-        <div class="panel-actions">
+        <div class="panel-actions row">
           {panelState.value && <Chip tone="ok">{panelState.value}</Chip>}
           {Actions && <Actions />}
         </div>
@@ -332,7 +332,7 @@ function StatusBar() {
     <Places of={statusItems.value.filter((item) => item.side === end)} isSmall />
   );
   return (
-    <footer class="status-bar">
+    <footer class="status-bar row">
       <StatusLine />
       {side('left')}
       <span class="status-bar-gap" />
