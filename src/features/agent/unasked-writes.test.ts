@@ -638,6 +638,26 @@ test('the question for a command names each file that changes before it, and Can
   expect(read('package.json')).toBe(script);
 });
 
+test('the question for "rm draft*" names all that this means here, and Undo brings it back', async () => {
+  const drafts = ['draft1.txt', 'draft2.txt', 'drafts/novel.txt', 'drafts-final.txt'];
+  for (const name of drafts) app.home.write(`${basename(project)}/${name}`, name);
+  platform.script(TURN, stream(...asksToRun('rm -r draft*')), stream(...asksToRun('rm draft1.txt')));
+  platform.script(AFTER_COMMAND, stream(final('They are gone.')), stream(final('Kept.')));
+  await ask('remove my two drafts');
+  await says(/It deletes 4 files:.*drafts-final\.txt/s);
+  await button('OK').click();
+  await says('They are gone.');
+  expect(drafts.map(isThere)).toEqual([false, false, false, false]);
+  await button('Undo').click();
+  await expect.poll(() => drafts.map(isThere)).toEqual([true, true, true, true]);
+
+  await ask('remove draft1.txt');
+  await button('OK').waitFor();
+  expect(document.body.textContent).not.toContain('It deletes');
+  await button('Cancel').click();
+  await says('Kept.');
+});
+
 test('"run it" runs what the reply before it has proposed', async () => {
   const names = create('names.mjs', "export const name = 'Ada';\n");
   const greet = create('greet.mjs', "import { name } from './names.mjs';\nconsole.log('Hello', name);\n");

@@ -8,6 +8,7 @@ import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
 import { fetchedBy } from './packages.ts';
 import { publishedBy } from './published.ts';
+import { unnamedIn } from './removed.ts';
 import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
@@ -46,6 +47,7 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
     files: await publishedBy(command, ruledOut),
     fetched: fetchedBy(command, activeWorkspace()),
+    removed: await unnamedIn(command),
   }));
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);

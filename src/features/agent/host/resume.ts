@@ -28,6 +28,7 @@ import type {
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
 import { lacksPackages } from './packages.ts';
+import { removedBy } from './removed.ts';
 import type { AgentServices } from './services.ts';
 import { stayingHere } from './staying.ts';
 
@@ -201,8 +202,9 @@ async function answerShell(
       takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
+  const removed = await removedBy(command);
   const [result, secrets] = await withoutNewSecrets(command, () =>
-    keepNamed(pathsIn(command), request.turn, run),
+    keepNamed([...pathsIn(command), ...removed], request.turn, run),
   );
   leaving.delete(line.window);
   // A file that cannot be read names no server either.

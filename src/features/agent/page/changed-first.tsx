@@ -15,7 +15,15 @@ import type { BeforeCommand } from './before-command.ts';
 const ORDER = ['deleted', 'changed', 'new'] as const;
 const depthOf = ({ place }: { place: string }) => place.split('/').length;
 
-export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, fetched }: BeforeCommand) {
+export function ChangedFirst({
+  files,
+  mayBeRuledOut,
+  leftOut,
+  look,
+  published,
+  fetched,
+  removed,
+}: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -35,6 +43,12 @@ export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, f
         </>
       )}
       {leftOut && <p>{leftOut}</p>}
+      {removed.length > 0 && (
+        <>
+          <p>It deletes {counted(removed.length, 'file')}:</p>
+          <Files rows={removed.map((place) => ({ place }))} />
+        </>
+      )}
       {fetched && (
         <p>
           “<Plain text={fetched} />” is not installed here: npx gets what somebody has published under this
