@@ -68,10 +68,6 @@ export interface GitMergeStatus {
   readonly areSidesTurned: boolean;
   /** Files that nobody has settled yet; a stash can leave some without a merge. */
   readonly conflicts: readonly string[];
-  /** Those of them in which git's marks stand. */
-  readonly marked: readonly string[];
-  /** Those that somebody has settled by hand. */
-  readonly edited: readonly string[];
   readonly canContinue: boolean;
   readonly summary: string;
 }
@@ -182,7 +178,7 @@ export const gitChannels = {
   gitMergeAbort: step<Sure, { output: string }>('ide:git-merge-abort'),
   gitMergeContinue: request<void, { output: string } & GitRefusal>('ide:git-merge-continue'),
   gitResolveConflict: step<
-    { filePath: string; strategy: ResolveStrategy },
+    { filePath: string; strategy: ResolveStrategy } & Sure,
     { conflicts: readonly string[]; message: string }
   >('ide:git-resolve-conflict'),
 

@@ -320,7 +320,8 @@ test('a merge is not taken back unasked where somebody has begun to settle it', 
   const kept = readFileSync(record);
   rmSync(record);
   write('a.txt', 'both\n');
-  expect(await ide.gitMergeStatus()).toMatchObject({ marked: [], edited: ['a.txt'] });
+  const side = { filePath: 'a.txt', strategy: 'ours' } as const;
+  expect(await ide.gitResolveConflict(side)).toMatchObject({ doubt: { confirmLabel: 'Replace' } });
   expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: ['a.txt'] });
   expect(await ide.gitMergeAbort({})).toMatchObject({ ok: false });
   writeFileSync(record, kept);

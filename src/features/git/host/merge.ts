@@ -19,14 +19,11 @@ export function registerMerge(bridge: Bridge): void {
   bridge.handle(gitChannels.gitMergeStatus, async () => {
     const now = await repository();
     const { underway, areSidesTurned, conflicts } = now;
-    const { marked, edited } = await lookAtConflicts(now, 'question');
     return {
       mergeInProgress: underway !== undefined,
       underway,
       areSidesTurned,
       conflicts: [...conflicts],
-      marked,
-      edited,
       canContinue: underway !== undefined && !conflicts.length,
       summary: summaryOf(now),
     };
@@ -77,7 +74,7 @@ export function registerMerge(bridge: Bridge): void {
     return { output: output || 'Merge completed' };
   });
 
-  bridge.handle(gitChannels.gitResolveConflict, async ({ filePath, strategy }) => {
+  bridge.handle(gitChannels.gitResolveConflict, async ({ filePath, strategy, sure }) => {
     openFolder();
     if (!filePath?.trim()) throw new Refusal('Missing conflict file path');
     const asked = String(strategy ?? '')
@@ -85,6 +82,20 @@ export function registerMerge(bridge: Bridge): void {
       .toLowerCase();
     const way = STRATEGIES.find((known) => known === asked);
     if (!way) throw new Refusal('strategy must be ours, theirs, or mark-resolved');
+    const { marked, edited } = await lookAtConflicts(await repository(), 'question');
+    if (way === 'mark-resolved' && marked.includes(filePath)) {
+      const message = `${filePath} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`;
+      requireSure(sure, { title: 'Mark as resolved?', message, confirmLabel: 'Mark anyway' }, message);
+    }
+    if (way !== 'mark-resolved' && edited.includes(filePath)) {
+      const title = 'Replace what you have written?';
+      const message = `No marks of a conflict are left in ${filePath}. Its whole text would be replaced.`;
+      requireSure(
+        sure,
+        { title, message, confirmLabel: 'Replace', danger: true },
+        `${filePath} stays as it is`,
+      );
+    }
     await settle(filePath, way);
     const { conflicts } = await repository();
     const done = way === 'mark-resolved' ? 'Marked resolved' : `Resolved with ${way}`;

@@ -67,7 +67,7 @@ async function abortMerge(what: Underway): Promise<void> {
 async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise<void> {
   const { filePath } = file;
   // Once it is in the file, undo brings it back also after a side has been taken.
-  if (!(await saveTyped([file])) || !(await isMeant(filePath, strategy))) return;
+  if (!(await saveTyped([file]))) return;
   await act(
     {
       // Behind a slow push it would replace what somebody has written there by then.
@@ -76,29 +76,8 @@ async function resolve(file: GitChangedFile, strategy: ResolveStrategy): Promise
       done: ({ message }) => message ?? '',
       failed: strategy === 'mark-resolved' ? 'Mark failed' : 'Resolve failed',
     },
-    () => desktopIDE.gitResolveConflict({ filePath, strategy }),
+    (sure) => desktopIDE.gitResolveConflict({ filePath, strategy, sure }),
   );
-}
-
-/** A file that nobody has edited would be committed with git's marks, and what somebody has written would make way for a side. */
-async function isMeant(path: string, strategy: ResolveStrategy): Promise<boolean> {
-  const now = await desktopIDE.gitMergeStatus();
-  if (!now.ok) return report(now, { failed: 'Resolve failed' });
-  if (strategy === 'mark-resolved') {
-    if (!now.marked.includes(path)) return true;
-    return confirm({
-      title: 'Mark as resolved?',
-      message: `${path} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`,
-      confirmLabel: 'Mark anyway',
-    });
-  }
-  if (!now.edited.includes(path)) return true;
-  return confirm({
-    title: 'Replace what you have written?',
-    message: `No marks of a conflict are left in ${path}. Its whole text would be replaced.`,
-    confirmLabel: 'Replace',
-    danger: true,
-  });
 }
 
 /** Files can be edited in the open folder only, and that may be a part of the repository. */
