@@ -119,7 +119,9 @@ function Overlay({ frame }: { frame: RoboticsErFrame }) {
   const [shown, inFocus] = [marks.value, findings.value?.objects[pointed.value]];
   const density = useDensity();
   useEffect(() => {
-    draw.current = () => drawMarks(canvas.current!, density, frame, shown, inFocus);
+    // It may be told of its size after it has gone.
+    const drawn = canvas.current!;
+    draw.current = () => drawMarks(drawn, density, frame, shown, inFocus);
     draw.current();
   });
   useEffect(() => {
