@@ -911,6 +911,23 @@ test('a file that has just been made is a link, too', async () => {
   await page.getByRole('tab', { name: 'fresh.py' }).waitFor();
 });
 
+test('of files with the same name it is the one where the shell has gone', async () => {
+  for (const name of ['ada', 'bob']) app.home.write(`shop/${name}/main.c`, `\n\n${name}`);
+  await openPanel();
+  await enter('cd bob; echo "at main.c:3"');
+  const place = screen().locator('div', { hasText: /^at main/ });
+  const { x, y } = (await place.boundingBox())!;
+  const shown = async () => {
+    await page.mouse.move(x + 40, y + 20);
+    await page.mouse.move(x + 40, y + 8, { steps: 3 });
+    await page.mouse.down();
+    await page.mouse.up();
+    return page.locator('#editorArea .view-lines').allInnerTexts();
+  };
+  // Where that is it tells a moment after Enter.
+  await expect.poll(shown, { interval: 500 }).toEqual([expect.stringContaining('bob')]);
+});
+
 test('a line that is being written and a pager keep the keys that they have a use for', async () => {
   await openPanel();
   await enter('PS1="ready> " bash --norc');

@@ -52,7 +52,7 @@ export interface ScreenEvents {
   readonly scrollback?: number;
   /** No commands are typed here: whoever presses a link wants to go there. */
   readonly isToRead?: boolean;
-  /** The program that writes there, where it is known: of files with the same name it means the nearest. */
+  /** The program that writes there, or its folder, where that is known: of files with the same name it means the nearest. */
   readonly program?: () => string | undefined;
 }
 

@@ -178,6 +178,10 @@ export function createSession(sessionId: string, profile: string): Session {
     if (isRunning.peek()) desktopIDE.resizeTerminal({ sessionId, ...size });
   }
 
+  /** Its shell has gone into a folder of the project: files that programs name there lie in that one. */
+  const program = () =>
+    place.peek().startsWith(`${folder.peek()}/`) && folder.peek() ? `${place.peek()}/` : undefined;
+
   function takeHeld(): HeldKeys | undefined {
     const held = releaseKeys?.();
     releaseKeys = undefined;
@@ -216,7 +220,7 @@ export function createSession(sessionId: string, profile: string): Session {
     beginUnseen() {
       takeHeld();
       if (run > 0 || !unsent.some(({ data }) => data.includes('\r'))) return;
-      screen ??= create.peek()!({ onInput, onPaste, onSize });
+      screen ??= create.peek()!({ onInput, onPaste, onSize, program });
       start();
     },
     isOf: (folder) => (startedIn ?? folder) === folder,
@@ -224,7 +228,7 @@ export function createSession(sessionId: string, profile: string): Session {
     isBusy: programs.mayRun,
     fitInto(element) {
       stage = element;
-      screen ??= create.peek()!({ onInput, onPaste, onSize });
+      screen ??= create.peek()!({ onInput, onPaste, onSize, program });
       screen.fitInto(element);
       const held = takeHeld();
       if (run === 0) start();
