@@ -26,7 +26,9 @@ export function Datasets({ all }: { all: readonly EnterpriseDatasetManifest[] | 
               <tr>
                 {['Name', 'Module', 'Format', 'Rows', 'Size', 'Columns', 'Imported', 'Actions'].map(
                   (head) => (
-                    <th key={head}>{head}</th>
+                    <th key={head} class="aside">
+                      {head}
+                    </th>
                   ),
                 )}
               </tr>

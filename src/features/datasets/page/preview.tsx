@@ -28,7 +28,7 @@ export function Preview({ isImporting }: { isImporting: boolean }) {
       ) : (
         <div id="dataBridgePreviewOutput" class="data-bridge-rows">
           {rows.map((row, at) => (
-            <pre key={at}>
+            <pre key={at} class="aside">
               {at === 0 && '['}
               <JsonText text={row} />
               {at === rows.length - 1 ? ']' : ','}

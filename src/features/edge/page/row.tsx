@@ -35,7 +35,7 @@ export function EdgeRow() {
     <section id="roboticsErEdgeDeployRow" class="edge" aria-label="Edge deploy">
       <h3>
         Edge deploy
-        <small data-running={isRunning.value || undefined}>
+        <small class="aside" data-running={isRunning.value || undefined}>
           {isRunning.value
             ? ['Gateway running', runningPlant.value].filter(Boolean).join(' · ')
             : 'Gateway stopped'}
@@ -122,4 +122,8 @@ const Control = ({ tip, step, other, class: look = 'quiet', ...props }: ControlP
 );
 
 const Line = ({ id, children }: { readonly id: string; readonly children: string }) =>
-  children ? <p id={id}>{children}</p> : null;
+  children ? (
+    <p id={id} class="aside">
+      {children}
+    </p>
+  ) : null;

@@ -77,7 +77,7 @@ function HealthFooter() {
         onToggle={follow}
       >
         <h2>System Health</h2>
-        <ul aria-live="polite">
+        <ul class="aside" aria-live="polite">
           {detail.value.map(({ text, stopsWork }) => (
             <li key={text} data-issue={stopsWork ? '' : undefined}>
               {text}

@@ -50,7 +50,7 @@ export function McpPane() {
             <div key={name}>
               <dt>{name}</dt>
               <dd>
-                <code>{command}</code>
+                <code class="aside">{command}</code>
               </dd>
             </div>
           ))}
@@ -61,7 +61,7 @@ export function McpPane() {
           {tools.slice(0, MOST_TOOLS).map(({ server, name, description }) => (
             <li key={`${server}/${name}`}>
               {server}/{name}
-              <small>{description.slice(0, LONGEST_DESCRIPTION) || 'MCP tool'}</small>
+              <small class="aside">{description.slice(0, LONGEST_DESCRIPTION) || 'MCP tool'}</small>
             </li>
           ))}
         </ul>

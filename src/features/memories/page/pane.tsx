@@ -77,10 +77,10 @@ function Row({ memory: { id, text, source, created_at } }: { memory: Memory }) {
     showInSettings(answer.ok ? 'Memory deleted' : answer.message || 'Could not delete memory');
   };
   return (
-    <li>
+    <li class="row">
       <p>
         {text}
-        <small>
+        <small class="aside">
           {source} · {new Date(created_at).toLocaleString()}
         </small>
       </p>

@@ -70,8 +70,8 @@ export function Chat() {
   const { failed, needsSignIn } = messages.value.at(-1)!;
   return (
     <aside class="mis-chat" aria-label="QAV Enterprise AI">
-      <header>
-        <h2>
+      <header class="row">
+        <h2 class="row">
           <Sparkles size={16} />
           QAV Enterprise AI
         </h2>
@@ -143,7 +143,7 @@ function GoesAlong() {
     <fieldset class="mis-goes-along aside">
       <legend>Each question takes along sums and first rows of</legend>
       {datasets.map((dataset) => (
-        <label key={dataset.id}>
+        <label key={dataset.id} class="row">
           <input
             type="checkbox"
             checked={!kept.includes(nameKey(dataset))}

@@ -41,7 +41,7 @@ export function DashboardPage() {
           <Tabs />
         </header>
         <div id="evMisAutoRefreshBar" class="mis-watch aside">
-          <label>
+          <label class="row">
             <input
               id="evMisAutoRefreshToggle"
               type="checkbox"

@@ -56,7 +56,7 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
           <TriangleAlert size={16} />
           <p>
             {laterFailure.value}
-            <small>Found before, at {time}:</small>
+            <small class="aside">Found before, at {time}:</small>
           </p>
         </div>
       )}
@@ -65,7 +65,7 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
         <Chip>{counted(readings.length, 'reading')}</Chip>
         <Chip>{counted(objects.length, 'object')}</Chip>
         {count > 1 && <Chip>{count} frames</Chip>}
-        {!laterFailure.value && <time>{time}</time>}
+        {!laterFailure.value && <time class="aside">{time}</time>}
       </Chips>
       <p id="roboticsErSummary">{summary}</p>
       {hazards.length > 0 && (
@@ -104,7 +104,7 @@ function Plan({ plan }: { plan: RoboticsErTaskPlan }) {
               <b>{title}</b>
               {description && ` — ${description}`}
             </p>
-            {by && <small>{by}</small>}
+            {by && <small class="aside">{by}</small>}
           </li>
         ))}
       </ol>

@@ -261,7 +261,7 @@ function Row({ object, name, value, confidence }: RowProps) {
     >
       <span>{name}</span>
       {value && <b>{value}</b>}
-      <small>{confidence}</small>
+      <small class="aside">{confidence}</small>
     </button>
   );
 }

@@ -51,7 +51,7 @@ export function Hub() {
         </p>
         <ul class="hub-features">
           {FEATURES.map(([Icon, text]) => (
-            <li key={text}>
+            <li key={text} class="row">
               <Icon size={16} />
               {text}
             </li>
@@ -75,7 +75,7 @@ export function Hub() {
           </article>
         ))}
       </div>
-      <footer>
+      <footer class="row">
         <p>QAV Enterprise can ship company-specific AI categories per customer.</p>
         <button
           id="businessSolutionsMisLaunchBtn"

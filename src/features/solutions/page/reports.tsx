@@ -159,7 +159,7 @@ export function MisReports() {
         </ul>
       </section>
 
-      <footer>
+      <footer class="row">
         <button id="misReportsOpenSalesScriptBtn" type="button" onClick={openSalesScript}>
           <FileText size={16} />
           Sales demo script

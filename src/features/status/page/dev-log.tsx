@@ -27,7 +27,7 @@ function Overlay() {
   useLayoutEffect(() => text.current!.scrollTo(0, text.current!.scrollHeight), [shown]);
   return (
     <dialog ref={dialog} class="dev-log" aria-label="Developer Log" onClose={() => (isOpen.value = false)}>
-      <header>
+      <header class="row">
         <h2>Developer Log</h2>
         <button type="button" onClick={() => (devLog.value = [])}>
           Clear
@@ -36,7 +36,7 @@ function Overlay() {
           Close · Esc
         </button>
       </header>
-      <p>Ctrl+Shift+I · IPC/API failures from this window (most recent last).</p>
+      <p class="aside">Ctrl+Shift+I · IPC/API failures from this window (most recent last).</p>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard */}
       <pre ref={text} tabIndex={0}>
         {shown}

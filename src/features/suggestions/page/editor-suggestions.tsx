@@ -17,7 +17,7 @@ export function EditorSuggestions() {
   useEffect(() => onFreeEscape(hideEditorSuggestions), []);
   return (
     <section class="suggestions" aria-label="Editor Suggestions">
-      <header>
+      <header class="row">
         <h2>Editor Suggestions</h2>
         <Switch
           id="editorSuggestionsFavoritesOnly"

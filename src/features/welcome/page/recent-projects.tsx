@@ -83,8 +83,8 @@ function Listed({ recent }: { recent: readonly string[] }) {
   }, [text.value, found]);
   return (
     <section ref={section} class="welcome-recent" aria-label="Recent projects">
-      <header>
-        <h2>Recent projects</h2>
+      <header class="row">
+        <h2 class="aside">Recent projects</h2>
         {projects.rows.value.length < matching.value.length && (
           <button type="button" class="quiet" onClick={() => (showsAll.value = true)}>
             View all ({recent.length})
@@ -103,7 +103,7 @@ function Listed({ recent }: { recent: readonly string[] }) {
         {(path) => (
           <>
             <span>{basename(path)}</span>
-            <small>{path}</small>
+            <small class="aside">{path}</small>
           </>
         )}
       </ListView>

@@ -80,7 +80,7 @@ function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
       <Icon size={18} />
       <span>
         {label}
-        <small>{detail}</small>
+        <small class="aside">{detail}</small>
       </span>
     </button>
   );
