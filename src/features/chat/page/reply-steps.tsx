@@ -15,7 +15,7 @@ interface RunLinesProps {
 /** What the agent did, one plain line for each thing; folded once it is done and all went well. */
 export function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
   const list = (
-    <div class="run-lines" aria-live={isLive ? 'polite' : undefined}>
+    <div class="run-lines aside" aria-live={isLive ? 'polite' : undefined}>
       <ul>
         {lines.map((line, at) => (
           <LineView key={line.text} line={line} isAtWork={isWaiting && at === lines.length - 1} />

@@ -53,7 +53,7 @@ import {
 export const DebugState = () => (
   <>
     <SessionBadge of={shown} />
-    <span class="debug-count">Breakpoints: {allBreakpoints().length}</span>
+    <span class="debug-count aside">Breakpoints: {allBreakpoints().length}</span>
   </>
 );
 
@@ -81,7 +81,7 @@ export function DebugSection() {
         storageKey={FOLDS}
         name="profile"
         open={false}
-        state={<span class="debug-about">{basename(targetPath)}</span>}
+        state={<span class="debug-about cut">{basename(targetPath)}</span>}
       >
         <Profile />
       </Fold>

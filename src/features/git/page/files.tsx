@@ -39,9 +39,9 @@ export function ChangedFiles() {
 function ChangedFile({ file }: { readonly file: GitChangedFile }) {
   const { Icon } = markOf(file);
   return (
-    <div class="git-file">
+    <div class="git-file row">
       {Icon ? <Icon size={14} /> : <span />}
-      <span class="git-word">{statusWord(file)}</span>
+      <span class="git-word aside">{statusWord(file)}</span>
       <PathName path={file.filePath} />
       <Buttons>
         <button type="button" onClick={() => showDiff(file)}>

@@ -128,7 +128,7 @@ function CommitForm() {
         <button
           type="button"
           id="gitGenerateCommitBtn"
-          class="git-generate"
+          class="git-generate row"
           data-tip="Generate commit message from staged changes (AI)"
           disabled={isGenerating.value}
           onClick={() => generateAiCommitMessage(field.current!)}

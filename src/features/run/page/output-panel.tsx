@@ -33,7 +33,7 @@ export function OutputActions() {
             <button
               key={session.name}
               type="button"
-              class="output-name"
+              class="output-name cut"
               data-tip={session.name}
               aria-pressed={session === shown}
               onClick={() => showOutput(session)}
@@ -128,7 +128,7 @@ export function SessionPanel({ of: session }: { readonly of: Session }) {
 const Misplaced = ({ typed }: { readonly typed: TypedSince }) => {
   const text = typed.text();
   return text === '' ? null : (
-    <p class="output-misplaced">
+    <p class="output-misplaced row aside">
       <span>
         You typed <code>{text.trim().replace(/\n\s*/g, ' ↵ ')}</code> into {typed.name()}.
       </span>

@@ -84,7 +84,7 @@ function AssistLine() {
     (iotMonitorConnected.value ? shared : idle) +
     (approves ? ' Read-only agent serial queries (e.g. AT+CSQ?) auto-approve.' : '');
   return (
-    <p class="serial-assist" data-tip={text}>
+    <p class="serial-assist aside" data-tip={text}>
       {text}
     </p>
   );

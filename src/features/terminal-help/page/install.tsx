@@ -40,7 +40,7 @@ const MESSAGES: Readonly<Record<ShellError, string>> = {
 
 function ErrorBar({ error }: { error: FoundError }) {
   return (
-    <section class="terminal-error" aria-label="Terminal error">
+    <section class="terminal-error row" aria-label="Terminal error">
       <TriangleAlert size={14} />
       <p role="status" data-tip={MESSAGES[error.kind]}>
         {MESSAGES[error.kind]}

@@ -62,7 +62,7 @@ function TerminalList() {
           >
             <button
               type="button"
-              class="terminal-name"
+              class="terminal-name row"
               aria-current={terminal === activeTerminal.value}
               aria-label={terminal.label.value}
               data-tip={terminal.label.value}
