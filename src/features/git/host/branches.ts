@@ -54,9 +54,7 @@ export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.gitSwitchBranch, async ({ name, sure }) => {
     openFolder();
     const wanted = existingBranch(name, 'Branch name is required');
-    if (await isOnNoBranch()) {
-      requireSure(sure, LEAVING, 'The last commits belong to no branch. Create one to keep them.');
-    }
+    if (await isOnNoBranch()) requireSure(sure, LEAVING);
     const hasNewHooks = await changesHooks(wanted);
     const quietly = hasNewHooks ? WITHOUT_HOOKS : [];
     await withSubmodules(() =>

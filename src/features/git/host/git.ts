@@ -86,8 +86,8 @@ export async function stage(places: readonly string[], except: readonly string[]
 }
 
 /** Fails until the person has agreed to just this. */
-export function requireSure(sure: string | undefined, doubt: Doubt, refusal: string): void {
-  if (sure !== doubt.message) throw new Refusal(refusal, { doubt });
+export function requireSure(sure: string | undefined, doubt: Doubt): void {
+  if (sure !== doubt.message) throw new Refusal('Not done, and nothing is lost', { doubt });
 }
 
 export const isNoRepository = (error: unknown): boolean =>

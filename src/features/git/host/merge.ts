@@ -53,8 +53,7 @@ export function registerMerge(bridge: Bridge): void {
     if (lost.length) {
       const title = `Abort the ${underway}?`;
       const message = `What has been changed in ${listOf(lost)} since it began would be lost.`;
-      const refusal = `Not aborted: changes since the ${underway} began would be lost`;
-      requireSure(sure, { title, message, confirmLabel: 'Abort', danger: true }, refusal);
+      requireSure(sure, { title, message, confirmLabel: 'Abort', danger: true });
     }
     return { output: (await gitOnline([underway, '--abort'])) || 'Merge aborted' };
   });
@@ -85,16 +84,12 @@ export function registerMerge(bridge: Bridge): void {
     const { marked, edited } = await lookAtConflicts(await repository(), 'question');
     if (way === 'mark-resolved' && marked.includes(filePath)) {
       const message = `${filePath} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`;
-      requireSure(sure, { title: 'Mark as resolved?', message, confirmLabel: 'Mark anyway' }, message);
+      requireSure(sure, { title: 'Mark as resolved?', message, confirmLabel: 'Mark anyway' });
     }
     if (way !== 'mark-resolved' && edited.includes(filePath)) {
       const title = 'Replace what you have written?';
       const message = `No marks of a conflict are left in ${filePath}. Its whole text would be replaced.`;
-      requireSure(
-        sure,
-        { title, message, confirmLabel: 'Replace', danger: true },
-        `${filePath} stays as it is`,
-      );
+      requireSure(sure, { title, message, confirmLabel: 'Replace', danger: true });
     }
     await settle(filePath, way);
     const { conflicts } = await repository();

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { together } from '../../../in-turn.ts';
 import { readText } from '../../../real-path.ts';
-import { type GitRemote, gitChannels } from '../channels.ts';
+import { type Doubt, type GitRemote, gitChannels } from '../channels.ts';
 import {
   hostToSignInAt,
   humanizeGitRemoteError,
@@ -174,7 +174,7 @@ function explainPull(error: unknown, remote: string, branch: string | undefined)
   }
   if (!/refusing to merge unrelated histories/i.test(error.message)) return explain(error);
   // So it is when the repository was begun here and also on the server, with a first file there.
-  const doubt = {
+  const doubt: Doubt = {
     title: 'Join the two histories?',
     message: `This repository and ${remote} were begun apart and have no commit in common. Their files can be merged into one project.`,
     confirmLabel: 'Join',

@@ -58,7 +58,7 @@ test('what was settled while the question stood is named before a merge is taken
   await button('Abort').last().click();
   await says('What has been changed in a.txt and b.txt since');
   await button('Cancel').click();
-  await says('Not aborted: changes since the merge began would be lost');
+  await says('Not done, and nothing is lost');
   expect(read('b.txt')).toBe('hours of work\n');
   await button('Abort').click();
   await says('What has been changed in a.txt and b.txt since');
