@@ -5,7 +5,6 @@
  */
 import { createHash } from 'node:crypto';
 import { join } from 'node:path';
-import { setTimeout as wait } from 'node:timers/promises';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { recordOf } from '../../../json.ts';
@@ -17,9 +16,7 @@ import type { PlatformClient } from '../../platform/host/client.ts';
 import type { Thread } from '../../processes/host/thread.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { activePlace, activeWorkspace, onWorkspaceChange } from '../../workspace/host/active.ts';
-import { onFilesChange } from '../../workspace/host/open-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
-import { sendsAllTexts } from '../../workspace/host/unasked.ts';
 import type { RagSearchResult } from '../channels.ts';
 import type { Vectors } from './index-file.ts';
 import type { jobs, Wanted } from './jobs.ts';
@@ -39,8 +36,6 @@ export interface IndexServices {
 
 const QUERY = 'query';
 const QUERY_MAX = 6_000;
-/** How long, in ms, a prompt waits for the index to follow: what has changed since the last one is little. */
-const PATIENCE_MS = 1_500;
 
 const NOTHING: RagIndexStatus = {
   workspace: '',
@@ -60,10 +55,6 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
   let next: Promise<RagIndexStatus> | undefined;
   /** Fires for all that was asked for before somebody has pressed Stop, or opened another folder. */
   let calledOff = new AbortController();
-  /** Files may have changed since it was built. */
-  let isBehind = true;
-  /** Whether it was built from all texts. */
-  let hasAll = false;
   /** Files that read otherwise in an editor: what somebody has deleted there still stands on the disk. */
   let unsaved = new Set<string>();
   const filesOf = (workspace: string) => collectUnasked(workspace, { ruledOut: unsaved });
@@ -103,8 +94,6 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     next ??= inTurn(() => {
       if (signal.aborted) return status;
       next = undefined;
-      isBehind = false;
-      hasAll = sendsAllTexts();
       return build(activeWorkspace(), signal);
     });
     return next;
@@ -127,26 +116,16 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       while (wanted.length) wanted = await work('learn', home, await vectorsFor(wanted, signal));
       return tell({ ...NOTHING, workspace, ...(await work('finish', home)) });
     } catch (error) {
-      isBehind = true;
       const lastError = signal.aborted ? '' : sanitizeUserFacingMessage((error as Error).message);
       tell({ building: false, lastError });
       throw new Refusal(lastError);
     }
   }
 
-  /** Whoever did not ask for it reads in the status why it failed. */
-  const rebuildBeside = () => void rebuild().catch(() => {});
-
-  const hasIndex = async (workspace: string) => (await work('count', homeOf(workspace))).chunkCount > 0;
-
   onWorkspaceChange(({ from, to }) => {
-    isBehind = true;
     if (from === to) return;
     callOff();
     show({ ...NOTHING, workspace: to });
-  });
-  onFilesChange(({ folders }) => {
-    if (folders.length) isBehind = true;
   });
 
   return {
@@ -154,8 +133,6 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     rebuild,
     /** Before each of these: the files with unsaved text. */
     leaveOut(typedIn: readonly string[]): void {
-      // One that was left out may have been closed since as it was.
-      if (unsaved.size) isBehind = true;
       unsaved = new Set(typedIn);
     },
 
@@ -173,14 +150,10 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       // Files beyond the index are read now, but not where the folder leads elsewhere.
       activePlace();
       const home = homeOf(workspace);
-      const isNew = !(await hasIndex(workspace));
-      signal.throwIfAborted();
-      if (isNew && isForEverything(workspace)) {
+      if (isForEverything(workspace) && !(await work('count', home)).chunkCount) {
         show({ ...NOTHING, workspace, needsClick: true });
         return nothing;
       }
-      if (!isNew && (isBehind || hasAll !== sendsAllTexts()))
-        await Promise.race([rebuild().catch(() => {}), wait(PATIENCE_MS)]);
       const paths = await filesOf(workspace);
       if (!paths.length) return nothing;
       const { chunks, wanted, begun } = await work('lookBeyond', home, query, paths);
@@ -188,8 +161,9 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
       const vectors = await vectorsFor([{ id: QUERY, text }, ...wanted], signal);
       await work('learn', home, vectors);
       const found = await work('search', home, vectors.get(QUERY)!, { others: chunks, paths, most });
-      if (found.symbolMap || status.building || signal.aborted) return found;
-      rebuildBeside();
+      if (signal.aborted) return found;
+      // What has changed since the last prompt is little: this one has found it by its words.
+      void rebuild().catch(() => {});
       return { ...found, begun };
     },
   };
