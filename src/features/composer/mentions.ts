@@ -2,7 +2,7 @@
 import { isReservedAtMentionToken, mentionsIn } from '../prompt/mentions.ts';
 import type { WorkspaceTreeNode } from '../workspace/channels.ts';
 import { nearest } from '../workspace/named.ts';
-import { relativePath } from '../workspace/paths.ts';
+import { basename, relativePath } from '../workspace/paths.ts';
 
 /** Each list without repeats, in the order of the prompt; paths with forward slashes. */
 export interface PromptMentions {
@@ -64,7 +64,11 @@ export function findWorkspaceDirectory(
     .toLowerCase();
   if (!wanted) return undefined;
   const placeOf = ({ fullPath }: WorkspaceTreeNode) => relativePath(root, fullPath).toLowerCase();
-  const found = folders.filter((folder) => `/${placeOf(folder)}`.endsWith(`/${wanted}`));
+  const { length } = basename(wanted);
+  const found = folders.filter(
+    // A pasted log has hundreds of words: most folders are told apart by how long their names are.
+    (folder) => folder.name.length === length && `/${placeOf(folder)}`.endsWith(`/${wanted}`),
+  );
   const exact = found.find((folder) => placeOf(folder) === wanted);
   return exact ?? nearest(found, at, ({ fullPath }) => fullPath);
 }

@@ -54,20 +54,21 @@ interface Heard extends Asked {
 export function hear(prompts: readonly string[], inView: InView = inFront()): Heard {
   const [latest = ''] = prompts;
   const own = withoutPasted(latest);
+  const named = placesIn(own);
   const lasting = new Set(keptHere());
   // Many write their prompts elsewhere: what is pasted shows nothing, but it keeps texts here.
-  for (const said of new Set([latest, own])) {
-    for (const [place, part] of [...foldersIn(said), ...filesIn(said)]) {
-      if (part?.isPrivate) lasting.add(place);
-      else if (said === own && !part?.isHidden) lasting.delete(place);
-    }
+  for (const [place, part] of own === latest ? [] : placesIn(latest)) if (part?.isPrivate) lasting.add(place);
+  for (const [place, part] of named) {
+    if (part?.isPrivate) lasting.add(place);
+    else if (!part?.isHidden) lasting.delete(place);
   }
   const shown = new Set(outside(lasting, inView.shown));
   const ruledOut = new Set(lasting);
   for (const prompt of prompts) {
-    const named = filesIn(withoutPasted(prompt));
-    const wanted = [...named.keys(), ...filesMentioned(prompt)];
-    for (const [path, part] of named) if (part?.isHidden) ruledOut.add(path);
+    const places = prompt === latest ? named : placesIn(withoutPasted(prompt));
+    const files = [...places].filter(([place]) => !/[\\/]$/.test(place));
+    for (const [path, part] of files) if (part?.isHidden) ruledOut.add(path);
+    const wanted = [...files.map(([path]) => path), ...filesMentioned(prompt)];
     // What is kept here since, an earlier prompt does not show again.
     for (const path of prompt === latest ? wanted : outside(lasting, wanted)) shown.add(path);
     if (wanted.length) break;
@@ -88,25 +89,23 @@ function saidWith(prompt: string, { said, shown, ruledOut }: Asked): Asked['said
   return new Map(Array.from(said, ([name, state]) => [name, isKept(name, state) ? '' : state]));
 }
 
-/** The files that somebody names, each with what they say of it last. */
-function filesIn(said: string): ReadonlyMap<string, Part | undefined> {
-  const named = [...namedIn(said)];
-  // "Invoice - March (2).csv" holds what else parts sentences.
-  const inOneWord = (words: string) =>
-    named
-      .map(basename)
-      .reduce((text, name) => text.replaceAll(name, name.replace(/[^\p{L}\d.]+/gu, '_')), words);
-  const parts = named.length ? readWish(inOneWord(said)).parts.toReversed() : [];
-  const places = named.map(inOneWord);
-  const speaksOf = (path: string) => (part: Part) => namedIn(part.text, places).has(inOneWord(path));
-  return new Map(named.map((path) => [path, parts.find(speaksOf(path))]));
-}
+/** "Invoice - March (2).csv" holds what else parts sentences. */
+const PARTS_WORDS = /[^\p{L}\d.]+/gu;
 
-/** The same for folders. */
-const foldersIn = (said: string): (readonly [string, Part])[] =>
-  said.includes('/')
-    ? readWish(said).parts.flatMap((part) => foldersNamed(part.text).map((place) => [place, part] as const))
-    : [];
+/** The files and folders that somebody speaks of, each with what they say of it last. */
+function placesIn(said: string): ReadonlyMap<string, Part | undefined> {
+  const files = [...namedIn(said)];
+  const odd = new Set(files.map(basename).filter((name) => name.search(PARTS_WORDS) >= 0));
+  const inOneWord = (words: string) =>
+    [...odd].reduce((text, name) => text.replaceAll(name, name.replace(PARTS_WORDS, '_')), words);
+  const pathOf = new Map(files.map((path) => [inOneWord(path), path]));
+  const places = new Map<string, Part | undefined>(files.map((path) => [path, undefined]));
+  for (const part of files.length || said.includes('/') ? readWish(inOneWord(said)).parts : []) {
+    for (const word of namedIn(part.text, [...pathOf.keys()])) places.set(pathOf.get(word)!, part);
+    for (const folder of foldersNamed(part.text)) places.set(folder, part);
+  }
+  return places;
+}
 
 /** The same for a prompt that is sent. */
 export function heed(prompts: readonly string[], inView: InView): Asked {

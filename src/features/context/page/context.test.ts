@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
+import { isQuick } from '../../../../test/quick.ts';
 import { createAudit } from '../redact.ts';
 import type { ContextRun } from './context.ts';
 
@@ -308,6 +309,13 @@ test('once somebody has let them, all texts of the folder go along, but for what
   const rain = (await documents.openFileByPath(at('rain.txt')))!;
   await build('When was it dry? Do not read rain.txt');
   expect((await page.fateOf(rain.path, run.audit)).why).toBe('ruled out');
+});
+
+test('a long log that names hundreds of files holds nobody up', async () => {
+  const names = Array.from({ length: 300 }, (_, at) => `src/part${at}/file${at}.js`);
+  await openFolder(Object.fromEntries(names.map((name) => [name, 'a'])));
+  const log = names.map((name) => `${name} has 3 warnings, see lib/rules and docs/`).join('\n');
+  expect(isQuick(() => page.hear([log], inFront()))).toBe(true);
 });
 
 test('what a program says stays here where it is about such a text, or somebody says so', async () => {

@@ -5,7 +5,7 @@ import { wantedIn } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { filesNamedIn as namesIn } from '../../prompt/wish.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
-import { asFolder } from '../../workspace/asked.ts';
+import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn, nearest } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -69,13 +69,15 @@ export const wantsDocs = ({ reserved, folders }: PromptMentions): boolean =>
   reserved.has('docs') || folders.some((path) => path.toLowerCase() === 'docs');
 
 /** The folders that a text names, by absolute path with a "/" at the end, or what the system has for it. */
-export const foldersNamed = (said: string): string[] =>
-  namesIn(said).flatMap((name) => {
-    const at = currentDocument.peek()?.path;
+export function foldersNamed(said: string): string[] {
+  const [text, root] = [said, folder.peek()].map((path) => path.replaceAll('\\', '/')) as [string, string];
+  const at = currentDocument.peek()?.path;
+  return namesIn(text.replaceAll(`${root}/`, '')).flatMap((name) => {
     const word = name.replace(/\.$/, '');
     const found = findWorkspaceDirectory(workspaceFolders.peek(), folder.peek(), word, at);
     return found ? asFolder(found.fullPath) : [];
   });
+}
 
 /** What goes along for the name of its folder, or as "@docs". */
 export function filesMentioned(prompt: string): string[] {
@@ -144,8 +146,6 @@ export function filesMeantBy(prompt: string): string[] {
 }
 
 const NAME = /(?<![\p{L}\d_$.-])[\p{L}\d_$.-]+\.\w+/gu;
-/** Its last part has no ending. */
-const FOLDER = /(?<![\p{L}\w$./-])(?:\.{0,2}\/)?((?:[\p{L}\d_$.-]+\/)+[\p{L}\d_$-]*)(?![\w/-]|\.\w)/gu;
 const MOST_FOLDERS = 8;
 
 /**
@@ -153,15 +153,11 @@ const MOST_FOLDERS = 8;
  * in src/data" means each of them.
  */
 export function codeNamedIn(prompt: string): string[] {
-  const said = prompt.replaceAll('\\', '/').replaceAll(`${folder.peek()}/`, '').toLowerCase();
-  const names = new Set(said.match(NAME));
-  const folders = new Set([...said.matchAll(FOLDER)].map(([, place]) => `/${place!.replace(/\/?$/, '/')}`));
-  const isIn = (path: string) => [...folders].slice(0, MOST_FOLDERS).some((each) => path.includes(each));
+  const names = new Set(prompt.toLowerCase().match(NAME));
   const code = workspaceFiles.peek().filter(({ name }) => isCode(name));
   const named = code.filter(({ name }) => names.has(name.toLowerCase())).map(({ fullPath }) => fullPath);
-  const inFolders = folders.size
-    ? code.flatMap(({ fullPath }) => (isIn(placeOf(fullPath).toLowerCase()) ? fullPath : []))
-    : [];
+  const folders = new Set(foldersNamed(prompt).slice(0, MOST_FOLDERS));
+  const inFolders = code.flatMap(({ fullPath }) => (isInFolderOf(folders, fullPath) ? fullPath : []));
   return [...namedIn(prompt, named), ...inFolders];
 }
 
