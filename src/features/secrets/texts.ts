@@ -54,16 +54,16 @@ const AROUND = 50_000;
 export function scrubPart(text: string, from: number, to: number, counts?: Redactions): string {
   if (from === to) return '';
   const begin = Math.max(from - AROUND, 0);
-  let scrubbed = '';
-  let done = from;
-  for (const place of redactionsIn(text.slice(begin, to + AROUND))) {
-    const [start, end] = [begin + place.start, begin + place.end];
-    if (end <= from || start >= to) continue;
-    scrubbed += text.slice(done, Math.max(start, from)) + place.mark;
-    done = Math.min(end, to);
-    if (counts) counts.totalRedactions += 1;
-  }
-  return scrubbed + text.slice(done, to);
+  const places = redactionsIn(text.slice(begin, to + AROUND)).flatMap(({ start, end, mark }) => {
+    const place = {
+      start: Math.max(begin + start, from) - from,
+      end: Math.min(begin + end, to) - from,
+      mark,
+    };
+    return place.start < place.end ? place : [];
+  });
+  if (counts) counts.totalRedactions += places.length;
+  return replaced(text.slice(from, to), places, ({ mark }) => mark);
 }
 
 /**
@@ -71,13 +71,9 @@ export function scrubPart(text: string, from: number, to: number, counts?: Redac
  * recognises.
  */
 export function scrubPieces(text: string, ...cuts: readonly number[]): string[] | undefined {
-  const found = redactionsIn(text);
-  if (found.some(({ start, end }) => cuts.some((cut) => start < cut && cut < end))) return undefined;
-  const scrubbed = replaced(text, found, ({ mark }) => mark);
-  const ends = cuts.map((cut) =>
-    found.reduce((at, { start, end, mark }) => (end <= cut ? at + mark.length - (end - start) : at), cut),
-  );
-  return [0, ...ends].map((from, piece) => scrubbed.slice(from, ends[piece]));
+  const isCut = redactionsIn(text).some(({ start, end }) => cuts.some((cut) => start < cut && cut < end));
+  const ends = [...cuts, text.length];
+  return isCut ? undefined : [0, ...cuts].map((from, piece) => scrubPart(text, from, ends[piece]!));
 }
 
 /** The value of a variable whose name stands elsewhere. */
