@@ -8,8 +8,6 @@ import type { ToolPicture } from '../mcp/records.ts';
 import type {
   AgentRequest,
   AgentRunChunk,
-  AgentRunDone,
-  AgentRunStart,
   ChatAnswer,
   GenerateRequest,
   McpResumeRequest,
@@ -46,9 +44,12 @@ export const agentChannels = {
   /** The platform's events as they came, and the host's own; `readAgentEvent` reads them. */
   onAiAgentStreamEvent: push<unknown>('ide:ai-agent-stream-event', 'as is'),
 
-  onAgentTerminalRunStart: push<AgentRunStart>('terminal:agent-run-start', 'as is'),
+  onAgentTerminalRunStart: push<{ command: string }>('terminal:agent-run-start', 'as is'),
   onAgentTerminalChunk: push<AgentRunChunk>('terminal:agent-chunk', 'as is'),
-  onAgentTerminalRunDone: push<AgentRunDone>('terminal:agent-run-done', 'as is'),
+  onAgentTerminalRunDone: push<{ command: string; ok: boolean; exit_code: number | null }>(
+    'terminal:agent-run-done',
+    'as is',
+  ),
 
   /**
    * What a command may show to others, beside code that the person does not keep from the agent (`ruledOut`), and the package that it

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { emptyPause, readAgentEvent } from './protocol.ts';
+import { readAgentEvent } from './protocol.ts';
 
 test.each<[unknown, object | null]>([
   [null, null],
@@ -15,7 +15,7 @@ test.each<[unknown, object | null]>([
   ],
   [
     { type: 'awaiting_mcp', mcp_id: 'mcp_7' },
-    { type: 'awaiting', tool: 'mcp', id: 'mcp_7' },
+    { type: 'awaiting', pause: { tool: 'mcp', id: 'mcp_7' } },
   ],
   [{ type: 'error', error: 'No.' }, { message: 'No.' }],
   [
@@ -36,11 +36,8 @@ test.each<[unknown, object | null]>([
 });
 
 test('a pause without its request asks for nothing in particular', () => {
-  expect(emptyPause('serial', 'serial_1')).toEqual({
-    tool: 'serial',
-    id: 'serial_1',
-    data: '',
-    lineEnding: 'lf',
-    waitMs: 1000,
+  expect(readAgentEvent({ type: 'awaiting_serial', serial_id: 'serial_1' })).toEqual({
+    type: 'awaiting',
+    pause: { tool: 'serial', id: 'serial_1', data: '', lineEnding: 'lf', waitMs: 1000 },
   });
 });

@@ -7,6 +7,7 @@
  */
 import { isJsonObject, type JsonObject, textOf, wordsOf } from '../../json.ts';
 import { type FileActionRecord, readActions } from '../changes/actions.ts';
+import type { StatusRow } from '../prompt/status-row.ts';
 
 /**
  * A number of the page's for what one of its runs has asked; the host gives it back beside every push that
@@ -57,22 +58,14 @@ export interface PromptAnswer {
 }
 
 /** One step of the agent's work. Texts that it does not tell are missing. */
-export interface AgentStatusEvent {
+export interface AgentStatusEvent
+  extends Readonly<Omit<StatusRow, 'status' | 'exitCode' | 'isTold' | 'user_denied'>> {
   readonly type: 'status';
   /** The others than "loading" close an earlier loading row of the same step. */
   readonly status: 'loading' | 'success' | 'error' | 'done';
-  readonly kind?: string;
-  readonly tool?: string;
-  readonly phase?: string;
-  readonly message?: string;
-  readonly path?: string;
-  readonly command?: string;
-  readonly query?: string;
-  readonly detail?: string;
   readonly output?: string;
   /** Null when none is told. */
   readonly exitCode: number | null;
-  readonly fileExisted?: boolean;
   /** The agent lacked the content of the file at `path`. */
   readonly needsContext: boolean;
 }
@@ -132,53 +125,45 @@ export type AgentStreamEvent =
   | AgentErrorEvent
   /** A stream ended; while a pause is pending the run goes on. */
   | { readonly type: 'done' }
-  /** What the agent asks for; the run pauses only with `awaiting`, which may also come alone. */
-  | { readonly type: 'request'; readonly pause: AgentPause }
-  | { readonly type: 'awaiting'; readonly tool: AgentTool; readonly id: string };
+  /** What the agent asks for; the run pauses only with `awaiting`, which may also come alone and then tells nothing but the id. */
+  | { readonly type: 'request' | 'awaiting'; readonly pause: AgentPause };
 
-const REQUESTS: Readonly<Record<string, (event: JsonObject) => AgentPause>> = {
-  terminal_request: (event) => ({
+/** By the name of the tool in events: `terminal_request`, `awaiting_terminal`. */
+const PAUSES: Readonly<Record<string, (event: JsonObject) => AgentPause>> = {
+  terminal: (event) => ({
     tool: 'shell',
     id: wordsOf(event.terminal_id),
     command: wordsOf(event.command),
     pendingActions: readActions(event.pending_actions),
   }),
-  serial_request: (event) => ({
+  serial: (event) => ({
     tool: 'serial',
     id: wordsOf(event.serial_id),
     data: wordsOf(event.data),
     lineEnding: wordsOf(event.line_ending) || 'lf',
     waitMs: Number(event.wait_ms) || 1000,
   }),
-  mcp_request: (event) => ({
+  mcp: (event) => ({
     tool: 'mcp',
     id: wordsOf(event.mcp_id),
     server: wordsOf(event.server),
     name: wordsOf(event.tool),
     arguments: isJsonObject(event.arguments) ? event.arguments : {},
   }),
-  permission_request: (event) => ({
+  permission: (event) => ({
     tool: 'web',
     id: wordsOf(event.permission_id),
     query: wordsOf(event.query),
   }),
 };
 
-const AWAITING: Readonly<Record<string, readonly [AgentTool, idField: string, request: string]>> = {
-  awaiting_terminal: ['shell', 'terminal_id', 'terminal_request'],
-  awaiting_serial: ['serial', 'serial_id', 'serial_request'],
-  awaiting_mcp: ['mcp', 'mcp_id', 'mcp_request'],
-  awaiting_permission: ['web', 'permission_id', 'permission_request'],
-};
-
 /** Reads an event as the platform or the host sent it; null for what this version does not know. */
 export function readAgentEvent(event: unknown): AgentStreamEvent | null {
   if (!isJsonObject(event)) return null;
   const type = textOf(event.type);
-  const request = REQUESTS[type];
-  if (request) return { type: 'request', pause: request(event) };
-  const awaiting = AWAITING[type];
-  if (awaiting) return { type: 'awaiting', tool: awaiting[0], id: wordsOf(event[awaiting[1]]) };
+  const [, awaited, requested = ''] = /^(?:awaiting_(\w+)|(\w+)_request)$/.exec(type) ?? [];
+  const readPause = PAUSES[awaited ?? requested];
+  if (readPause) return { type: awaited ? 'awaiting' : 'request', pause: readPause(event) };
   switch (type) {
     case 'status':
       return readStatus(event);
@@ -205,12 +190,6 @@ export function readAgentEvent(event: unknown): AgentStreamEvent | null {
     default:
       return null;
   }
-}
-
-/** What a run is taken to ask for when the request itself never came. */
-export function emptyPause(tool: AgentTool, id: string): AgentPause {
-  const [, idField, request] = Object.values(AWAITING).find(([name]) => name === tool)!;
-  return REQUESTS[request]!({ [idField]: id });
 }
 
 /** The texts of a step, each with the fields that may tell it, the first leading. */
@@ -261,14 +240,7 @@ export interface ShellResumeRequest {
   readonly turn?: string | undefined;
 }
 
-export interface FlushFailure {
-  readonly ok: false;
-  readonly user_denied: false;
-  readonly exit_code: null;
-  readonly stdout: string;
-  readonly stderr: string;
-  readonly error: string;
-  readonly flush_failed: true;
+export interface FlushFailure extends ShellResult {
   /** Told in the status row alone, not to the platform. */
   readonly flush_reason: string;
 }
@@ -337,19 +309,9 @@ export interface McpResult {
 }
 
 /** The live output of an approved shell command. */
-export interface AgentRunStart {
-  readonly command: string;
-}
-
 export interface AgentRunChunk {
   readonly kind: 'stdout' | 'stderr';
   readonly chunk: string;
-}
-
-export interface AgentRunDone {
-  readonly command: string;
-  readonly ok: boolean;
-  readonly exit_code: number | null;
 }
 
 /** A plain generation without tools. */

@@ -88,7 +88,11 @@ export function inferPromptWorkspaceIntent(
   const points = new Map<string, number>();
   const add = ({ path }: ProjectFile, more: number) => points.set(path, (points.get(path) ?? 0) + more);
 
-  scoreWords(prompt, open, add);
+  const said = wordsIn(prompt).slice(0, MOST_WORDS);
+  for (const file of open) {
+    const worth = pointsOfWords(said, file);
+    if (worth) add(file, worth);
+  }
   for (const [words, path, worth] of RULES) {
     if (words.test(prompt)) for (const file of open) if (path.test(file.place)) add(file, worth);
   }
@@ -109,27 +113,16 @@ export function inferPromptWorkspaceIntent(
   };
 }
 
-type Add = (file: ProjectFile, points: number) => void;
-
-function scoreWords(prompt: string, files: readonly ProjectFile[], add: Add): void {
-  const counts = new Map<string, number>();
-  for (const word of wordsIn(prompt)) {
-    if (counts.has(word) || counts.size < MOST_WORDS) counts.set(word, (counts.get(word) ?? 0) + 1);
-  }
-  const words = Array.from(counts, ([word, times]) => ({
-    word,
-    times,
-    whole: new RegExp(`(?<![a-z0-9])${word}(?![a-z0-9])`),
-  }));
-  for (const file of files) {
-    let points = 0;
-    for (const { word, times, whole } of words) {
-      if (!file.lower.includes(word)) continue;
-      const path = withoutExtension(file.lower);
-      points += times * (2 + (nameOf(path).includes(word) ? 4 : 0) + (whole.test(path) ? 5 : 0));
-    }
-    if (points) add(file, points);
-  }
+/** Each word counts as often as it stands in the prompt. */
+function pointsOfWords(words: readonly string[], { lower }: ProjectFile): number {
+  const path = withoutExtension(lower);
+  const whole = wordsIn(path);
+  return words
+    .filter((word) => lower.includes(word))
+    .reduce(
+      (sum, word) => sum + 2 + (nameOf(path).includes(word) ? 4 : 0) + (whole.includes(word) ? 5 : 0),
+      0,
+    );
 }
 
 const STAPLES = ['server.js', 'package.json'];

@@ -15,7 +15,6 @@ import {
   type AgentErrorEvent,
   type AgentStatusEvent,
   type AgentStreamEvent,
-  emptyPause,
   FAST_MODEL_NOTICE,
   readAgentEvent,
 } from '../protocol.ts';
@@ -67,9 +66,10 @@ function handleAiAgentStreamEvent(run: Run, event: AgentStreamEvent): void {
       run.pause = event.pause;
       return;
     case 'awaiting': {
-      const asked = run.pause?.tool === event.tool ? run.pause : emptyPause(event.tool, '');
-      run.toolsAsked.add(event.tool);
-      run.pause = { ...asked, id: event.id || asked.id };
+      const { pause } = event;
+      const asked = run.pause?.tool === pause.tool ? run.pause : pause;
+      run.toolsAsked.add(pause.tool);
+      run.pause = { ...asked, id: pause.id || asked.id };
       return void answerPause(run, run.pause);
     }
     case 'status':
