@@ -10,7 +10,7 @@ import { openIn, putProposal } from '../../chat/page/turn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { followerIn, shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
-import type { AgentPause, FlushFailure } from '../protocol.ts';
+import type { AgentPause, FlushFailure, ShellResumeRequest } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
 import { type BeforeCommand, changesBefore } from './before-command.ts';
 import { ChangedFirst } from './changed-first.tsx';
@@ -48,15 +48,8 @@ async function answerShell(run: Run, { id, command, pendingActions }: PauseFor<'
   // Else a line of the steps has no room for what follows.
   const brief = shown.length > LONG_COMMAND ? `${shown.slice(0, LONG_COMMAND)}…` : shown;
   const step = { tool: 'run_terminal_command', command: shown, detail: shown };
-  const resume = (answer: object) => {
-    if (!run.isActive) return;
-    desktopIDE.startAiAgentTerminalResumeStream({
-      ...request,
-      user_denied: false,
-      ...answer,
-      run: run.listen(),
-    });
-  };
+  const resume = (answer: Partial<ShellResumeRequest>) =>
+    run.resume(desktopIDE.startAiAgentTerminalResumeStream, { ...request, user_denied: false, ...answer });
 
   // Nobody is asked about a command that the host refuses anyway: it tells the agent why, and here the person reads it.
   const danger = shellBlockReason(shown);
@@ -163,14 +156,8 @@ async function answerToolCall(run: Run, pause: PauseFor<'mcp'>): Promise<void> {
     ? `Running MCP ${server || '(server)'}/${tool || '(tool)'}…`
     : 'MCP tool declined — continuing…';
   run.note(status, 'loading', { kind: 'tool', tool: 'call_mcp_tool' });
-  desktopIDE.startAiAgentMcpResumeStream({
-    mcp_id: id,
-    server,
-    tool,
-    arguments: args,
-    user_denied: !isAllowed,
-    run: run.listen(),
-  });
+  const answer = { mcp_id: id, server, tool, arguments: args, user_denied: !isAllowed };
+  run.resume(desktopIDE.startAiAgentMcpResumeStream, answer);
 }
 
 // ---- web searches
@@ -198,5 +185,5 @@ async function answerWebSearch(run: Run, { id, query }: PauseFor<'web'>): Promis
   run.note(approved ? 'Resuming with web access…' : 'Continuing without web access…', 'loading', {
     kind: 'start',
   });
-  desktopIDE.startAiAgentResumeStream({ permission_id: id, approved, run: run.listen() });
+  run.resume(desktopIDE.startAiAgentResumeStream, { permission_id: id, approved });
 }

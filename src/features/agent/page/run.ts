@@ -21,7 +21,7 @@ import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { readWish, type Wish } from '../../prompt/wish.ts';
 import type { Asked, InView } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool } from '../protocol.ts';
+import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool, OfRun } from '../protocol.ts';
 import {
   addEventRow,
   addRow,
@@ -193,6 +193,11 @@ export class Run {
     this.pause = null;
     this.#stream = ++lastStream;
     return this.#stream;
+  }
+
+  /** Lets the agent go on after a pause. A run that has ended meanwhile gives no answer. */
+  resume<A>(start: (answer: A & OfRun) => void, answer: A): void {
+    if (this.isActive) start({ ...answer, run: this.listen() });
   }
 
   /** The stream has said its last. */

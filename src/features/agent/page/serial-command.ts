@@ -11,7 +11,7 @@ import {
   showMonitor,
 } from '../../serial/page/state.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { AgentPause } from '../protocol.ts';
+import type { AgentPause, SerialResumeRequest } from '../protocol.ts';
 import { classifyAgentSerialCommand } from '../serial-rules.ts';
 import type { Run } from './run.ts';
 
@@ -20,19 +20,9 @@ type SerialPause = Extract<AgentPause, { tool: 'serial' }>;
 export async function runAgentSerialCommandAfterPause(run: Run, pause: SerialPause): Promise<void> {
   const { id, data, lineEnding, waitMs } = pause;
   const port = iotMonitorPortPath.peek();
-  const resume = (answer: { user_denied?: boolean; blocked?: boolean; error?: string }) => {
-    if (!run.isActive) return;
-    desktopIDE.startAiAgentSerialResumeStream({
-      serial_id: id,
-      data,
-      line_ending: lineEnding,
-      wait_ms: waitMs,
-      port,
-      user_denied: false,
-      ...answer,
-      run: run.listen(),
-    });
-  };
+  const request = { serial_id: id, data, line_ending: lineEnding, wait_ms: waitMs, port, user_denied: false };
+  const resume = (answer: Partial<SerialResumeRequest>) =>
+    run.resume(desktopIDE.startAiAgentSerialResumeStream, { ...request, ...answer });
 
   if (!iotMonitorConnected.peek()) {
     const problem = hasDesktop
