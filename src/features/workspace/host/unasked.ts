@@ -24,7 +24,7 @@ export function registerUnasked({ bridge, userData }: { bridge: Bridge; userData
   });
 }
 
-export const sendsAllTexts = (): boolean =>
+const sendsAllTexts = (): boolean =>
   activeWorkspace() !== '' && trustIn(activeWorkspace()).readJson(SENDS_ALL, false);
 
 /** Beside a program's manifest it is written for strangers: what the program does, and how it is built. */
