@@ -117,11 +117,12 @@ async function take<A extends Answer>(
     return void showFailure(`${step.failed}: another folder was opened first`);
   }
   const answer = await ask(sure);
-  if (answer.asks && (await askToAllow(answer.asks))) return take(step, ask, press);
-  if (answer.hasNoAuthor && (await askAuthor())) return take(step, ask, press);
   const { doubt } = answer;
-  if (doubt && (await confirm(doubt))) return take(step, ask, press, doubt.message);
-  if (answer.signInAt && (await askSignIn(answer.signInAt))) return take(step, ask, press);
+  const again = (agreed = sure) => take(step, ask, press, agreed);
+  if (answer.asks && (await askToAllow(answer.asks))) return again();
+  if (answer.hasNoAuthor && (await askAuthor())) return again();
+  if (answer.signInAt && (await askSignIn(answer.signInAt))) return again();
+  if (doubt && (await confirm(doubt))) return again(doubt.message);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
     if (answer.left?.length) tellBeside(sayLeft(answer.left), press);
