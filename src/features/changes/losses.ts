@@ -17,10 +17,8 @@ const COMMENT = /^\s*(?:\/[/*]|# |--|<!--|\{\/\*)/;
  * holds the lines of all files that change, without blanks around them. Empty where nothing is lost.
  */
 export function lossIn({ before, after }: Texts, put: ReadonlySet<string>): string {
-  const [old, now] = [before, after].map((lines) => lines.flatMap((line) => line.trim() || [])) as [
-    string[],
-    string[],
-  ];
+  const said = (lines: readonly string[]) => lines.flatMap((line) => line.trim() || []);
+  const [old, now] = [said(before), said(after)];
   const isMost = (count: number) => count * 2 > old.length;
   const losesMost =
     old.length >= MANY_LINES && !isMost(now.length) && isMost(old.filter((line) => !put.has(line)).length);

@@ -67,13 +67,10 @@ export function placeLike(search: string, text: string): Place | undefined {
   const isWhole = (at: number) => !cutsWord(at) && !cutsWord(at + wanted.length);
   const found = onlyStart(wanted, all, isWhole);
   if (found === undefined) return undefined;
-  const [before, count] = [all.slice(0, found), wanted].map(
-    (signs) => signs.replaceAll(/\s/g, '').length,
-  ) as [number, number];
-  const [first, last] = [before, before + count - 1].map((signs) => placeBehind(signs, text)) as [
-    number,
-    number,
-  ];
+  const signsIn = (part: string) => part.replaceAll(/\s/g, '').length;
+  const before = signsIn(all.slice(0, found));
+  const first = placeBehind(before, text);
+  const last = placeBehind(before + signsIn(wanted) - 1, text);
   const line = text.lastIndexOf('\n', first - 1) + 1;
   const start = text.slice(line, first).trim() ? first : line;
   const there = text.slice(start, last + 1);

@@ -33,15 +33,11 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     }
     return open;
   };
-  /** The folder whose chats were kept last. */
-  let named = '';
 
   bridge.handle(
     chatChannels.readWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), id }, from) => {
       const { payload } = fileOf(folderPath);
-      // It may have left its place to another one since.
-      if (id === undefined) named = '';
       // A page that loads anew may still count beside itself.
       const isOther = (window: typeof from) =>
         window !== from && (!from.desktopWindow || window.desktopWindow !== from.desktopWindow);
@@ -58,8 +54,7 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     chatChannels.writeWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), data }, from) => {
       const file = fileOf(folderPath);
-      if (named !== folderPath) nameOwner(userData.workspaceFolder(folderPath), folderPath);
-      named = folderPath;
+      nameOwner(userData.workspaceFolder(folderPath), folderPath);
       const refused = file.change(data);
       for (const window of bridge.windows()) {
         if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });

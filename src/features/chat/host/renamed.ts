@@ -21,7 +21,8 @@ function identityOf(folder: string): string {
 /** Where another folder had the place before, that one finds a copy of its chats, whatever it is called by now. */
 export function nameOwner(privateFolder: string, path: string): void {
   const identity = identityOf(path);
-  const before = ownerOf(privateFolder)?.identity;
+  const { path: last, identity: before } = ownerOf(privateFolder) ?? {};
+  if (last === path && before === identity) return;
   // On some disks files get other numbers with each start, but not another birthday.
   if (before && identity && bornAt(before) !== bornAt(identity))
     bring(copyFileSync, privateFolder, `${privateFolder}-${before}`, [...KEPT, OWNER]);

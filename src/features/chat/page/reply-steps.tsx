@@ -66,46 +66,45 @@ export function Narrative({
     <>
       {statuses.map(({ summary, details }, at) => {
         const isAtWork = isLive && at === statuses.length - 1;
-        const mark = isAtWork ? <Spinner /> : null;
+        const told = (
+          <>
+            <NarrativeText text={summary} />
+            {isAtWork && <span class="spinner" aria-hidden="true" />}
+          </>
+        );
         return details.length ? (
           <details key={at} class="fold-line status-line aside" open={isAtWork}>
             <summary>
               <ChevronRight size={14} />
-              <NarrativeText text={summary} />
-              {mark}
+              {told}
             </summary>
-            <ul>
-              {details.map((detail, line) => (
-                <li key={line}>
-                  <NarrativeText text={detail} />
-                </li>
-              ))}
-            </ul>
+            <Points lines={details} />
           </details>
         ) : (
           <div key={at} class="status-line aside">
-            <NarrativeText text={summary} />
-            {mark}
+            {told}
           </div>
         );
       })}
       {fixes.map(({ title, bullets }, at) => (
         <section key={at} class="fix">
           <h4>{title ? <NarrativeText text={title} /> : FIXED}</h4>
-          {bullets.length > 0 && (
-            <ul>
-              {bullets.map((bullet, line) => (
-                <li key={line}>
-                  <NarrativeText text={bullet} />
-                </li>
-              ))}
-            </ul>
-          )}
+          <Points lines={bullets} />
         </section>
       ))}
     </>
   );
 }
+
+const Points = ({ lines }: { lines: readonly string[] }) => (
+  <ul>
+    {lines.map((line, at) => (
+      <li key={at}>
+        <NarrativeText text={line} />
+      </li>
+    ))}
+  </ul>
+);
 
 const NarrativeText = ({ text }: { text: string }) => (
   <span>
@@ -114,7 +113,5 @@ const NarrativeText = ({ text }: { text: string }) => (
     )}
   </span>
 );
-
-const Spinner = () => <span class="spinner" aria-hidden="true" />;
 
 export const FIXED = 'What I changed';

@@ -154,18 +154,13 @@ export function chooseText(document: OpenDocument, choice: 'mine' | 'theirs'): v
 }
 
 async function saveUntitled(document: OpenDocument): Promise<boolean> {
-  const target = await pickTarget(document);
-  if (!target) return false;
-  const snapshot = document.snapshot();
-  const answer = await writePicked(target, snapshot.text);
-  if (!answer.ok) {
-    showFailure(answer.message, 'Save failed');
-    return false;
-  }
+  const written = await writePicked(document, 'Save failed');
+  if (!written) return false;
+  const { path: target, snapshot } = written;
   const replaced = documentAt(target);
   if (replaced) drop(replaced);
   document.saveAs(target);
-  document.markSaved(snapshot, answer);
+  document.markSaved(snapshot, written);
   // With no folder open, the folder of a new file becomes the open one.
   if (!folder.peek()) await adoptFolderOf(target);
   saved.tell(document);
@@ -188,8 +183,17 @@ async function pickTarget(document: OpenDocument): Promise<string> {
   return '';
 }
 
-const writePicked = (filePath: string, content: string) =>
-  desktopIDE.saveFile({ filePath, content, allowOutsideWorkspace: true });
+/** Writes a document to a file that the person picks; undefined where there is none, or it says why that has failed. */
+async function writePicked(document: OpenDocument, failed: string) {
+  const path = await pickTarget(document);
+  if (!path) return undefined;
+  const snapshot = document.snapshot();
+  const content = document.mark + snapshot.text;
+  const answer = await desktopIDE.saveFile({ filePath: path, content, allowOutsideWorkspace: true });
+  if (answer.ok) return { path, snapshot, hash: answer.hash, mtimeMs: answer.mtimeMs };
+  showFailure(answer.message, failed);
+  return undefined;
+}
 
 /** Writes a document into another file and opens that where one works. The file it came from stays as it is. */
 export async function saveCurrentFileAs(source: OpenDocument | undefined): Promise<boolean> {
@@ -199,20 +203,13 @@ export async function saveCurrentFileAs(source: OpenDocument | undefined): Promi
   }
   // It has no file yet: beside the new one nobody would know what it is for.
   if (source.isUntitled) return saveDocument(source);
-  const path = await pickTarget(source);
-  if (!path) return false;
-  const snapshot = source.snapshot();
-  const content = source.mark + snapshot.text;
-  const answer = await writePicked(path, content);
-  if (!answer.ok) {
-    showFailure(answer.message, 'Save As failed');
-    return false;
-  }
+  const written = await writePicked(source, 'Save As failed');
+  if (!written) return false;
+  const { path, snapshot, ...file } = written;
   // into its own file, this is a save like any other
   const isSame = documentAt(path) === source;
-  if (isSame) source.markSaved(snapshot, answer);
-  const written = { text: snapshot.text, mark: source.mark, hash: answer.hash, mtimeMs: answer.mtimeMs };
-  const document = isSame ? source : openWritten(path, written);
+  if (isSame) source.markSaved(snapshot, file);
+  const document = isSame ? source : openWritten(path, { ...file, text: snapshot.text, mark: source.mark });
   saved.tell(document);
   savedAs.tell(document);
   // They were for the copy alone, as a rule.
