@@ -90,7 +90,7 @@ interface FormProps {
 const TO_READ = 1_000;
 
 /** The shape of every question: heading, text or fields, buttons. */
-function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
+export function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
   const since = useRef(performance.now());
   const press = ({ key, repeat, currentTarget }: TargetedEvent<HTMLElement, KeyboardEvent>) => {
     const isRead = unasked === 'until read' && performance.now() - since.current > TO_READ;

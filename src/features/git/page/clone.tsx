@@ -1,11 +1,12 @@
 /** Brings a repository from elsewhere: one question with all that git needs, and then how far it has come. */
 import './clone.css';
 import { signal } from '@preact/signals';
+import type { ComponentChildren, JSX } from 'preact';
 import { useState } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { Chip, Field, type Tone } from '../../../ui/controls.tsx';
 import { readText, writeText } from '../../../ui/storage.ts';
-import { confirm, openDialog } from '../../dialogs/page/dialogs.tsx';
+import { confirm, Form, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { report, showStatus } from '../../status/page/status.ts';
 import { addWelcomeNote } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -122,101 +123,86 @@ function CloneForm({ close }: { readonly close: (request?: CloneRequest) => void
     const answer = await desktopIDE.pickFolderPath();
     if (answer.ok) setParent(answer.folderPath);
   };
+  const take = () => {
+    if (!isReady) return;
+    close({
+      repoUrl: pasted,
+      targetParent: parent.trim(),
+      destinationName: name.trim(),
+      authUsername: isSecure ? user : '',
+      authPassword: isSecure ? password : '',
+    });
+  };
   return (
-    <form
-      method="dialog"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (!isReady) return;
-        close({
-          repoUrl: pasted,
-          targetParent: parent.trim(),
-          destinationName: name.trim(),
-          authUsername: isSecure ? user : '',
-          authPassword: isSecure ? password : '',
-        });
-      }}
+    <Form
+      title="Clone repository"
+      onSubmit={take}
+      buttons={
+        <>
+          <button type="button" onClick={() => close()}>
+            Cancel
+          </button>
+          <button type="submit" class="primary" disabled={!isReady}>
+            Clone
+          </button>
+        </>
+      }
     >
-      <h2 class="dialog-title">Clone repository</h2>
-      <Field label="Repository URL" hint="https://... or git@..., or a whole git clone command">
-        {(ids) => (
-          <input
-            {...ids}
-            name="url"
-            placeholder="https://github.com/you/project.git"
-            autocomplete="off"
-            spellcheck={false}
-            autofocus
-            value={pasted}
-            onFocus={({ currentTarget }) => currentTarget.select()}
-            onInput={({ currentTarget }) => paste(currentTarget.value)}
-          />
-        )}
-      </Field>
+      <Line
+        label="Repository URL"
+        hint="https://... or git@..., or a whole git clone command"
+        name="url"
+        placeholder="https://github.com/you/project.git"
+        autofocus
+        value={pasted}
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onText={paste}
+      />
       {isSecure && (
         <div class="clone-pair">
-          <Field label="Username" hint="For a private repository only">
-            {(ids) => (
-              <input
-                {...ids}
-                autocomplete="off"
-                spellcheck={false}
-                value={user}
-                onInput={({ currentTarget }) => setUser(currentTarget.value)}
-              />
-            )}
-          </Field>
-          <Field label="Access token / App password">
-            {(ids) => (
-              <input
-                {...ids}
-                type="password"
-                autocomplete="off"
-                value={password}
-                onInput={({ currentTarget }) => setPassword(currentTarget.value)}
-              />
-            )}
-          </Field>
+          <Line label="Username" hint="For a private repository only" value={user} onText={setUser} />
+          <Line label="Access token / App password" secret value={password} onText={setPassword} />
         </div>
       )}
-      <Field label="Clone into">
-        {(ids) => (
-          <div class="clone-place">
-            <input
-              {...ids}
-              placeholder="/path/to/parent-folder"
-              spellcheck={false}
-              value={parent}
-              onInput={({ currentTarget }) => setParent(currentTarget.value)}
-            />
-            <button type="button" onClick={browse}>
-              Browse folder
-            </button>
-          </div>
-        )}
-      </Field>
-      <Field label="Destination folder">
-        {(ids) => (
-          <input
-            {...ids}
-            placeholder="project-name"
-            spellcheck={false}
-            value={name}
-            onInput={({ currentTarget }) => setTypedName(currentTarget.value)}
-          />
-        )}
-      </Field>
-      <footer>
-        <button type="button" onClick={() => close()}>
-          Cancel
+      <Line label="Clone into" placeholder="/path/to/parent-folder" value={parent} onText={setParent}>
+        <button type="button" onClick={browse}>
+          Browse folder
         </button>
-        <button type="submit" class="primary" disabled={!isReady}>
-          Clone
-        </button>
-      </footer>
-    </form>
+      </Line>
+      <Line label="Destination folder" placeholder="project-name" value={name} onText={setTypedName} />
+    </Form>
   );
 }
+
+type InputProps = Pick<JSX.IntrinsicElements['input'], 'name' | 'placeholder' | 'autofocus' | 'onFocus'>;
+
+interface LineProps extends InputProps {
+  readonly label: string;
+  readonly hint?: string;
+  readonly secret?: boolean;
+  readonly value: string;
+  readonly onText: (text: string) => void;
+  /** Beside it. */
+  readonly children?: ComponentChildren;
+}
+
+const Line = ({ label, hint, secret, onText, children, ...props }: LineProps) => (
+  <Field label={label} hint={hint}>
+    {(ids) => (
+      <div class="clone-line">
+        <input
+          {...ids}
+          {...props}
+          type={(secret ? 'password' : 'text') as 'text'}
+          autocomplete="off"
+          spellcheck={false}
+          onInput={({ currentTarget }) => onText(currentTarget.value)}
+        />
+        {children}
+      </div>
+    )}
+  </Field>
+);
 
 /** On the welcome screen, from the start of a clone until it is cleared. */
 function CloneProgress() {
