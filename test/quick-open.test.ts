@@ -62,6 +62,18 @@ test('of several files with one name, the one used last is one key away', async 
   await expect.poll(shown).toContain('b/index.js');
 });
 
+test('or rather the one beside the file at hand, where one has typed the name', async () => {
+  for (const folder of ['a', 'b']) app.home.write(`shop/${folder}/list.js`, `// ${folder}`);
+  await open('a/list');
+  await open('b/ind');
+  await expect.poll(shown).toContain('b/index.js');
+  await press('Control+p');
+  await type('list');
+  const places = async () => (await rows()).map((row) => /\w(?=\Wlist\.js$)/.exec(row)?.[0]);
+  await expect.poll(places).toEqual(['b', 'a']);
+  await press('Escape');
+});
+
 test('the name of a file opened before leads to that very file with Enter', async () => {
   await open('b/ind');
   await open('c/ind');
