@@ -132,6 +132,27 @@ test('a save never replaces what another program wrote: the person chooses betwe
   }
 });
 
+test('a merge that is called off leaves none of its marks in what is typed', async () => {
+  const lines = 'if (a) {\n  b();\n}\n';
+  world.files.set('/w/m.js', lines);
+  const m = await open('/w/m.js');
+  const typed = lines.replace('{\n', '{\n  typed();\n');
+  m.replace(typed);
+  const merge = (name: string) =>
+    world.files.set(
+      '/w/m.js',
+      lines.replace('  b();\n', `<<<<<<< HEAD\n  b();\n=======\n  ${name}();\n>>>>>>> c\n`),
+    );
+  for (const name of ['c', 'd']) {
+    merge(name);
+    expect(await store.saveDocument(m)).toBe(false);
+    expect([m.read(), m.rival?.text]).toEqual([expect.stringContaining(name), world.files.get('/w/m.js')]);
+  }
+  world.files.set('/w/m.js', lines);
+  expect(await store.saveDocument(m)).toBe(true);
+  expect([world.files.get('/w/m.js'), m.read(), m.rival]).toEqual([typed, typed, undefined]);
+});
+
 test('a save keeps what another program wrote elsewhere in the file, and asks where it could stand in either order', async () => {
   world.files.set('/w/m.txt', 'a\nb\nc\n');
   const m = await open('/w/m.txt');

@@ -54,10 +54,14 @@ function inTurn(document: OpenDocument, run: () => Promise<boolean>): Promise<bo
 export const showOthers = (document: OpenDocument): Promise<boolean> =>
   inTurn(document, async () => {
     await moved(document);
-    const now = await readFromDisk(document.path);
-    // A command that writes the file has emptied it, and may take long to say something.
-    return 'hash' in now && now.text !== '' && document.isDirty && join(document, now);
+    return lookAtFile(document);
   });
+
+async function lookAtFile(document: OpenDocument): Promise<boolean> {
+  const now = await readFromDisk(document.path);
+  // A command that writes the file has emptied it, and may take long to say something.
+  return 'hash' in now && now.text !== '' && document.isDirty && join(document, now);
+}
 
 export async function saveAndTell(document: OpenDocument): Promise<void> {
   merged.delete(document);
@@ -81,27 +85,29 @@ export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument
 /** Saved together with what others had written. */
 const merged = new WeakSet<OpenDocument>();
 
-/** Undefined where both have changed the same place. */
-function textOfBoth(document: OpenDocument, theirs: string): string | undefined {
-  const [base, mine] = [document.savedText, document.read()];
-  const { text, takesOut } = mergeTexts(base, mine, theirs);
-  // Two texts for one place could stand there in either order.
-  const isSure = !takesOut && text === mergeTexts(base, theirs, mine).text;
-  return isSure ? text : undefined;
-}
-
-/** False where both have changed the same place. */
-function join(document: OpenDocument, now: FileOnDisk): boolean {
+/**
+ * Brings what others have written into the text. Where both have changed the same place, the person is to choose, with `isAsked`,
+ * and what was changed elsewhere is in no question. Tells whether there is none.
+ */
+function join(document: OpenDocument, now: FileOnDisk, isAsked = document.rival !== undefined): boolean {
   // Else it would seem that the person has taken out what an undo has only passed by.
   document.joinAgain();
-  const both = document.rival ? undefined : textOfBoth(document, now.text);
-  if (both === undefined) return false;
-  if (both !== document.read()) {
-    document.joinWith(both);
+  const mine = document.read();
+  const before = document.rival?.text ?? document.savedText;
+  const { text } = mergeTexts(before, now.text, mine);
+  const other = mergeTexts(before, mine, now.text);
+  // Two texts for one place could stand there in either order.
+  const isSure = !document.rival && !other.takesOut && text === other.text;
+  // Once a merge is called off, for example, the file reads again as it did, and what has come in from there goes.
+  const isJoined = isSure || now.hash === document.base;
+  if (!isJoined && !isAsked) return false;
+  if (text !== mine) {
+    document.joinWith(text);
     merged.add(document);
   }
-  document.takeUnder(now, both);
-  return true;
+  if (isJoined) document.takeUnder(now, text);
+  else document.rival = now;
+  return isJoined;
 }
 
 /** Waits for who moves the file or changes it. */
@@ -120,6 +126,7 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
     return answer;
   };
   if (document.joinAgain()) merged.add(document);
+  if (document.rival) await lookAtFile(document);
   let answer = await write(document.base);
   if (!answer.ok && answer.changed) {
     const now = await readFromDisk(document.path);
@@ -128,14 +135,7 @@ async function saveFile(document: OpenDocument): Promise<boolean> {
         document.takeFromDisk(now);
         return true;
       }
-      if (join(document, now)) answer = await write(now.hash);
-      else {
-        // What they have changed elsewhere is in no question, and comes in once.
-        const mine = document.read();
-        const { text } = mergeTexts(document.rival?.text ?? document.savedText, now.text, mine);
-        if (text !== mine) document.joinWith(text);
-        document.rival = now;
-      }
+      if (join(document, now, true)) answer = await write(now.hash);
     }
   }
   if (answer.ok) saved.tell(document);
