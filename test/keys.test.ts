@@ -549,14 +549,9 @@ describe.skipIf(!program)('in the real window', () => {
 
   test('what one types after the chords of other editors for files and terminals goes there', async () => {
     await open('a.txt');
-    const files = app.page.locator('[placeholder^="Type file name"]');
-    for (const chord of [['ctrl+e'], ['Shift_L', 'Shift_L']]) {
-      press(...chord);
-      await files.and(app.page.locator(':focus')).waitFor();
-      press('Escape');
-      await files.waitFor({ state: 'detached' });
-    }
-    press('alt+F12');
+    press('ctrl+e');
+    await app.page.locator('[placeholder^="Type file name"]:focus').waitFor();
+    press('Escape', 'alt+F12');
     const terminal = app.page.locator('.xterm-helper-textarea:focus');
     await terminal.waitFor({ state: 'attached' });
     press('alt+F12');

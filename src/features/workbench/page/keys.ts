@@ -68,26 +68,7 @@ const isForBrowser = (event: KeyboardEvent) =>
   isForZoom(event) ||
   isForTab(event);
 
-const STEP_MS = 300;
-
-/** Shift, pressed twice alone, is Ctrl+E: in other editors it looks for files, and the name that follows would land in the text. */
-function hearShiftTwice(): void {
-  let steps = '';
-  let before = 0;
-  const hear = (event: KeyboardEvent | PointerEvent) => {
-    const isHeld = event.ctrlKey || event.altKey || event.metaKey;
-    const isShift = event instanceof KeyboardEvent && event.key === 'Shift' && !isHeld;
-    steps = isShift ? (event.timeStamp - before < STEP_MS ? steps : '') + event.type : '';
-    before = event.timeStamp;
-    if (!steps.endsWith('keydownkeyupkeydownkeyup')) return;
-    steps = '';
-    event.target!.dispatchEvent(new KeyboardEvent('keydown', { key: 'e', ctrlKey: true, bubbles: true }));
-  };
-  for (const type of ['keydown', 'keyup', 'pointerdown'] as const) addEventListener(type, hear, true);
-}
-
 export function installKeys(): void {
-  hearShiftTwice();
   window.addEventListener(
     'keydown',
     (event) => {
