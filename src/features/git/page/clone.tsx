@@ -25,25 +25,29 @@ const PARENT = 'kuv_ide_git_clone_parent';
 type State = 'Running' | 'Success' | 'Failed';
 const TONES: Readonly<Record<State, Tone>> = { Running: 'muted', Success: 'ok', Failed: 'danger' };
 
-const progress = signal<{ readonly state: State; readonly lines: readonly string[] } | undefined>();
+/** Undefined while there is no clone to tell of. */
+const state = signal<State | undefined>();
+const lines = signal<readonly string[]>([]);
 const MOST_LINES = 140;
 
-/** Git counts up: "Receiving objects: 40 %" takes the place of the line before it. */
-function appendCloneProgressLine(line: string): void {
-  const { state = 'Running', lines = [] } = progress.peek() ?? {};
-  const topic = /^.*?:\s+\d+%/.test(line) && line.slice(0, line.indexOf(':') + 1);
-  const before = topic && lines.at(-1)?.startsWith(topic) ? lines.slice(0, -1) : lines;
-  progress.value = { state, lines: [...before, line].slice(-MOST_LINES) };
+function appendCloneProgressLine(text: string): void {
+  // Why it has failed git says with it, and the answer without.
+  const line = text.replace(/https?:\/\//, '');
+  // Git counts up: "Receiving objects: 40 %" takes the place of the line before it.
+  const [topic = line] = /^[^:]*:(?=\s+\d+%)/.exec(line) ?? [];
+  const before = lines.peek().at(-1)?.startsWith(topic) ? lines.peek().slice(0, -1) : lines.peek();
+  lines.value = [...before, line].slice(-MOST_LINES);
 }
 
 export async function cloneRepository(): Promise<void> {
   addWelcomeNote({ id: 'clone', label: 'The clone', order: 30, view: CloneProgress });
-  if (progress.peek()?.state === 'Running') return showStatus('Another repository is being cloned');
+  if (state.peek() === 'Running') return showStatus('Another repository is being cloned');
   const request = await openDialog<CloneRequest>((close) => <CloneForm close={close} />);
   if (!request) return;
   failed = { ...request, authPassword: '' };
   writeText(PARENT, request.targetParent);
-  progress.value = { state: 'Running', lines: ['Starting clone...'] };
+  state.value = 'Running';
+  lines.value = ['Starting clone...'];
   showStatus('Cloning repository...', 0);
   const stop = desktopIDE.onCloneProgress(({ message }) => {
     appendCloneProgressLine(message);
@@ -52,15 +56,8 @@ export async function cloneRepository(): Promise<void> {
   const answer = await desktopIDE.cloneRepo(request).finally(stop);
   const isDone = report(answer, { done: 'Repository cloned', failed: 'Clone failed' });
   const end = isDone ? 'Clone completed.' : answer.message || 'Clone failed';
-  // Often git has said so itself just now.
-  if (
-    progress
-      .peek()!
-      .lines.at(-1)
-      ?.replace(/https?:\/\//, '') !== end
-  )
-    appendCloneProgressLine(end);
-  progress.value = { state: isDone ? 'Success' : 'Failed', lines: progress.peek()!.lines };
+  appendCloneProgressLine(end);
+  state.value = isDone ? 'Success' : 'Failed';
   if (!answer.ok) return tellFailure(end);
   failed = undefined;
   if (answer.isOpen) return;
@@ -206,19 +203,18 @@ const Line = ({ label, hint, secret, onText, children, ...props }: LineProps) =>
 
 /** On the welcome screen, from the start of a clone until it is cleared. */
 function CloneProgress() {
-  const now = progress.value;
-  if (!now) return null;
+  if (!state.value) return null;
   return (
     <section class="clone-progress" aria-label="Cloning repository">
       <header>
         <h2>Cloning repository</h2>
-        <Chip tone={TONES[now.state]}>{now.state}</Chip>
-        {now.state !== 'Running' && (
+        <Chip tone={TONES[state.value]}>{state.value}</Chip>
+        {state.value !== 'Running' && (
           <button
             type="button"
             id="cloneProgressClearBtn"
             class="quiet"
-            onClick={() => (progress.value = undefined)}
+            onClick={() => (state.value = undefined)}
           >
             Clear
           </button>
@@ -229,7 +225,7 @@ function CloneProgress() {
           if (output) output.scrollTop = output.scrollHeight;
         }}
       >
-        {now.lines.join('\n')}
+        {lines.value.join('\n')}
       </pre>
     </section>
   );
