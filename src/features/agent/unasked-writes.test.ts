@@ -644,7 +644,7 @@ test('the question for "rm draft*" names all that this means here, and Undo brin
   platform.script(TURN, stream(...asksToRun('rm -r draft*')), stream(...asksToRun('rm draft1.txt')));
   platform.script(AFTER_COMMAND, stream(final('They are gone.')), stream(final('Kept.')));
   await ask('remove my two drafts');
-  await says(/It deletes 4 files:.*drafts-final\.txt/s);
+  await says(/It deletes or replaces 4 files:.*drafts-final\.txt/s);
   await button('OK').click();
   await says('They are gone.');
   expect(drafts.map(isThere)).toEqual([false, false, false, false]);
@@ -656,6 +656,21 @@ test('the question for "rm draft*" names all that this means here, and Undo brin
   expect(document.body.textContent).not.toContain('It deletes');
   await button('Cancel').click();
   await says('Kept.');
+
+  app.home.write(`${basename(project)}/start.html`, 'mine');
+  app.home.write(`${basename(project)}/template/start.html`, 'theirs');
+  app.home.write(`${basename(project)}/template/new.html`, 'new');
+  for (const line of ['cp template/start.html .', 'cp -r template/. .', 'mv template/* .']) {
+    platform.script(TURN, stream(...asksToRun(line)));
+    platform.script(AFTER_COMMAND, stream(final(`Did ${line}`)));
+    await ask('use the template');
+    await says(/It deletes or replaces \d files?:.*start\.html/s);
+    await button('OK').click();
+    await says(`Did ${line}`);
+    expect(read('start.html')).toBe('theirs');
+    await button('Undo').last().click();
+    await expect.poll(() => read('start.html')).toBe('mine');
+  }
 });
 
 test('"run it" runs what the reply before it has proposed', async () => {

@@ -6,9 +6,9 @@ import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
 import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
+import { unnamedIn } from './lost.ts';
 import { fetchedBy } from './packages.ts';
 import { publishedBy } from './published.ts';
-import { unnamedIn } from './removed.ts';
 import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
@@ -47,7 +47,7 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
     files: await publishedBy(command, ruledOut),
     fetched: fetchedBy(command, activeWorkspace()),
-    removed: await unnamedIn(command),
+    lost: await unnamedIn(command),
   }));
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);

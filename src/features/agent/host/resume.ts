@@ -27,8 +27,8 @@ import type {
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
+import { lostBy } from './lost.ts';
 import { lacksPackages } from './packages.ts';
-import { removedBy } from './removed.ts';
 import type { AgentServices } from './services.ts';
 import { stayingHere } from './staying.ts';
 
@@ -155,6 +155,9 @@ const PYTHONS_OWN = new RegExp(
   ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
 );
 
+/** With more files in them, what goes is not brought back. */
+const MOST_KEPT = 2000;
+
 const notRun = (error: string): ShellResult => ({
   ok: false,
   exit_code: null,
@@ -202,9 +205,9 @@ async function answerShell(
       takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
-  const removed = await removedBy(command);
+  const lost = await lostBy(command);
   const [result, secrets] = await withoutNewSecrets(command, () =>
-    keepNamed([...pathsIn(command), ...removed], request.turn, run),
+    keepNamed([...pathsIn(command), ...(lost.length > MOST_KEPT ? [] : lost)], request.turn, run),
   );
   leaving.delete(line.window);
   // A file that cannot be read names no server either.

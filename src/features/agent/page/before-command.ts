@@ -29,8 +29,8 @@ export interface BeforeCommand {
   readonly leftOut: string;
   /** What it may show to others, beside code. */
   readonly published: readonly string[];
-  /** What it deletes without naming it. */
-  readonly removed: readonly string[];
+  /** What it deletes or replaces without naming it. */
+  readonly lost: readonly string[];
   /** The package that it would get from npm and start; empty for none. */
   readonly fetched: string;
   /** Shows what would change. */
@@ -79,7 +79,7 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
   return {
     files,
     published,
-    removed: online.ok ? online.removed : [],
+    lost: online.ok ? online.lost : [],
     fetched: online.ok ? online.fetched : '',
     mayBeRuledOut: mayRuleOut(
       files.map(({ place }) => place),

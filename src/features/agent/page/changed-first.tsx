@@ -22,7 +22,7 @@ export function ChangedFirst({
   look,
   published,
   fetched,
-  removed,
+  lost,
 }: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
@@ -43,10 +43,10 @@ export function ChangedFirst({
         </>
       )}
       {leftOut && <p>{leftOut}</p>}
-      {removed.length > 0 && (
+      {lost.length > 0 && (
         <>
-          <p>It deletes {counted(removed.length, 'file')}:</p>
-          <Files rows={removed.map((place) => ({ place }))} />
+          <p>It deletes or replaces {counted(lost.length, 'file')}:</p>
+          <Files rows={lost.map((place) => ({ place }))} />
         </>
       )}
       {fetched && (
