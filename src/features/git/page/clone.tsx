@@ -30,12 +30,13 @@ const state = signal<State | undefined>();
 const lines = signal<readonly string[]>([]);
 const MOST_LINES = 140;
 
-function appendCloneProgressLine(text: string): void {
-  // Why it has failed git says with it, and the answer without.
-  const line = text.replace(/https?:\/\//, '');
-  // Git counts up: "Receiving objects: 40 %" takes the place of the line before it.
-  const [topic = line] = /^[^:]*:(?=\s+\d+%)/.exec(line) ?? [];
-  const before = lines.peek().at(-1)?.startsWith(topic) ? lines.peek().slice(0, -1) : lines.peek();
+function appendCloneProgressLine(line: string): void {
+  const last = lines.peek().at(-1) ?? '';
+  // Why it failed git has often said itself just now.
+  if (last.replace(/https?:\/\//, '') === line) return;
+  // It counts up: "Receiving objects: 40 %" takes the place of the line before it.
+  const [topic] = /^[^:]*:(?=\s+\d+%)/.exec(line) ?? [];
+  const before = topic && last.startsWith(topic) ? lines.peek().slice(0, -1) : lines.peek();
   lines.value = [...before, line].slice(-MOST_LINES);
 }
 
