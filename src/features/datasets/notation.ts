@@ -23,15 +23,14 @@ export interface Figure {
   readonly isScaled: boolean;
 }
 
-/** In tables the same cells stand again and again. */
+/** In tables the same cells stand again and again, but for amounts and numbers of orders: these push out none of the others. */
 export function remembered<T>(read: (cell: string) => T): (cell: string) => T {
   const known = new Map<string, T>();
   return (cell) => {
     const found = known.get(cell);
     if (found !== undefined || known.has(cell)) return found as T;
-    if (known.size === MOST_REMEMBERED) known.clear();
     const result = read(cell);
-    known.set(cell, result);
+    if (known.size < MOST_REMEMBERED) known.set(cell, result);
     return result;
   };
 }
