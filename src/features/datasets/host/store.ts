@@ -19,6 +19,7 @@ import type { Summary } from '../summary.ts';
 import type { FileAnalysis, jobs } from './jobs.ts';
 
 const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
+const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
 /** A higher one has all summaries made anew. */
 const SUMMARY_VERSION = 6;
@@ -46,7 +47,7 @@ export function openDatasets(root: string) {
   /** One that cannot be read costs no other. */
   function read(name: string): EnterpriseDatasetManifest | undefined {
     try {
-      return toManifest(parseJson(readFileSync(join(folderOf(name), 'manifest.json'), 'utf8')));
+      return toManifest(parseJson(readFileSync(join(folderOf(name), MANIFEST), 'utf8')));
     } catch {
       return undefined;
     }
@@ -131,7 +132,7 @@ export function openDatasets(root: string) {
           parseWarning: found.parseWarning,
           ...(Object.keys(answers).length && { answers }),
         };
-        writeJsonFile(join(folderOf(id), 'manifest.json'), manifest);
+        writeJsonFile(join(folderOf(id), MANIFEST), manifest);
         keep(id, storedPath, found);
         await log({ action: 'import', datasetId: id, format, module: manifest.module, originalName });
         return { manifest, previewRows: found.previewRows, summary: found.summary };
@@ -151,7 +152,11 @@ export function openDatasets(root: string) {
     },
 
     async remove(id: string): Promise<void> {
-      await rm(folderOf(find(id).name), { recursive: true });
+      const folder = folderOf(find(id).name);
+      // First what another program may hold: the rest names it until it has gone.
+      for (const name of readdirSync(folder))
+        if (name !== MANIFEST) await rm(join(folder, name), { recursive: true });
+      await rm(folder, { recursive: true });
       await log({ action: 'delete', datasetId: id });
     },
 
