@@ -35,7 +35,6 @@ export function registerBranches(bridge: Bridge): void {
   });
 
   bridge.handle(gitChannels.gitCreateBranch, async ({ name }) => {
-    openFolder();
     const wanted = name?.trim();
     if (!wanted) throw new Refusal('Branch name is required');
     if (!/^(?!-)[\p{L}\p{M}\d_./-]+$/u.test(wanted)) throw new Refusal(INVALID);
@@ -52,7 +51,6 @@ export function registerBranches(bridge: Bridge): void {
   });
 
   bridge.handle(gitChannels.gitSwitchBranch, async ({ name, sure }) => {
-    openFolder();
     const wanted = existingBranch(name, 'Branch name is required');
     if (await isOnNoBranch()) requireSure(sure, LEAVING);
     const hasNewHooks = await changesHooks(wanted);

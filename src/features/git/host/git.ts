@@ -5,7 +5,7 @@
  */
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { requireFolder } from '../../workspace/host/active.ts';
 import type { Doubt } from '../channels.ts';
 import { isAllowed, requireConsent } from './consent.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
@@ -19,13 +19,13 @@ type Options = Partial<GitOptions>;
 
 const begunIn = new AsyncLocalStorage<string>();
 
-export const openFolder = (): string => begunIn.getStore() || requireFolder('Open a workspace first');
+export const openFolder = (): string => begunIn.getStore() ?? requireFolder('Open a workspace first');
 
-/** What is asked on it goes on in the folder where it began, also when somebody opens another one meanwhile. */
+/** What is asked on it needs an open folder, and goes on in that also when somebody opens another one meanwhile. */
 export const stayingInFolder = (bridge: Bridge): Bridge => ({
   ...bridge,
   handle: (channel, handler, failure) =>
-    bridge.handle(channel, (...asked) => begunIn.run(activeWorkspace(), handler, ...asked), failure),
+    bridge.handle(channel, (...asked) => begunIn.run(openFolder(), handler, ...asked), failure),
 });
 
 export async function git(args: readonly string[], options: Options = {}): Promise<string> {

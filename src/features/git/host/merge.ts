@@ -9,7 +9,7 @@ import { type GitChangedFile, gitChannels, type ResolveStrategy, type Underway }
 import { isStaged, listOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { changedSince, lookAtConflicts, settle, stageSettled } from './conflicts.ts';
-import { exactly, gitOnline, openFolder, read, readAny, requireSure, reword } from './git.ts';
+import { exactly, gitOnline, read, readAny, requireSure, reword } from './git.ts';
 import { type Repository, repository } from './repository.ts';
 import { withSubmodules } from './submodules.ts';
 
@@ -30,7 +30,6 @@ export function registerMerge(bridge: Bridge): void {
   });
 
   bridge.handle(gitChannels.gitMergeBranch, async ({ branch }) => {
-    openFolder();
     const wanted = existingBranch(branch, 'Select a branch to merge');
     const now = await repository();
     if (now.branch === wanted) throw new Refusal(`Already on ${wanted} — pick another branch to merge`);
@@ -74,7 +73,6 @@ export function registerMerge(bridge: Bridge): void {
   });
 
   bridge.handle(gitChannels.gitResolveConflict, async ({ filePath, strategy, sure }) => {
-    openFolder();
     if (!filePath?.trim()) throw new Refusal('Missing conflict file path');
     const asked = String(strategy ?? '')
       .trim()

@@ -40,7 +40,6 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
   });
 
   bridge.handle(gitChannels.gitSetRemote, async (request) => {
-    openFolder();
     const name = request.name?.trim() || 'origin';
     if (!/^(?!-)[\w.-]+$/.test(name)) throw new Refusal('Invalid remote name');
     const url = withoutCredentials(normalizeGitRemoteUrl(request.url ?? ''));
@@ -99,7 +98,6 @@ export function registerRemotes(bridge: Bridge, tokens: Tokens): void {
   });
 
   bridge.handle(gitChannels.gitSyncStatus, async () => {
-    openFolder();
     const [now, remotes] = await Promise.all([
       repository().catch(() => undefined),
       listRemotes().catch(() => []),
@@ -139,7 +137,6 @@ export const addressOf = async (remote: string, ...options: '--push'[]): Promise
   (await readAny(['remote', 'get-url', ...options, remote])).split('\n')[0]!.trim();
 
 export function existingRemote(name: string | undefined): string {
-  openFolder();
   const remote = name?.trim() || 'origin';
   if (remote.startsWith('-')) throw new Refusal('Invalid remote name');
   return remote;

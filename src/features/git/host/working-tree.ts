@@ -103,7 +103,6 @@ function given(path: string | undefined): string {
 }
 
 async function initialise() {
-  openFolder();
   const isOne = await repository().catch((error) => {
     if (!isNoRepository(error)) throw error;
   });
