@@ -162,6 +162,13 @@ it('quick open lists the script that one works in before the style sheet of its 
   expect(found.map(({ name }) => name)).toEqual(['Modal.tsx', 'Modal.css', 'ModalTexts.ts']);
 });
 
+it('of files with the same name the one beside the file at hand comes first, and then those used last', () => {
+  const files = flattenFileTree(treeOf('a/stats.py', 'b/main.py', 'b/stats.py', 'c/stats.py', 'd/states.py'));
+  const [at, ...recent] = ['/b/main.py', '/d/states.py', '/c/stats.py'].map((path) => ROOT + path);
+  const found = getQuickOpenCandidates(files, { root: ROOT, query: 'stat', recent, at });
+  expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length + 1, ROOT.length + 2)).join('')).toBe('dbca');
+});
+
 it('quick open names what people wrote before what was built of it, also where a package of theirs is named "cache"', () => {
   const files = flattenFileTree(
     treeOf(

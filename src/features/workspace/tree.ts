@@ -2,6 +2,7 @@
 import { plainLetters } from '../../text.ts';
 import type { WorkspaceTreeNode } from './channels.ts';
 import { detectLanguage, isCode } from './language.ts';
+import { basename } from './paths.ts';
 
 export type Tree = readonly WorkspaceTreeNode[];
 
@@ -54,6 +55,8 @@ export interface FileSearch {
   readonly query: string;
   /** Paths of files opened lately, newest first; they lead while there is no query, and among those that it fits alike. */
   readonly recent?: readonly string[];
+  /** Path of the file at hand: of several with the same name one means the one beside it. */
+  readonly at?: string | undefined;
 }
 
 /** Of the folders that lead to a file. Below "src" such a name is a package of the person's own. */
@@ -65,7 +68,7 @@ function isBuiltIn(folders: readonly string[]): boolean {
 /** The files that quick open and the composer offer. */
 export function getQuickOpenCandidates(
   files: readonly WorkspaceTreeNode[],
-  { root, query, recent = [] }: FileSearch,
+  { root, query, recent = [], at = '' }: FileSearch,
 ): WorkspaceTreeNode[] {
   const wanted = plainLetters(query.trim());
   if (!wanted) {
@@ -83,8 +86,13 @@ export function getQuickOpenCandidates(
   const folder = plainLetters(root);
   const start = folder.includes(wanted) ? folder.length : 0;
   const words = wanted.split(/\s+/);
-  const uses = new Map(recent.map((path, at) => [path, at]));
-  const lastUse = ({ fullPath }: WorkspaceTreeNode) => uses.get(fullPath) ?? recent.length;
+  const place = at.replace(/[^\\/]*$/, '');
+  const isBeside = ({ name, fullPath }: WorkspaceTreeNode) => fullPath === place + name && fullPath !== at;
+  const beside = new Map(files.filter(isBeside).map(({ name, fullPath }) => [name, fullPath]));
+  const likely = recent.flatMap((path) => [beside.get(basename(path)) ?? path, path]);
+  const order = [...new Set([...likely, ...beside.values()])];
+  const uses = new Map(order.map((path, index) => [path, index]));
+  const lastUse = ({ fullPath }: WorkspaceTreeNode) => uses.get(fullPath) ?? order.length;
 
   /** How far what was typed is from naming a file; undefined where it does not. */
   function distance({ name, path, isTest }: Place): number | undefined {

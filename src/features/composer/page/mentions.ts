@@ -114,12 +114,17 @@ const OF_FOLDERS: ReadonlySet<string> = new Set(['docs', 'problems', 'folder']);
 function candidates(query: string): MentionCandidate[] {
   const root = folder.peek();
   const open = documents.peek();
+  const recent = open.map(({ path }) => path);
+  const at = currentDocument.peek()?.path;
   const all = getMentionCandidates(query, {
     root,
     answered,
-    openFiles: open,
+    openFiles: query ? [] : open,
     folders: getFolderCandidates(workspaceFolders.peek(), root, query),
-    files: getQuickOpenCandidates(workspaceFiles.peek(), { root, query }),
+    files: [
+      ...getQuickOpenCandidates(workspaceFiles.peek(), { root, query, recent, at }),
+      ...open.map(({ name, path: fullPath }) => ({ name, fullPath, isDirectory: false })),
+    ],
     symbols: getSymbolCandidates(
       open.map((document) => ({ path: relativePath(root, document.path), names: namesIn(document) })),
       query,

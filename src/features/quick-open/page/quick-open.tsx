@@ -36,16 +36,7 @@ function filesFor(text: string, isRead = !isReading.value): readonly FolderEntry
   const all = workspaceFiles.value;
   // Enter alone leads to the file that one was in before.
   const recent = recentFiles.value.filter((path) => path !== shown?.path);
-  // Of files with the same name one means the one beside the file at hand.
-  const place = shown?.path.slice(0, -shown.name.length);
-  const isBeside = ({ name, fullPath }: FolderEntry) => fullPath === place + name && name !== shown?.name;
-  const beside = new Map(query ? all.filter(isBeside).map(({ name, fullPath }) => [name, fullPath]) : []);
-  const likely = recent.flatMap((path) => [beside.get(basename(path)) ?? path, path]);
-  const found = getQuickOpenCandidates(all, {
-    root: folder.value,
-    query,
-    recent: [...new Set([...likely, ...beside.values()])],
-  });
+  const found = getQuickOpenCandidates(all, { root: folder.value, query, recent, at: shown?.path });
   // The name may still be on its way.
   return found.length || !isRead ? found : filesWithLetters(all, query);
 }
