@@ -67,5 +67,7 @@ function closing(text: string, all: readonly Ticks[], opening: number): number {
 
 const MOST_INDENT = 40;
 
-const beginsLine = (text: string, at: number): boolean =>
-  /(?:^|\n)[^\S\n]*$/.test(text.slice(Math.max(0, at - MOST_INDENT), at));
+/** What stands before a place in its line, if that is only blanks. */
+export const indentBefore = (text: string, at: number): string | undefined =>
+  /(?:^|\n)([^\S\n]*)$/.exec(text.slice(Math.max(0, at - MOST_INDENT), at))?.[1];
+const beginsLine = (text: string, at: number): boolean => indentBefore(text, at) !== undefined;

@@ -5,7 +5,7 @@
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
  */
-import { fencedBlocks } from '../changes/fenced.ts';
+import { fencedBlocks, indentBefore } from '../changes/fenced.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { isAmong } from './activity.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
@@ -144,15 +144,13 @@ function createMarks() {
 
 // ---- constructs, in the order in which they are taken
 
-const MOST_INDENT = 40;
-
 function takeCodeBlocks(text: string, marks: Marks): string {
   const word = /[\w+-]*/y;
   const blanks = /(?:[^\S\n]*\n)*/y;
   const parts: string[] = [];
   let done = 0;
   for (const { start, from, close, end, isOpen } of fencedBlocks(text)) {
-    const indent = /(?:^|\n)([^\S\n]*)$/.exec(text.slice(Math.max(0, start - MOST_INDENT), start))?.[1];
+    const indent = indentBefore(text, start);
     word.lastIndex = from;
     const language = word.exec(text)![0];
     blanks.lastIndex = from + language.length;

@@ -103,8 +103,6 @@ const SYNTAX: readonly (readonly [token: string, colour: string])[] = [
   ['', 'text'],
   ['comment', 'text-faint'],
   ['keyword', 'code-keyword'],
-  ['operator', 'text'],
-  ['delimiter', 'text'],
   ['string', 'code-string'],
   ['attribute.value', 'code-string'],
   ['regexp', 'code-number'],
@@ -119,7 +117,6 @@ const SYNTAX: readonly (readonly [token: string, colour: string])[] = [
   ['annotation', 'code-function'],
   ['variable', 'code-type'],
   ['string.key.json', 'code-type'],
-  ['string.value.json', 'code-string'],
   ['keyword.json', 'code-number'],
 ];
 

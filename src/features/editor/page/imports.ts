@@ -18,7 +18,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { dirname, relativePath } from '../../workspace/paths.ts';
-import { activeDocument, documentAt, documents, splitDocument, textOf } from './documents.ts';
+import { documentAt, documents, shownDocuments, textOf } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
 import { documentOf, hasModel, modelOf } from './models.ts';
 
@@ -89,7 +89,7 @@ export function installImports(): void {
     effect(() => {
       void changes.value;
       void documents.value;
-      const shown = [activeDocument.value, splitDocument.value].filter((document) => document !== undefined);
+      const shown = shownDocuments.value;
       for (const { edits } of shown) void edits.value;
       const read = () => {
         for (const document of shown) void readImports(modelOf(monaco, document));
