@@ -169,6 +169,13 @@ it('of files with the same name the one beside the file at hand comes first, and
   expect(found.map(({ fullPath }) => fullPath.slice(ROOT.length + 1, ROOT.length + 2)).join('')).toBe('dbca');
 });
 
+it('a test is meant by who types so, also after a part of its folder', () => {
+  const files = flattenFileTree(treeOf('ada lee/stats.py', 'ada lee/test_stats.py'));
+  const recent = [`${ROOT}/ada lee/test_stats.py`];
+  const first = (query: string) => getQuickOpenCandidates(files, { root: ROOT, query, recent })[0]?.name;
+  expect([first('ada stats'), first('ada test')]).toEqual(['stats.py', 'test_stats.py']);
+});
+
 it('quick open names what people wrote before what was built of it, also where a package of theirs is named "cache"', () => {
   const files = flattenFileTree(
     treeOf(

@@ -107,7 +107,7 @@ export function getQuickOpenCandidates(
     if (path.includes(wanted, start)) return 7;
     if (words.length < 2 || !words.every((word) => path.includes(word, folder.length))) return undefined;
     // One of them is mostly from its name.
-    return words.some((word) => name.includes(word)) ? 8 : 9;
+    return words.some((word) => name.includes(word)) && !isTest ? 8 : 9;
   }
 
   const groups: WorkspaceTreeNode[][] = [];
