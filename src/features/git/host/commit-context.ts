@@ -59,14 +59,9 @@ function nearChanges(diff: string): string {
   const lines = diff.split('\n');
   const isChange = (line: string) => /^[+-](?!--|\+\+)/.test(line);
   const isNear = (at: number) => lines.slice(Math.max(0, at - NEAR), at + NEAR + 1).some(isChange);
-  const kept = lines.flatMap((line, at) => (!line.startsWith(' ') || isNear(at) ? at : []));
-  return kept
-    .map((at, next) => {
-      const last = kept[next - 1] ?? at - 1;
-      const isGap = at > last + 1 && lines[at]!.startsWith(' ') && !lines[last]!.startsWith('@@');
-      return isGap ? `@@\n${lines[at]}` : lines[at];
-    })
-    .join('\n');
+  // What lies between gives way to a mark like git's.
+  const told = lines.map((line, at) => (!line.startsWith(' ') || isNear(at) ? line : '@@'));
+  return told.filter((line, at) => line !== '@@' || told[at - 1] !== '@@').join('\n');
 }
 
 interface Told {

@@ -666,7 +666,7 @@ test('what is a password in a row that has changed, the head of its table tells'
   const { diff = '' } = { diff: '', ...(await ide.gitCommitContext({})) };
   expect(diff).not.toContain('Brook');
   const hidden = (name: string) => `  ('${name}', '[REDACTED]'),`;
-  expect(diff.split('\n').slice(5)).toEqual([
+  expect(diff.split('\n').slice(6, -1)).toEqual([
     ...['ann6', 'ann7', 'ann8'].map((name) => ` ${hidden(name)}`),
     `-${hidden('ann9')}`,
     `+${hidden('eve')}`,

@@ -3,7 +3,7 @@ import './section.css';
 import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
-import { Fold } from '../../../ui/controls.tsx';
+import { Fold, LabelButton } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import { followPresses } from './act.ts';
@@ -125,17 +125,15 @@ function CommitForm() {
             void commit();
           }}
         />
-        <button
-          type="button"
+        <LabelButton
+          icon={Sparkles}
+          label={isGenerating.value ? '…' : 'Generate'}
           id="gitGenerateCommitBtn"
-          class="git-generate row"
+          class="git-generate"
           data-tip="Generate commit message from staged changes (AI)"
           disabled={isGenerating.value}
           onClick={() => generateAiCommitMessage(field.current!)}
-        >
-          <Sparkles size={14} />
-          {isGenerating.value ? '…' : 'Generate'}
-        </button>
+        />
         <Problem at="commit" />
       </div>
       <div class="beside">
