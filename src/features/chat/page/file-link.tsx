@@ -3,7 +3,7 @@ import { signal } from '@preact/signals';
 import { openPicked } from '../../editor/page/go-to.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename } from '../../workspace/paths.ts';
+import { basename, relativePath } from '../../workspace/paths.ts';
 
 const altHeld = signal(false);
 
@@ -20,26 +20,12 @@ export function followAltKey(): void {
   });
 }
 
-const slashed = (path: string) => path.replaceAll('\\', '/');
-
-/** The path within the open folder; as it was written when it lies elsewhere. */
-function pathInFolder(path: string): string {
-  const full = slashed(resolveActionFilePath(path, folder.value));
-  const root = `${slashed(folder.value).replace(/\/+$/, '')}/`;
-  return folder.value && full.startsWith(root) ? full.slice(root.length) : path;
-}
-
 export function FileLink({ path }: { path: string }) {
-  const within = pathInFolder(path);
-  const name = basename(path) || path;
+  const full = resolveActionFilePath(path, folder.value) || path;
+  const within = relativePath(folder.value, full);
   return (
-    <button
-      type="button"
-      class="file-link"
-      data-tip={within}
-      onClick={() => openPicked(resolveActionFilePath(path, folder.peek()) || path)}
-    >
-      {altHeld.value ? within : name}
+    <button type="button" class="file-link" data-tip={within} onClick={() => openPicked(full)}>
+      {altHeld.value ? within : basename(path) || path}
     </button>
   );
 }
