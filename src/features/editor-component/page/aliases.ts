@@ -13,7 +13,8 @@ interface Aliases {
   readonly pathsBasePath?: string;
 }
 
-interface Files {
+/** Those of the open folder, by their addresses. */
+export interface Files {
   fileExists(address: string): boolean;
   readFile(address: string): string | undefined;
 }
@@ -26,7 +27,7 @@ export const forgetAliases = (): void => known.clear();
 /** The addresses of the settings that count, and of those that would if they were there. */
 export const aliasSettings = new Set<string>();
 
-const above = (address: string): string => address.slice(0, address.lastIndexOf('/'));
+export const above = (address: string): string => address.slice(0, address.lastIndexOf('/'));
 
 /** The nearest settings count. */
 export function aliasesFor(address: string, files: Files): Aliases {

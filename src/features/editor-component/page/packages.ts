@@ -4,13 +4,9 @@
  */
 import { ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
 import { parseObject, textOf } from '../../../json.ts';
+import { above, type Files } from './aliases.ts';
 
 const { typescript } = ts;
-
-interface Files {
-  fileExists(address: string): boolean;
-  readFile(address: string): string | undefined;
-}
 
 interface Found {
   readonly resolvedModule?: { readonly resolvedFileName: string; readonly extension: string };
@@ -24,8 +20,6 @@ export const packageFiles = new Set<string>();
 let known: ReadonlyMap<string, string> | undefined;
 /** When the text of any file is another one. */
 export const forgetPackages = (): void => void (known = undefined);
-
-const above = (address: string): string => address.slice(0, address.lastIndexOf('/'));
 
 function foldersByName(files: Files): ReadonlyMap<string, string> {
   const named = [...packageFiles].map((address) => {
