@@ -1,14 +1,12 @@
 import { expect, it } from 'vitest';
 import type { FileActionRecord } from '../changes/actions.ts';
 import { wordsOf } from './final-reply.ts';
-import type { AgentFinalEvent } from './protocol.ts';
+import { type AgentFinalEvent, NO_LAST_WORD } from './protocol.ts';
 
 const final = (response_text: string, ...said: string[]): AgentFinalEvent => ({
-  type: 'final',
+  ...NO_LAST_WORD,
   actions: said.map((text): FileActionRecord => ({ type: 'chat', path: '', text })),
   response_text,
-  agent_mode: '',
-  latency_notice: '',
 });
 const dump = '```json\n{"actions":[{"type":"chat","text":"I looked at both."}]}\n```';
 

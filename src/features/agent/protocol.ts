@@ -70,53 +70,65 @@ export interface AgentStatusEvent
   readonly needsContext: boolean;
 }
 
-export interface AgentFinalEvent {
-  readonly type: 'final';
-  readonly actions: readonly FileActionRecord[];
-  readonly response_text: string;
+const readFinal = (event: JsonObject) => ({
+  type: 'final' as const,
+  actions: readActions(event.actions),
+  response_text: wordsOf(event.response_text),
   /** "tool" when the agent's tools produced the turn. */
-  readonly agent_mode: string;
-  readonly latency_notice: string;
+  agent_mode: wordsOf(event.agent_mode),
+  latency_notice: wordsOf(event.latency_notice),
   /** No stream gets through, so that the answer came without tools. */
-  readonly is_blocked?: boolean;
-}
+  is_blocked: event.is_blocked === true,
+});
+export type AgentFinalEvent = Readonly<ReturnType<typeof readFinal>>;
+export const NO_LAST_WORD: AgentFinalEvent = readFinal({});
 
-export interface AgentErrorEvent {
-  readonly type: 'error';
-  readonly message: string;
+const readError = (event: JsonObject) => ({
+  type: 'error' as const,
+  message: wordsOf(event.message) || wordsOf(event.error),
   /** The network is away, which is not the same as a slow answer. */
-  readonly transient_network?: boolean;
+  transient_network: event.transient_network === true,
   /** For the developer log alone. */
-  readonly dev_detail?: string;
-  readonly status?: number;
-  readonly requires_login?: boolean;
-}
+  dev_detail: wordsOf(event.dev_detail),
+  status: Number(event.status) || 0,
+  requires_login: event.requires_login === true,
+});
+export type AgentErrorEvent = Readonly<ReturnType<typeof readError>>;
 
-/** The tools for which a run pauses. The ids of all but `web` begin with the name of their kind. */
-export type AgentPause =
-  | {
-      readonly tool: 'shell';
-      readonly id: string;
-      readonly command: string;
-      /** Changes that the agent made earlier in the run and that are not on disk yet. */
-      readonly pendingActions: readonly FileActionRecord[];
-    }
-  | {
-      readonly tool: 'serial';
-      readonly id: string;
-      readonly data: string;
-      readonly lineEnding: string;
-      readonly waitMs: number;
-    }
-  | {
-      readonly tool: 'mcp';
-      readonly id: string;
-      readonly server: string;
-      readonly name: string;
-      readonly arguments: JsonObject;
-    }
-  | { readonly tool: 'web'; readonly id: string; readonly query: string };
-
+/**
+ * The tools for which a run pauses, by their name in events: `terminal_request`, `awaiting_terminal`. The ids of all but `permission`
+ * begin with the name of their kind.
+ */
+const PAUSES = {
+  terminal: (event: JsonObject) => ({
+    tool: 'shell' as const,
+    id: wordsOf(event.terminal_id),
+    command: wordsOf(event.command),
+    /** Changes that the agent made earlier in the run and that are not on disk yet. */
+    pendingActions: readActions(event.pending_actions),
+  }),
+  serial: (event: JsonObject) => ({
+    tool: 'serial' as const,
+    id: wordsOf(event.serial_id),
+    data: wordsOf(event.data),
+    lineEnding: wordsOf(event.line_ending) || 'lf',
+    waitMs: Number(event.wait_ms) || 1000,
+  }),
+  mcp: (event: JsonObject) => ({
+    tool: 'mcp' as const,
+    id: wordsOf(event.mcp_id),
+    server: wordsOf(event.server),
+    name: wordsOf(event.tool),
+    arguments: isJsonObject(event.arguments) ? event.arguments : {},
+  }),
+  permission: (event: JsonObject) => ({
+    tool: 'web' as const,
+    id: wordsOf(event.permission_id),
+    query: wordsOf(event.query),
+  }),
+};
+const isPauseName = (name: string): name is keyof typeof PAUSES => Object.hasOwn(PAUSES, name);
+export type AgentPause = Readonly<ReturnType<(typeof PAUSES)[keyof typeof PAUSES]>>;
 export type AgentTool = AgentPause['tool'];
 
 export type AgentStreamEvent =
@@ -128,68 +140,17 @@ export type AgentStreamEvent =
   /** What the agent asks for; the run pauses only with `awaiting`, which may also come alone and then tells nothing but the id. */
   | { readonly type: 'request' | 'awaiting'; readonly pause: AgentPause };
 
-/** By the name of the tool in events: `terminal_request`, `awaiting_terminal`. */
-const PAUSES: Readonly<Record<string, (event: JsonObject) => AgentPause>> = {
-  terminal: (event) => ({
-    tool: 'shell',
-    id: wordsOf(event.terminal_id),
-    command: wordsOf(event.command),
-    pendingActions: readActions(event.pending_actions),
-  }),
-  serial: (event) => ({
-    tool: 'serial',
-    id: wordsOf(event.serial_id),
-    data: wordsOf(event.data),
-    lineEnding: wordsOf(event.line_ending) || 'lf',
-    waitMs: Number(event.wait_ms) || 1000,
-  }),
-  mcp: (event) => ({
-    tool: 'mcp',
-    id: wordsOf(event.mcp_id),
-    server: wordsOf(event.server),
-    name: wordsOf(event.tool),
-    arguments: isJsonObject(event.arguments) ? event.arguments : {},
-  }),
-  permission: (event) => ({
-    tool: 'web',
-    id: wordsOf(event.permission_id),
-    query: wordsOf(event.query),
-  }),
-};
-
 /** Reads an event as the platform or the host sent it; null for what this version does not know. */
 export function readAgentEvent(event: unknown): AgentStreamEvent | null {
   if (!isJsonObject(event)) return null;
   const type = textOf(event.type);
   const [, awaited, requested = ''] = /^(?:awaiting_(\w+)|(\w+)_request)$/.exec(type) ?? [];
-  const readPause = PAUSES[awaited ?? requested];
-  if (readPause) return { type: awaited ? 'awaiting' : 'request', pause: readPause(event) };
-  switch (type) {
-    case 'status':
-      return readStatus(event);
-    case 'final':
-      return {
-        type,
-        actions: readActions(event.actions),
-        response_text: wordsOf(event.response_text),
-        agent_mode: wordsOf(event.agent_mode),
-        latency_notice: wordsOf(event.latency_notice),
-        is_blocked: event.is_blocked === true,
-      };
-    case 'error':
-      return {
-        type,
-        message: wordsOf(event.message) || wordsOf(event.error),
-        transient_network: event.transient_network === true,
-        dev_detail: wordsOf(event.dev_detail),
-        status: Number(event.status) || 0,
-        requires_login: event.requires_login === true,
-      };
-    case 'done':
-      return { type };
-    default:
-      return null;
-  }
+  const tool = awaited ?? requested;
+  if (isPauseName(tool)) return { type: awaited ? 'awaiting' : 'request', pause: PAUSES[tool](event) };
+  if (type === 'status') return readStatus(event);
+  if (type === 'final') return readFinal(event);
+  if (type === 'error') return readError(event);
+  return type === 'done' ? { type } : null;
 }
 
 /** The texts of a step, each with the fields that may tell it, the first leading. */

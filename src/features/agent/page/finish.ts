@@ -12,7 +12,7 @@ import { chatNameOf, isAboutOutput } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { changesOf, NO_WORDS, showsWork, wordsOf } from '../final-reply.ts';
 import { appendAskModeGuidanceFooter, appendFileTexts } from '../guidance.ts';
-import type { AgentFinalEvent } from '../protocol.ts';
+import { type AgentFinalEvent, NO_LAST_WORD } from '../protocol.ts';
 import { landChanges, offerToAsk } from './changes.ts';
 import { offerKeptTexts } from './kept-texts.ts';
 import { showLatencyNotice } from './latency.ts';
@@ -45,8 +45,7 @@ export async function finishTurn(run: Run, event: AgentFinalEvent): Promise<void
 }
 
 /** The agent has stopped talking before it came to a last word. */
-export const endWithoutWord = (run: Run): Promise<void> =>
-  finishTurn(run, { type: 'final', actions: [], response_text: '', agent_mode: '', latency_notice: '' });
+export const endWithoutWord = (run: Run): Promise<void> => finishTurn(run, NO_LAST_WORD);
 
 const wantsWork = ({ followUp, errand, subject }: Run): boolean =>
   !followUp && !errand.wish.isQuestion && !isAboutOutput(subject);
