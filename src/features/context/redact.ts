@@ -6,7 +6,7 @@ import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
 import { isBlockedPath, isSecretFile } from '../secrets/files.ts';
 import { isSecretName } from '../secrets/judge.ts';
-import { type Redactions, scrubNamed, scrubText } from '../secrets/texts.ts';
+import { scrubNamed, scrubText } from '../secrets/texts.ts';
 import { type Asked, nothingAsked } from '../workspace/asked.ts';
 
 export const AI_MAX_CONTEXT_FILES = 32;
@@ -26,29 +26,23 @@ export type KeptBack = keyof typeof REASONS;
 export const sayKeptBack = (name: string, why: KeptBack): string => `${name} ${REASONS[why]}`;
 
 /** What was kept back from one request. */
-export interface RedactionAudit extends Redactions, Asked {
-  /** Files that would have gone along, each with its reason. */
-  readonly keptBack: Map<string, KeptBack>;
-  /** What the files that went along read like, as a whole, by absolute path. */
-  readonly sent: Map<string, string>;
-  /** What files would read like, by absolute path, once the person takes what earlier replies propose: the agent goes on from there. */
-  readonly proposed: ReadonlyMap<string, string>;
-  /** Where those of them still lie that would only be moved: that says whether they may go. */
-  readonly moved: ReadonlyMap<string, string>;
-}
-
 export const createAudit = (
   asked: Asked = nothingAsked(),
+  /** What files would read like, by absolute path, once the person takes what earlier replies propose: the agent goes on from there. */
   proposed: ReadonlyMap<string, string> = new Map(),
+  /** Where those of them still lie that would only be moved: that says whether they may go. */
   moved: ReadonlyMap<string, string> = new Map(),
-): RedactionAudit => ({
+) => ({
   ...asked,
-  keptBack: new Map(),
-  sent: new Map(),
   proposed,
   moved,
+  /** Files that would have gone along, each with its reason. */
+  keptBack: new Map<string, KeptBack>(),
+  /** What the files that went along read like, as a whole, by absolute path. */
+  sent: new Map<string, string>(),
   totalRedactions: 0,
 });
+export type RedactionAudit = ReturnType<typeof createAudit>;
 
 const normalizePath = (path: string): string => path.replaceAll('\\', '/').trim();
 

@@ -2,7 +2,7 @@
  * Sends a run's request, and again when it got no answer: twice by itself while the provider is busy, and once
  * the network is back. What could not be sent is held until the person decides.
  */
-import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import {
   DEFAULT_MAX_RETRIES,
@@ -138,24 +138,18 @@ const isThisMachine = (host: string): boolean =>
 
 const held = signal<{ readonly run: Run; readonly reason: HoldReason } | null>(null);
 
-interface Hold {
-  readonly prompt: string;
-  /** What the banner says. */
-  readonly message: string;
-  /** Whether Retry can work now. */
-  readonly canRetry: boolean;
-}
-
 /** Null while nothing is held. */
-export const hold: ReadonlySignal<Hold | null> = computed(
+export const hold = computed(
   () =>
     held.value && {
       prompt: held.value.run.prompt,
+      /** What the banner says. */
       message: holdBannerMessage({
         online: isOnline.value,
         wasOffline: wasOffline.value,
         reason: held.value.reason,
       }),
+      /** Whether Retry can work now. */
       canRetry: isOnline.value && !isRunning.value,
     },
 );

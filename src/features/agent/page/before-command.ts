@@ -21,34 +21,15 @@ import { askedOf, filesOf, proposedIn, writeChanges } from './changes.ts';
 import type { Run } from './run.ts';
 import { holds, waitingBefore } from './waiting.ts';
 
-/** What the agent has changed so far, which must be on disk before a command looks at it. */
-export interface BeforeCommand {
-  readonly files: readonly ChangedBefore[];
-  readonly mayBeRuledOut: boolean;
-  /** Which changes the command runs without, and why; empty when there are none. */
-  readonly leftOut: string;
-  /** What it may show to others, beside code. */
-  readonly published: readonly string[];
-  /** What it deletes or replaces without naming it. */
-  readonly lost: readonly string[];
-  /** The package that it would get from npm and start; empty for none. */
-  readonly fetched: string;
-  /** Shows what would change. */
-  readonly look: () => Promise<unknown>;
-  /** Writes just these files and nothing else. Says why it could not. */
-  readonly write: () => Promise<string>;
-  /** Keeps all that is ready with the chat, to be reviewed there should the program end before somebody has answered. */
-  readonly keep: () => Promise<void>;
-  /** The person wants neither: then only they bring these changes to the disk. */
-  readonly decline: () => void;
-}
+export type BeforeCommand = Readonly<Awaited<ReturnType<typeof changesBefore>>>;
 
 interface ChangedBefore {
   readonly place: string;
   readonly deed: 'new' | 'changed' | 'deleted';
 }
 
-export async function changesBefore(run: Run, command: string): Promise<BeforeCommand> {
+/** What the agent has changed so far, which must be on disk before a command looks at it. */
+export async function changesBefore(run: Run, command: string) {
   const waiting = waitingBefore(run.turn);
   const earlier = neededBy(command, run.changes, waiting);
   const others = waiting
@@ -74,23 +55,28 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
     await refreshTree();
     return desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
   };
-  const online = await lookOnline();
-  const published = online.ok ? online.files : [];
+  const { files: published = [], lost = [], fetched = '' } = await lookOnline();
   return {
     files,
+    /** What it may show to others, beside code. */
     published,
-    lost: online.ok ? online.lost : [],
-    fetched: online.ok ? online.fetched : '',
+    /** What it deletes or replaces without naming it. */
+    lost,
+    /** The package that it would get from npm and start; empty for none. */
+    fetched,
     mayBeRuledOut: mayRuleOut(
       files.map(({ place }) => place),
       asked,
     ),
+    /** Which changes the command runs without, and why; empty when there are none. */
     leftOut: toldOfLeft([...decisions.filter((one) => !mayCome(one)), ...others]),
+    /** Shows what would change. */
     look: async () => showChanges(await buildAiActionsPreview(expandActionsToHunks(possible))),
+    /** Writes just these files and nothing else. Says why it could not. */
     async write() {
       // Whoever answers after lunch has seen what was there before.
-      const later = await lookOnline();
-      const added = later.ok && later.files.find((name) => !published.includes(name));
+      const { files: later = [] } = await lookOnline();
+      const added = later.find((name) => !published.includes(name));
       if (added) return `${asName(added)} has come since, and could go online, too.`;
       const open = possible.filter(isOpen);
       const now = filesChangedBy(open, await askedOf(run, pending));
@@ -100,12 +86,14 @@ export async function changesBefore(run: Run, command: string): Promise<BeforeCo
       decline();
       return `${asName(unseen.place)} has come since, and would be deleted, too.`;
     },
+    /** Keeps all that is ready with the chat, to be reviewed there should the program end before somebody has answered. */
     async keep() {
       const own = decisions.filter(({ action }) => run.changes.includes(action));
       const actions = own.filter(({ outcome }) => outcome !== 'refused').map(noted);
       const files = proposedIn(await filesOf(run.turn, actions));
       if (files.length && run.isActive) putProposal(run.turn, { state: 'open', files, actions });
     },
+    /** The person wants neither: then only they bring these changes to the disk. */
     decline,
   };
 }

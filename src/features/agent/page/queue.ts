@@ -11,23 +11,27 @@ import { showStatus } from '../../status/page/status.ts';
 import type { InView } from '../../workspace/asked.ts';
 import type { Run } from './run.ts';
 
-export interface QueuedPrompt {
-  readonly id: string;
-  readonly text: string;
+/** How things stood as a prompt was written. */
+export interface AsWritten {
   /** Where it was written. */
   readonly chat: Chat;
-  /** What it is about, where a button has asked. */
+  /** What a button asks about; it may bring a mode of its own. */
   readonly subject: Subject | undefined;
   /** Those that were attached to it. */
   readonly images: readonly AttachedImage[];
-  /** Chosen when it was written: the next one may have another. */
+  /** Chosen by then: the next one may have another. */
   readonly mode: ComposerMode;
-  /** When it was queued, in ms since the epoch. */
-  readonly ts: number;
   /** The person has left the editors alone since. */
   readonly isFree: Free;
   /** What they had in front of them. */
   readonly inView: InView;
+}
+
+interface QueuedPrompt extends AsWritten {
+  readonly id: string;
+  readonly text: string;
+  /** When it was queued, in ms since the epoch. */
+  readonly ts: number;
 }
 
 const waiting = signal<readonly QueuedPrompt[]>([]);

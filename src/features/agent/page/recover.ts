@@ -16,17 +16,6 @@ import { askedOf } from './changes.ts';
 import type { Run } from './run.ts';
 import { previewOf } from './waiting.ts';
 
-interface Lack {
-  /** Nothing that was found can be done. */
-  readonly isAll: boolean;
-  /** Something was found that does not fit its file. */
-  readonly isUnfit: boolean;
-  /** What can. */
-  readonly done: readonly FileActionRecord[];
-  /** New files that a plan or an empty action has promised. */
-  readonly files: readonly string[];
-}
-
 export interface Finding {
   readonly changes: readonly FileActionRecord[];
   /** Something in them does not fit its file. */
@@ -80,7 +69,9 @@ function isSureOfMore(run: Run, reply: string, found: readonly FileActionRecord[
   return found.length > 0 || lack.files.length > 0 || isSilent || (isNamed && !/\?\W*$/.test(reply));
 }
 
-async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[]): Promise<Lack> {
+type Lack = Awaited<ReturnType<typeof lackOf>>;
+
+async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[]) {
   const { project } = await askedOf(run, found);
   const problems = new Set(
     (run.folder ? await previewOf(run.turn, found) : []).flatMap((change) =>
@@ -97,8 +88,16 @@ async function lackOf(run: Run, reply: string, found: readonly FileActionRecord[
     (path) => !project.exists(path) && !project.hasFile(path) && !places.has(project.placeOf(path)),
   );
   const hasWorked = run.changedPaths.length > 0 || (!found.length && isDoneByTool(run));
-  const isUnfit = problems.size > 0;
-  return { isAll: !done.length && !hasWorked, isUnfit, done, files: [...new Set(files)] };
+  return {
+    /** Nothing that was found can be done. */
+    isAll: !done.length && !hasWorked,
+    /** Something was found that does not fit its file. */
+    isUnfit: problems.size > 0,
+    /** What can. */
+    done,
+    /** New files that a plan or an empty action has promised. */
+    files: [...new Set(files)],
+  };
 }
 
 /** Once in a run: the agent gets the files that it has missed, and begins anew. */

@@ -38,7 +38,7 @@ import type { AgentRequest, ChatHistoryTurn } from '../protocol.ts';
 import { addRow } from '../status.ts';
 import { queuedPrompts } from './queue.ts';
 import type { Run } from './run.ts';
-import { textsBefore, type WaitingTexts } from './waiting.ts';
+import { textsBefore } from './waiting.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
   const { prompt, errand, followUp, mode, canChangeFiles, subject } = run;
@@ -118,7 +118,7 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   const { prompt, order, subject, errand } = run;
   // What it asks by itself speaks of nothing else.
   if (!run.followUp) errand.asked = whatIsAsked(run);
-  const about = contextRunOf(run, signal, await textsBefore(run.turn));
+  const about = await contextRunOf(run, signal);
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
     : buildContext(prompt, about, order));
@@ -215,25 +215,28 @@ const isSentAlong = (path: string): boolean =>
   isWithin(folder.peek(), path) &&
   (isCode(path) || !workspaceFiles.peek().some(({ fullPath }) => fullPath === path));
 
-const contextRunOf = (run: Run, signal: AbortSignal, waiting: WaitingTexts): ContextRun => ({
-  mode: run.mode,
-  images: run.images,
-  audit: createAudit(run.errand.asked, waiting.texts, waiting.moved),
-  signal,
-  wanted: [...run.missingFiles],
-  recent: [...waiting.texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
-  note: (message) => run.note(message, 'done'),
-  noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
-  noteSent: (what, paths) => addStep(run, filesStep(what, paths)),
-  offer(offer) {
-    const { offers } = run.turn;
-    const once = async () => {
-      await offer.run();
-      offers.value = offers.peek().filter(({ label }) => label !== offer.label);
-    };
-    addOffer(run.turn, { ...offer, run: once });
-  },
-});
+async function contextRunOf(run: Run, signal: AbortSignal): Promise<ContextRun> {
+  const { texts, moved } = await textsBefore(run.turn);
+  return {
+    mode: run.mode,
+    images: run.images,
+    audit: createAudit(run.errand.asked, texts, moved),
+    signal,
+    wanted: [...run.missingFiles],
+    recent: [...texts.keys(), ...recentFiles(run.turn)].filter(isSentAlong),
+    note: (message) => run.note(message, 'done'),
+    noteStep: (message) => run.note(message, 'done', { kind: 'tool' }),
+    noteSent: (what, paths) => addStep(run, filesStep(what, paths)),
+    offer(offer) {
+      const { offers } = run.turn;
+      const once = async () => {
+        await offer.run();
+        offers.value = offers.peek().filter(({ label }) => label !== offer.label);
+      };
+      addOffer(run.turn, { ...offer, run: once });
+    },
+  };
+}
 
 const minimalContext = ({ prompt, mode, images }: Run): AiContextPayload => ({
   files: [],

@@ -5,46 +5,32 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
-import { activeChat, addTurn, type Chat, chats, promptsIn } from '../../chat/page/chats.ts';
+import { activeChat, addTurn, chats, promptsIn } from '../../chat/page/chats.ts';
 import { isAsking } from '../../chat/page/question.tsx';
 import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import { clearAiAttachedImages, collectAiAttachedImagesForContext } from '../../composer/page/images.ts';
 import { inFront } from '../../context/page/asked.ts';
 import type { AiContextPayload } from '../../context/page/context.ts';
-import type { Free } from '../../editor/page/hands.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { asksForDemoTool } from '../../prompt/mentions.ts';
-import type { ComposerMode } from '../../prompt/modes.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
 import { showStatus } from '../../status/page/status.ts';
-import type { InView } from '../../workspace/asked.ts';
 import { hold, letGo, retryHeld, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
 import { earlierTurnsAreDone } from './finish.ts';
 import { answerHere, answerWithSignIn } from './local-answers.ts';
-import { enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
+import { type AsWritten, enqueueAiPrompt, queuedPrompts, takeQueuedPrompt } from './queue.ts';
 import { buildRequest } from './request.ts';
 import { beginErrand, currentRun, Run } from './run.ts';
 import { runExplicitMcpToolRequest } from './tool-call.ts';
 
-export interface SendOptions {
+/** By default all is as it stands now. */
+export interface SendOptions extends Partial<AsWritten> {
   /** It stands in the composer, which makes room for the next one, and takes along what is attached there. */
   readonly isWritten?: boolean;
-  /** What goes with any other. */
-  readonly images?: readonly AttachedImage[];
-  /** The person has left the editors alone since they wrote it. */
-  readonly isFree?: Free;
-  /** What they had in front of them by then. */
-  readonly inView?: InView;
-  /** What a click has added to it as they ask again: "Read @members.csv". */
+  /** What a click has added to it as they ask again: "Read @members.csv", or nothing. */
   readonly more?: string | undefined;
-  /** In which it was written; by default the one that is chosen now. */
-  readonly mode?: ComposerMode;
-  /** Where it was written; by default the chat on show. */
-  readonly chat?: Chat;
-  /** What a button asks about; it may bring a mode of its own. */
-  readonly subject?: Subject | undefined;
 }
 
 const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what they show.';

@@ -44,15 +44,8 @@ export function byTurn(turn: Turn, all: readonly FileActionRecord[]): Map<Turn, 
   return groups;
 }
 
-export interface WaitingTexts {
-  /** What the files would hold, by absolute path. */
-  readonly texts: ReadonlyMap<string, string>;
-  /** Where those still lie that would only be moved. */
-  readonly moved: ReadonlyMap<string, string>;
-}
-
-/** The files as what waits before a turn would leave them. */
-export async function textsBefore(turn: Turn): Promise<WaitingTexts> {
+/** The files as what waits before a turn would leave them, by absolute path, and where those still lie that would only be `moved`. */
+export async function textsBefore(turn: Turn) {
   const texts = new Map<string, string>();
   const moved = new Map<string, string>();
   const unfit = new Set<string>();

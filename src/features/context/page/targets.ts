@@ -90,15 +90,8 @@ export function filesMentioned(prompt: string): string[] {
 
 const PAGE_FILES = ['index.html', 'style.css', 'script.js'];
 
-export interface LikelyFiles {
-  /** What the prompt seems to be about; undefined when nothing tells. */
-  readonly targets: object | undefined;
-  /** Absolute paths, the likeliest first. */
-  readonly paths: readonly string[];
-}
-
 /** A guess from their paths alone, for as long as no search index knows the texts. */
-export function likelyFiles(prompt: string): LikelyFiles {
+export function likelyFiles(prompt: string) {
   const files = workspaceFiles.peek().map(({ fullPath }) => fileAt(fullPath));
   const current = currentDocument.peek()?.path;
   const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
@@ -106,6 +99,7 @@ export function likelyFiles(prompt: string): LikelyFiles {
   // Deeper ones may be what a program has written.
   const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => lower === name) ?? []);
   return {
+    /** What the prompt seems to be about; undefined when nothing tells. */
     targets: summary
       ? {
           primary: primary ? fileAt(primary).place : null,
@@ -113,6 +107,7 @@ export function likelyFiles(prompt: string): LikelyFiles {
           summary,
         }
       : undefined,
+    /** Absolute ones, the likeliest first. */
     paths: [...gatherProactiveContextFilePaths(intent, files), ...page.map(({ path }) => path)],
   };
 }

@@ -10,19 +10,12 @@ import { SECURE_CREDENTIAL_KEYS, type SecretKey, type SecretsState, secretChanne
 
 const FILE = 'secure-secrets.v1.json';
 
-export interface Secrets {
-  /** Empty when there is none, or none that can be read. */
-  get(key: SecretKey): Promise<string>;
-  /** Fails, with words for the user, where there is no keychain or the file cannot be written. */
-  set(key: SecretKey, value: string): Promise<void>;
-  /** Works without a keychain too. */
-  remove(key: SecretKey): void;
-  state(): Promise<SecretsState>;
-}
+export type Secrets = ReturnType<typeof openSecrets>;
 
-export function openSecrets(userData: UserData, keychain: Keychain): Secrets {
+export function openSecrets(userData: UserData, keychain: Keychain) {
   const read = () => recordOf(userData.readJson<unknown>(FILE, {}));
 
+  /** Empty when there is none, or none that can be read. */
   async function get(key: SecretKey): Promise<string> {
     const stored = read()[key];
     if (typeof stored !== 'string' || !stored.trim()) return '';
@@ -31,7 +24,8 @@ export function openSecrets(userData: UserData, keychain: Keychain): Secrets {
 
   return {
     get,
-    async set(key, value) {
+    /** Fails, with words for the user, where there is no keychain or the file cannot be written. */
+    async set(key: SecretKey, value: string): Promise<void> {
       if (!(await keychain.available())) throw new Refusal(UNAVAILABLE);
       try {
         const sealed = await keychain.encrypt(value);
@@ -40,11 +34,12 @@ export function openSecrets(userData: UserData, keychain: Keychain): Secrets {
         throw new Refusal('Could not persist credential in OS secure storage.');
       }
     },
-    remove(key) {
+    /** Works without a keychain too. */
+    remove(key: SecretKey): void {
       const { [key]: removed, ...others } = read();
       if (removed !== undefined) userData.writeJson(FILE, others);
     },
-    async state() {
+    async state(): Promise<SecretsState> {
       const values = await Promise.all(
         SECURE_CREDENTIAL_KEYS.map(async (key) => [key, (await get(key)).trim() !== ''] as const),
       );
