@@ -7,7 +7,7 @@ import { rewriteFile } from '../../userdata/host/atomic-write.ts';
 import type { GitChangedFile, ResolveStrategy } from '../channels.ts';
 import { takeSide } from '../conflict-marks.ts';
 import { isConflict } from '../status.ts';
-import { exactly, git, gitOnline, read, readAny, stage } from './git.ts';
+import { exactly, git, gitOnline, read, stage } from './git.ts';
 import { type Repository, repository } from './repository.ts';
 
 /** Of the rest, one side's text stands there, and nobody has said yet whether it stays. */
@@ -28,7 +28,7 @@ export async function lookAtConflicts(
   const paths = open.map(({ filePath }) => filePath);
   if (!paths.length) return { marked: [], edited: [], deleted: [] };
   const marks = ['grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) ', '--', ...paths.map(exactly)];
-  const withMarks = (await readAny(marks, { folder: root })).split('\0');
+  const withMarks = (await read(marks, { folder: root }).catch(noneFound)).split('\0');
   const changed = await changedSince(root).catch(() => (use === 'question' ? paths : []));
   const isThere = (path: string) => entryAt(join(root, path)) !== undefined;
   const isSettled = ({ filePath, status }: GitChangedFile) =>
@@ -41,6 +41,12 @@ export async function lookAtConflicts(
     edited: open.filter(isSettled).map(({ filePath }) => filePath),
     deleted: paths.filter((path) => !isThere(path)),
   };
+}
+
+/** Where git finds nothing it fails without a word. */
+function noneFound(error: Error): string {
+  if (error.message !== 'Git command failed') throw error;
+  return '';
 }
 
 /** Files that are not as git left them when it stopped: it keeps that. Any line counts, but not the time alone. */
