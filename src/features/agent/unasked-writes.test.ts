@@ -673,6 +673,27 @@ test('the question for "rm draft*" names all that this means here, and Undo brin
   }
 });
 
+test('what git or "rm" throws away is named by file, and Undo brings it back', async () => {
+  app.home.write(`${basename(project)}/story.txt`, 'Once\n');
+  git('config', '--unset', 'core.hooksPath');
+  git('add', '.');
+  git('commit', '-q', '-m', 'All');
+  const mine = 'Once upon a time\n';
+  for (const line of ['git checkout .', 'git reset --hard', 'git clean -fd', 'rm -r ideas']) {
+    app.home.write(`${basename(project)}/story.txt`, mine);
+    app.home.write(`${basename(project)}/ideas/new.txt`, 'An idea');
+    platform.script(TURN, stream(...asksToRun(line)));
+    platform.script(AFTER_COMMAND, stream(final(`Did ${line}`)));
+    await ask('take your last change back');
+    await says(/It deletes or replaces 1 file:/);
+    await button('OK').click();
+    await says(`Did ${line}`);
+    expect([read('story.txt') === mine, isThere('ideas/new.txt')].filter(Boolean)).toHaveLength(1);
+    await button('Undo').last().click();
+    await expect.poll(() => [read('story.txt'), isThere('ideas/new.txt')]).toEqual([mine, true]);
+  }
+});
+
 test('"run it" runs what the reply before it has proposed', async () => {
   const names = create('names.mjs', "export const name = 'Ada';\n");
   const greet = create('greet.mjs', "import { name } from './names.mjs';\nconsole.log('Hello', name);\n");

@@ -1,24 +1,31 @@
 /**
- * The files that a command of the agent's deletes or replaces: "draft*" says less than what it means here, and "cp page.html ." nothing
- * of the page that is there.
+ * The files that a command of the agent's deletes or replaces: "draft*" says less than what it means here, and "cp page.html ." or
+ * "git checkout ." nothing of what is there.
  */
 import { dirname, join, relative } from 'node:path';
 import { isFolder } from '../../../real-path.ts';
 import { escapePattern } from '../../../text.ts';
 import { pathsIn } from '../../git/host/consent.ts';
+import { repository } from '../../git/host/repository.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { relativePath } from '../../workspace/paths.ts';
+import { isWithin, relativePath } from '../../workspace/paths.ts';
 
 /** By path; rather one too many than one too few. */
 export async function lostBy(command: string): Promise<readonly string[]> {
-  const [, program] = /^\s*(rm|cp|mv)\s/.exec(command) ?? [];
+  const [, program] = /^\s*(rm|cp|mv|git)\s/.exec(command) ?? [];
   if (!program) return [];
   const { paths } = await openFiles().files(activeWorkspace(), () => true);
   // "pages/." stands for all that is in there.
   const named = pathsIn(command.replace(/\/\.(?=\s|$)/g, '/*'));
-  const into = program === 'rm' ? undefined : named.findLast(isFolder);
+  const into = /cp|mv/.test(program) ? named.findLast(isFolder) : undefined;
   const taken = named.filter((name) => name !== into).map((name) => ({ name, pattern: patternOf(name) }));
+  if (program === 'git') {
+    const changed = await droppedByGit(command, paths);
+    const meant = changed.filter((path) => taken.some(({ pattern }) => pattern.test(path)));
+    // What is no path may be a branch: git goes there with all that has been changed.
+    return meant.length || /\s(?:checkout|restore)\s/.test(command) ? meant : changed;
+  }
   const there = new Set(paths);
   return paths.flatMap((path) => {
     const { name } = taken.find(({ pattern }) => pattern.test(path)) ?? {};
@@ -26,6 +33,18 @@ export async function lostBy(command: string): Promise<readonly string[]> {
     const target = into && join(into, relative(dirname(name), path));
     return target && target !== path && there.has(target) ? target : [];
   });
+}
+
+/** What nobody has committed, and such a command throws away: changes, or files that are new to git. */
+async function droppedByGit(command: string, paths: readonly string[]): Promise<string[]> {
+  const isClean = /\sclean\s.*-\w*f/.test(command);
+  if (!isClean && !/\s(?:reset\s.*--hard|checkout|restore(?!.*--staged))\b/.test(command)) return [];
+  const { root, files } = await repository().catch(() => ({ root: '', files: [] }));
+  const rows = files.flatMap(({ filePath, status }) =>
+    (status === '??') === isClean ? join(root, filePath) : [],
+  );
+  // A new folder is one of them.
+  return paths.filter((path) => rows.some((row) => path === row || isWithin(row, path)));
 }
 
 /** Also of what lies in a folder of that name. */
