@@ -679,7 +679,14 @@ test('what git or "rm" throws away is named by file, and Undo brings it back', a
   git('add', '.');
   git('commit', '-q', '-m', 'All');
   const mine = 'Once upon a time\n';
-  for (const line of ['git checkout .', 'git reset --hard', 'git clean -fd', 'rm -r ideas']) {
+  for (const line of [
+    'git checkout .',
+    'git reset --hard',
+    'git clean -fd',
+    'rm -r ideas',
+    'find . -name "*w.txt" -delete',
+    "sed -i 's/time/day/' *.txt",
+  ]) {
     app.home.write(`${basename(project)}/story.txt`, mine);
     app.home.write(`${basename(project)}/ideas/new.txt`, 'An idea');
     platform.script(TURN, stream(...asksToRun(line)));

@@ -11,13 +11,16 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 
+const LOSING = /^\s*(rm|cp|mv|git|sed(?=.*\s-\w*i)|find(?=.*\s(?:-delete|rm)\b))\s/;
+
 /** By path; rather one too many than one too few. */
 export async function lostBy(command: string): Promise<readonly string[]> {
-  const [, program] = /^\s*(rm|cp|mv|git)\s/.exec(command) ?? [];
+  const [, program] = LOSING.exec(command) ?? [];
   if (!program) return [];
   const { paths } = await openFiles().files(activeWorkspace(), () => true);
-  // "pages/." stands for all that is in there.
-  const named = pathsIn(command.replace(/\/\.(?=\s|$)/g, '/*'));
+  // "pages/." stands for all that is in there, and what "find" looks for may lie in any folder.
+  const inFull = command.replace(/\/\.(?=\s|$)/g, '/*').replace(/(?<=\s-i?name\s+)["']?/g, '$&**/');
+  const named = pathsIn(inFull).filter((name) => program !== 'find' || !isFolder(name));
   const into = /cp|mv/.test(program) ? named.findLast(isFolder) : undefined;
   const taken = named.filter((name) => name !== into).map((name) => ({ name, pattern: patternOf(name) }));
   if (program === 'git') {
@@ -29,9 +32,8 @@ export async function lostBy(command: string): Promise<readonly string[]> {
   const there = new Set(paths);
   return paths.flatMap((path) => {
     const { name } = taken.find(({ pattern }) => pattern.test(path)) ?? {};
-    if (!name || program === 'rm') return name ? path : [];
-    const target = into && join(into, relative(dirname(name), path));
-    return target && target !== path && there.has(target) ? target : [];
+    const target = name && into ? join(into, relative(dirname(name), path)) : path;
+    return name && there.has(target) && (target !== path || !into) ? target : [];
   });
 }
 
@@ -53,6 +55,7 @@ const patternOf = (path: string): RegExp =>
     `^${escapePattern(path)
       .replace(/\\\{(.*?)\\\}/g, (_, names: string) => `(?:${names.replaceAll(',', '|')})`)
       .replace(/\\\[.*?\\\]|\\\?/g, '[^/]')
+      .replaceAll('\\*\\*/', '(?:.+/)?')
       .replace(/(?<=\/)\\\*/g, '(?!\\.)[^/]*')
       .replaceAll('\\*', '[^/]*')}(?:/|$)`,
   );
