@@ -682,6 +682,7 @@ test('what git or "rm" throws away is named by file, and Undo brings it back', a
   for (const line of [
     'git checkout .',
     'git reset --hard',
+    'git stash',
     'git clean -fd',
     'rm -r ideas',
     'find . -name "*w.txt" -delete',

@@ -40,7 +40,9 @@ export async function lostBy(command: string): Promise<readonly string[]> {
 /** What nobody has committed, and such a command throws away: changes, or files that are new to git. */
 async function droppedByGit(command: string, paths: readonly string[]): Promise<string[]> {
   const isClean = /\sclean\s.*-\w*f/.test(command);
-  if (!isClean && !/\s(?:reset\s.*--hard|checkout|restore(?!.*--staged))\b/.test(command)) return [];
+  const drops =
+    /\s(?:reset\s.*--hard|checkout|restore(?!.*--staged)|stash(?!\s+(?:list|show|pop|apply|drop|clear|branch)))\b/;
+  if (!isClean && !drops.test(command)) return [];
   const { root, files } = await repository().catch(() => ({ root: '', files: [] }));
   const rows = files.flatMap(({ filePath, status }) =>
     (status === '??') === isClean ? join(root, filePath) : [],
