@@ -55,9 +55,9 @@ export async function showQuickOpen(): Promise<void> {
   typed.value = '';
   files.go(0);
   commands.go(0);
-  isReading.value = true;
   // Names that are new come in while the list shows what is known.
   const read = async () => {
+    isReading.value = true;
     await refreshTree();
     isReading.value = false;
     if (files.at.peek() < 0) files.go(0);
