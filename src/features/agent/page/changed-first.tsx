@@ -65,9 +65,12 @@ export function ChangedFirst({
   );
 }
 
+/** Nobody reads more, and drawing them takes seconds. */
+const MOST_ROWS = 1000;
+
 const Files = ({ rows }: { rows: readonly { place: string; deed?: string }[] }) => (
   <ul data-selectable>
-    {rows.map(({ place, deed }) => (
+    {rows.slice(0, MOST_ROWS).map(({ place, deed }) => (
       <li key={place} data-tip={place}>
         <FileIcon name={place} />
         <b>
@@ -77,5 +80,6 @@ const Files = ({ rows }: { rows: readonly { place: string; deed?: string }[] }) 
         {deed && <small data-deed={deed}>{deed}</small>}
       </li>
     ))}
+    {rows.length > MOST_ROWS && <li>and {counted(rows.length - MOST_ROWS, 'more file')}</li>}
   </ul>
 );
