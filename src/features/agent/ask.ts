@@ -11,14 +11,12 @@ import {
   type PromptAnswer,
   type PromptRequest,
 } from './protocol.ts';
-import { agentBody, aiAgentEligibleForFlashTimeoutFallback, PROMPT_FAILED } from './streams.ts';
-
-export interface AskServices {
-  readonly endpoints: { readonly chat: string; readonly generate: string };
-  postJson(url: string, payload: object, signal?: AbortSignal): Promise<unknown>;
-  /** Hears of each failure, which may be a time-out. */
-  onFailure(error: Error, scope: string): void;
-}
+import {
+  agentBody,
+  aiAgentEligibleForFlashTimeoutFallback,
+  PROMPT_FAILED,
+  type PromptServices,
+} from './streams.ts';
 
 const CHAT_FAILED = 'Quorvia could not complete this chat request.';
 
@@ -32,7 +30,7 @@ const firstText = (reply: JsonObject, ...fields: string[]): string =>
 
 export async function askChat(
   request: AgentRequest,
-  services: AskServices,
+  services: PromptServices,
   signal: AbortSignal,
 ): Promise<Answer<ChatAnswer>> {
   const { endpoints, postJson, onFailure } = services;
@@ -91,7 +89,7 @@ export function readPromptKind({ mode: asked, inline_edit, commit_message }: Pro
 
 export async function askPrompt(
   request: PromptRequest,
-  services: AskServices,
+  services: PromptServices,
   signal: AbortSignal,
 ): Promise<Answer<PromptAnswer>> {
   const { endpoints, postJson, onFailure } = services;

@@ -26,8 +26,9 @@ export interface RelayRequest {
   onFailure(error: BackendRequestError): void;
 }
 
-export interface StreamServices {
-  readonly endpoints: { readonly agentStream: string; readonly generateStream: string };
+export interface PromptServices {
+  readonly endpoints: Readonly<Record<'chat' | 'generate' | 'agentStream' | 'generateStream', string>>;
+  postJson(url: string, payload: object, signal?: AbortSignal): Promise<unknown>;
   /** Hears of each failure, which may be a time-out. */
   onFailure(error: Error, scope: string): void;
 }
@@ -50,7 +51,7 @@ export const aiAgentEligibleForFlashTimeoutFallback = (model: string): boolean =
 export function streamAgent(
   line: StreamLine,
   request: AgentRequest,
-  services: StreamServices,
+  services: PromptServices,
   onBlocked: () => void = () => {},
 ): void {
   const channel = agentChannels.onAiAgentStreamEvent;
@@ -76,7 +77,7 @@ export function streamAgent(
   attempt(body.agent, aiAgentEligibleForFlashTimeoutFallback(body.agent));
 }
 
-export function streamGeneration(line: StreamLine, request: GenerateRequest, services: StreamServices): void {
+export function streamGeneration(line: StreamLine, request: GenerateRequest, services: PromptServices): void {
   const channel = agentChannels.onAiStreamEvent;
   const prompt = request.prompt?.trim();
   if (!prompt) return line.tell(channel, { type: 'error', message: 'Prompt is required.' });

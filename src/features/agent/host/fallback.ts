@@ -3,13 +3,11 @@
  * page hears it as it hears any other end of a turn.
  */
 import { onWorkspaceChange } from '../../workspace/host/active.ts';
-import { type AskServices, askChat } from '../ask.ts';
+import { askChat } from '../ask.ts';
 import { agentChannels } from '../channels.ts';
 import type { AgentRequest } from '../protocol.ts';
-import { type StreamServices, streamAgent } from '../streams.ts';
+import { type PromptServices, streamAgent } from '../streams.ts';
 import type { Line } from './lines.ts';
-
-type Services = AskServices & StreamServices;
 
 const BLOCKED = 'This network lets no live answers through: the answer comes in one piece.';
 const STILL_BLOCKED = 'This network still lets no live answers through: the answer comes in one piece.';
@@ -17,7 +15,7 @@ const STILL_BLOCKED = 'This network still lets no live answers through: the answ
 /** So long, in ms, no other stream is tried: people change networks. */
 const BLOCK_LASTS = 600_000;
 
-export function answerPrompts(services: Services): (line: Line, request: AgentRequest) => void {
+export function answerPrompts(services: PromptServices): (line: Line, request: AgentRequest) => void {
   let blockedUntil = 0;
   onWorkspaceChange(() => void (blockedUntil = 0));
 
@@ -38,7 +36,7 @@ export function answerPrompts(services: Services): (line: Line, request: AgentRe
 async function answerAtOnce(
   line: Line,
   request: AgentRequest,
-  services: Services,
+  services: PromptServices,
   why: string,
 ): Promise<boolean> {
   const tell = (event: object) => line.tell(agentChannels.onAiAgentStreamEvent, event);

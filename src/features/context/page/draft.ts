@@ -59,22 +59,7 @@ interface Adding {
   readonly limit?: number;
 }
 
-export interface Draft {
-  readonly prompt: string;
-  /** The prompt as far as the person has said it. The rest, like the output of a program, asks for nothing. */
-  readonly order: string;
-  readonly run: ContextRun;
-  readonly context: AiContextPayload;
-  /**
-   * Adds files by absolute path. Those that are there already, must not leave the machine or cannot be read are passed over,
-   * and so is all but code, unless the person shows or names it.
-   */
-  addFiles(paths: readonly string[], how?: Adding): Promise<void>;
-  /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
-  askAhead(places: readonly ContextPlace[]): void;
-  /** Takes in what another feature adds at this place. */
-  ask(place: ContextPlace): Promise<void>;
-}
+export type Draft = Readonly<ReturnType<typeof startDraft>>;
 
 const MOST_OF_FILE = 50_000;
 
@@ -82,40 +67,54 @@ const withoutRepeats = (chunks: readonly object[]): object[] => [
   ...new Map(chunks.map((chunk) => [JSON.stringify(chunk), chunk])).values(),
 ];
 
-export function startDraft(prompt: string, run: ContextRun, order = prompt): Draft {
+export function startDraft(
+  prompt: string,
+  run: ContextRun,
+  /** The prompt as far as the person has said it. The rest, like the output of a program, asks for nothing. */
+  order = prompt,
+) {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
-
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const isMissing = (path: string): boolean =>
     !context.files.some((file) => file.path === relativePath(folder.peek(), path));
 
-  const draft: Draft = {
+  /**
+   * Adds files by absolute path. Those that are there already, must not leave the machine or cannot be read are passed over,
+   * and so is all but code, unless the person shows or names it.
+   */
+  async function addFiles(
+    paths: readonly string[],
+    { most = paths.length, limit = MOST_OF_FILE }: Adding = {},
+  ): Promise<void> {
+    if (run.signal.aborted) return;
+    const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
+    const texts = await Promise.all(
+      missing.map((path) => textToSend(path, limit, run.audit).catch(() => undefined)),
+    );
+    for (const [at, path] of missing.entries()) {
+      const content = texts[at];
+      if (content !== undefined) context.files.push({ path: relativePath(folder.peek(), path), content });
+    }
+  }
+
+  return {
     prompt,
     order,
     run,
     context,
-    async addFiles(paths, { most = paths.length, limit = MOST_OF_FILE } = {}) {
-      if (run.signal.aborted) return;
-      const missing = [...new Set(paths)].filter(isMissing).slice(0, most);
-      const texts = await Promise.all(
-        missing.map((path) => textToSend(path, limit, run.audit).catch(() => undefined)),
-      );
-      for (const [at, path] of missing.entries()) {
-        const content = texts[at];
-        if (content !== undefined) context.files.push({ path: relativePath(folder.peek(), path), content });
-      }
-    },
-    askAhead(places) {
+    addFiles,
+    /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
+    askAhead(places: readonly ContextPlace[]): void {
       for (const place of places) answers.set(place, askSource(place, { prompt, order, run }));
     },
-    async ask(place) {
+    /** Takes in what another feature adds at this place. */
+    async ask(place: ContextPlace): Promise<void> {
       const answer = answers.get(place) ?? askSource(place, { prompt, order, run });
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
-      if (files) await draft.addFiles(files);
+      if (files) await addFiles(files);
     },
   };
-  return draft;
 }
