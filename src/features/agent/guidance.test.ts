@@ -1,22 +1,17 @@
 import { describe, expect, it } from 'vitest';
+import type { ComposerMode } from '../prompt/modes.ts';
 import { readWish } from '../prompt/wish.ts';
 import { appendAskModeGuidanceFooter } from './guidance.ts';
-import { type MessageRules, messageFor } from './message.ts';
+import { messageFor } from './message.ts';
 
 describe('what leaves for the agent', () => {
-  it.each<[string, string, Partial<MessageRules>, RegExp]>([
-    ['the prompt as it is', ' add css to the page', {}, /^add css to the page$/],
-    [
-      'no more of a question',
-      'what does this css do?',
-      { canChangeFiles: false },
-      /^what does this css do\?$/,
-    ],
-    ['that nothing may change', 'add css', { canChangeFiles: false }, /\n\n\[Ask mode\] Answer.*\.$/],
-  ])('%s', (_, prompt, change, expected) => {
-    const rules: MessageRules = { mode: 'ask', canChangeFiles: true, wish: readWish(prompt), ...change };
-    expect(messageFor(prompt, rules)).toMatch(expected);
-  });
+  it.each<[string, string, ComposerMode, RegExp]>([
+    ['the prompt as it is', ' add css to the page', 'agent', /^add css to the page$/],
+    ['no more of a question', 'what does this css do?', 'ask', /^what does this css do\?$/],
+    ['that nothing may change', 'add css', 'ask', /\n\n\[Ask mode\] Answer.*\.$/],
+  ])('%s', (_, prompt, mode, expected) =>
+    expect(messageFor(prompt, readWish(prompt), { mode })).toMatch(expected),
+  );
 });
 
 it('tells the way to Agent mode once', () => {

@@ -13,14 +13,7 @@ export interface ProjectFile {
   readonly lower: string;
 }
 
-export interface Intent {
-  /** Empty when nothing tells. */
-  readonly primary: string;
-  /** Further likely files, the likeliest first. */
-  readonly related: readonly string[];
-  /** In words, with the points; empty when no file has any. */
-  readonly summary: string;
-}
+type Intent = ReturnType<typeof inferPromptWorkspaceIntent>;
 
 /** What stands further down in a long prompt is mostly pasted. */
 const MOST_READ = 4_000;
@@ -82,7 +75,7 @@ export function inferPromptWorkspaceIntent(
   text: string,
   files: readonly ProjectFile[],
   active: ProjectFile | undefined,
-): Intent {
+) {
   const prompt = text.slice(0, MOST_READ);
   const open = files.filter(({ place }) => !isBlockedPath(place));
   const points = new Map<string, number>();
@@ -104,11 +97,14 @@ export function inferPromptWorkspaceIntent(
   const placeOf = new Map([...open, ...(active ? [active] : [])].map(({ path, place }) => [path, place]));
   const named = ranked.slice(0, 3).map(([path, score]) => `${placeOf.get(path)} (score ${score})`);
   return {
+    /** Empty when nothing tells. */
     primary,
+    /** Further likely files, the likeliest first. */
     related: ranked
       .map(([path]) => path)
       .filter((path) => path !== primary)
       .slice(0, MOST_RELATED),
+    /** In words, with the points; empty when no file has any. */
     summary: named.length ? `QAV inferred likely targets from plain English: ${named.join(', ')}` : '',
   };
 }

@@ -1,5 +1,4 @@
 /** Makes the request that a run sends to the agent: its words, what the agent is shown, what was said before. */
-import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { bubblesBefore, promptsIn, turnsIn } from '../../chat/page/chats.ts';
 import { addOffer, type Turn } from '../../chat/page/turn.ts';
@@ -41,18 +40,12 @@ import type { Run } from './run.ts';
 import { textsBefore } from './waiting.ts';
 
 export async function buildRequest(run: Run): Promise<AgentRequest> {
-  const { prompt, errand, followUp, mode, canChangeFiles, subject } = run;
-  const { wish } = errand;
+  const { prompt, errand, followUp, subject } = run;
+  const { goal } = errand.wish;
   // A prompt about some output has all its rules itself, and nothing to do with what was said before.
   const isWhole = isAboutOutput(subject);
-  const ruled = () =>
-    messageFor(wish.goal && !followUp ? `${wish.goal}\n\nUser follow-up: ${prompt}` : prompt, {
-      wish,
-      mode,
-      canChangeFiles,
-      inBrowser: !hasDesktop,
-    });
-  const message = isWhole ? prompt : ruled();
+  const said = goal && !followUp ? `${goal}\n\nUser follow-up: ${prompt}` : prompt;
+  const message = isWhole ? prompt : messageFor(said, errand.wish, run.gate);
   const history = isWhole ? [] : priorTurns(run.turn);
   const context = await contextFor(run).catch(() => {
     run.note('Your files could not be looked at: the prompt goes without them.');

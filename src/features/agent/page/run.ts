@@ -14,12 +14,11 @@ import type { AttachedImage } from '../../composer/images.ts';
 import { mode, running } from '../../composer/page/composer.ts';
 import { foreignIn } from '../../composer/page/pasted.ts';
 import { askedNow } from '../../context/page/asked.ts';
-import { type Free, freeFromNow } from '../../editor/page/hands.ts';
+import { freeFromNow } from '../../editor/page/hands.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
 import { type ComposerMode, canApplyAiFileMutations, type FileGate } from '../../prompt/modes.ts';
 import { orderOf, type Subject, titleOf } from '../../prompt/subject.ts';
-import { readWish, type Wish } from '../../prompt/wish.ts';
-import type { Asked, InView } from '../../workspace/asked.ts';
+import { readWish } from '../../prompt/wish.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { AgentPause, AgentRequest, AgentStatusEvent, AgentTool, OfRun } from '../protocol.ts';
 import {
@@ -30,6 +29,7 @@ import {
   type LogOutcome,
   rowOfEvent,
 } from '../status.ts';
+import type { SendOptions } from './send.ts';
 import { holds, waitingBefore } from './waiting.ts';
 
 export interface RunStart {
@@ -45,48 +45,36 @@ export interface RunStart {
 }
 
 /** What a prompt of the person's sets off: all attempts at it, and the runs that follow it by themselves, share this. */
-export interface Errand {
-  /** The prompt as far as the person has said it, or what their click stands for. */
-  readonly order: string;
-  /** Whether the prompt leaves a doubt, and what it rules out. */
-  readonly wish: Wish;
-  /** Whether a file that changes may come to the front. */
-  readonly isFree: Free;
-  /** What the agent is to see, and what not. */
-  asked: Asked;
-  /** What a click has added as they asked again: "Read @members.csv", or nothing. Undefined the first time. */
-  readonly more: string | undefined;
-  /** Files that the agent has made on the way, as seen from its folder. */
-  readonly made: Set<string>;
-  /** Files, likewise, that the person has declined with a command, or undone. */
-  readonly declined: Set<string | null>;
-  /** What was wrong with files before the agent changed them, by path. */
-  readonly faultsBefore: Map<string, readonly LintDiagnostic[]>;
-  /** How often the agent has begun by itself to mend what it had broken. */
-  fixes: number;
-  isChecked: boolean;
-}
+export type Errand = ReturnType<typeof beginErrand>;
 
-/** By default it begins as things stand now. */
-interface ErrandStart extends Pick<Errand, 'isFree' | 'more'> {
-  readonly subject: Subject | undefined;
-  /** What the person has in front of them. */
-  readonly inView: InView;
-}
-
-/**
- * `earlier` are the prompts before it in its chat, the newest first. Files come to the front as long as the person leaves the
- * editors alone.
- */
+/** `earlier` are the prompts before it in its chat, the newest first. By default it begins as things stand now. */
 export function beginErrand(
   prompt: string,
   earlier: readonly string[] = [],
-  { subject, isFree = freeFromNow(), inView, more }: Partial<ErrandStart> = {},
-): Errand {
+  { subject, isFree = freeFromNow(), inView, more }: SendOptions = {},
+) {
   const order = subject ? orderOf(subject) : prompt;
-  const wish = readWish(order, subject ? [] : earlier);
-  const found = { made: new Set<string>(), declined: new Set<string>(), faultsBefore: new Map() };
-  return { order, wish, isFree, asked: askedNow(inView), more, ...found, fixes: 0, isChecked: false };
+  return {
+    /** The prompt as far as the person has said it, or what their click stands for. */
+    order,
+    /** Whether the prompt leaves a doubt, and what it rules out. */
+    wish: readWish(order, subject ? [] : earlier),
+    /** Whether a file that changes may come to the front: as long as the person leaves the editors alone. */
+    isFree,
+    /** What the agent is to see, and what not. */
+    asked: askedNow(inView),
+    /** What a click has added as they asked again: "Read @members.csv", or nothing. Undefined the first time. */
+    more,
+    /** Files that the agent has made on the way, as seen from its folder. */
+    made: new Set<string>(),
+    /** Files, likewise, that the person has declined with a command, or undone. */
+    declined: new Set<string | null>(),
+    /** What was wrong with files before the agent changed them, by path. */
+    faultsBefore: new Map<string, readonly LintDiagnostic[]>(),
+    /** How often the agent has begun by itself to mend what it had broken. */
+    fixes: 0,
+    isChecked: false,
+  };
 }
 
 const active = signal<Run | null>(null);

@@ -13,14 +13,7 @@ import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.
 import { askedNow } from './asked.ts';
 
 /** What becomes of a text when something is asked. */
-export interface Fate {
-  /** Why it stays here; undefined where it goes along. */
-  readonly why: KeptBack | undefined;
-  /** It is no code, and goes only because somebody shows or names it. */
-  readonly isNote: boolean;
-  /** As the person sees it, unsaved edits included; of a closed file as much as was asked for. */
-  readonly text: string | undefined;
-}
+export type Fate = Readonly<Awaited<ReturnType<typeof fateOf>>>;
 
 /** Whether a click sends it after all. */
 export const isOffered = ({ why }: Pick<Fate, 'why'>): boolean => why === 'unasked' || why === 'ruled out';
@@ -32,11 +25,7 @@ const nameFor = (path: string, open?: OpenDocument) => (open?.isUntitled ? open.
 const ask = (path: string, most: number) => desktopIDE.readForAgent({ path, most });
 
 /** Whether the text of a file goes along, and if not, why: all that leaves goes by this answer, and so does what the person is told. */
-export async function fateOf(
-  path: string,
-  asked: Asked = askedNow(),
-  { most = 0, askHost = ask } = {},
-): Promise<Fate> {
+export async function fateOf(path: string, asked: Asked = askedNow(), { most = 0, askHost = ask } = {}) {
   const open = documentAt(path);
   const draft = open || !most ? undefined : await unsavedElsewhere(path);
   const places = open ? placesOf(open) : [path];
@@ -48,7 +37,7 @@ export async function fateOf(
   const isUnasked = isNote && !asked.shown.has(key);
   // Nor does it go by another name.
   const names = [key, ...answers.flatMap((answer) => (answer.ok ? answer.place : []))];
-  const why =
+  const why: KeptBack | undefined =
     whyBlocked(nameFor(path, open)) ??
     // One that is gone has no text, and no other fault.
     (refusal && (refusal.keptBack ?? (open && 'outside'))) ??
@@ -58,7 +47,14 @@ export async function fateOf(
         ? 'ruled out'
         : undefined);
   const closed = refusal ? undefined : (draft?.value ?? fileText(answers[0]?.content ?? '').text);
-  return { why, isNote, text: open ? open.read() : closed };
+  return {
+    /** Why it stays here; undefined where it goes along. */
+    why,
+    /** It is no code, and goes only because somebody shows or names it. */
+    isNote,
+    /** As the person sees it, unsaved edits included; of a closed file as much as was asked for. */
+    text: open ? open.read() : closed,
+  };
 }
 
 /** Where the text on show may come from: also from where a link has led before. */

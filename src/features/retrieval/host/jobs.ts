@@ -35,13 +35,6 @@ export interface Home {
   readonly file: string;
 }
 
-export interface Counts {
-  readonly builtAt: number;
-  readonly pathsCount: number;
-  readonly chunkCount: number;
-  readonly symbolCount: number;
-}
-
 /** A chunk that needs a vector. */
 export interface Wanted {
   readonly id: string;
@@ -73,7 +66,7 @@ function open({ workspace, file }: Home): Index | undefined {
 
 export const jobs = {
   /** What there is of the folder's index, with zeros where there is none. */
-  count: (home: Home): Counts => countsOf(open(home)),
+  count: (home: Home) => countsOf(open(home)),
 
   /** Reads what has changed since the last time; gives back the first chunks that need vectors. */
   prepare(home: Home, paths: readonly string[]): readonly Wanted[] {
@@ -118,7 +111,7 @@ export const jobs = {
   },
 
   /** Puts the new index in force. */
-  finish(home: Home): Counts {
+  finish(home: Home) {
     const before = open(home);
     // Another folder has opened meanwhile.
     if (!draft) return countsOf(before);
@@ -192,7 +185,7 @@ const wantedOf = (chunks: readonly Chunk[]): Wanted[] =>
     .slice(0, BATCH)
     .map((chunk) => ({ id: chunk.id, text: textToEmbed(chunk) }));
 
-const countsOf = (of: Index | undefined): Counts => ({
+const countsOf = (of: Index | undefined) => ({
   builtAt: of?.builtAt ?? 0,
   pathsCount: of?.pathsCount ?? 0,
   chunkCount: of?.chunks.length ?? 0,
