@@ -102,6 +102,23 @@ test('who deletes one file after another is at the next row, not at the file tha
   await says('Delete "file2"? This cannot be undone.');
 });
 
+test('who closes one tab after another finds the next one beside it, however far away the file in front is', async () => {
+  const { page } = app;
+  for (let at = 0; at < 14; at++) {
+    app.home.write(`shop/notes-${at}.txt`, '');
+    await row(`notes-${at}.txt`).dblclick();
+  }
+  const tabs = page.getByRole('tablist', { name: 'Open files' });
+  const first = tabs.getByRole('tab').first();
+  await first.scrollIntoViewIfNeeded();
+  for (const left of [13, 12]) {
+    await first.getByRole('button').click();
+    await expect.poll(() => tabs.getByRole('tab').count()).toBe(left);
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
+    expect(await tabs.evaluate((strip) => strip.scrollLeft)).toBe(0);
+  }
+});
+
 test('copies and moves with the keys for it, and says which files still name the old place', async () => {
   const { keyboard } = app.page;
   await app.page.context().grantPermissions(['clipboard-read', 'clipboard-write']);

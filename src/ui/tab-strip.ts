@@ -2,15 +2,22 @@
 import type { TargetedKeyboardEvent, TargetedMouseEvent, TargetedWheelEvent } from 'preact';
 import { useLayoutEffect, useRef } from 'preact/hooks';
 
-/** For the element that holds the tabs. The chosen one comes into view whenever `state` changes, and the strip's width. */
+/**
+ * For the element that holds the tabs. The chosen one comes into view whenever `state` changes, and the strip's width: but not while
+ * somebody closes others there, as the next press would hit another one.
+ */
 export function useTabStrip(state: string) {
   const ref = useRef<HTMLDivElement>(null);
+  const shown = useRef<Element | null>(null);
   useLayoutEffect(() => {
     const strip = ref.current!;
     // By then its neighbours have their new widths.
-    const watch = new ResizeObserver(() =>
-      strip.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest', block: 'nearest' }),
-    );
+    const watch = new ResizeObserver(() => {
+      const chosen = strip.querySelector('[aria-selected="true"]');
+      if (chosen !== shown.current || !strip.matches(':hover'))
+        chosen?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+      shown.current = chosen;
+    });
     watch.observe(strip);
     return () => watch.disconnect();
   }, [state]);
