@@ -446,7 +446,8 @@ describe.skipIf(!program)('in the real window', () => {
       press('F2');
       await app.page.locator('.rename-box input:focus').waitFor();
       press(...to);
-      press('Return');
+      // Who goes on at once sees it as well.
+      press('Return', 'space');
       await expect.poll(() => inEditor().textContent()).toContain(to);
     };
     const told = app.page.getByRole('button', { name: 'still stands in' });

@@ -9,6 +9,7 @@ import { render } from 'preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onFreeEscape } from '../../../ui/escape.ts';
 import { placeElement } from '../../../ui/place.ts';
+import { whenNobodyTypes } from '../../../ui/typing.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
 import { onRewritten } from '../../editor/page/events.ts';
 import { documentOf } from '../../editor/page/models.ts';
@@ -33,15 +34,18 @@ const PATH = /(["'`])\.{1,2}\/[^"'`]*\1/g;
 
 async function tellOf(old: string, editor: CodeEditor): Promise<void> {
   const model = editor.getModel()!;
-  const version = model.getVersionId();
+  const version = model.getAlternativeVersionId();
   if (!folder.peek() || model.getLanguageId() === 'html') return;
   if (await askAboutScript('isWithinFunction', model, editor.getPosition()!)) return;
   // The path of a file that is called like what stands in it is as right as before.
   const isMeant = (_path: string, line: string) =>
     linesWith(line.replace(PATH, ''), old, { isName: true, most: 1 }).length > 0;
   const named = await filesWith(old, documentOf(model)?.path, { isMeant });
-  if (named.files.length && editor.getModel() === model && model.getVersionId() === version)
-    show(old, named, editor);
+  // Who types on at once sees it as soon as they pause. Undo leads back to earlier numbers.
+  whenNobodyTypes(() => {
+    const isRenamed = editor.getModel() === model && model.getAlternativeVersionId() >= version;
+    if (named.files.length && isRenamed) show(old, named, editor);
+  });
 }
 
 interface Named {
