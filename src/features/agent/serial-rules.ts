@@ -2,50 +2,32 @@
  * What the agent may send to a serial device. The page sorts a payload before anybody is asked, the host checks it
  * again before it is written; both go by the same rules.
  */
-interface SerialRule {
-  readonly fits: RegExp;
-  /** Why the page does not even ask. */
-  readonly reason: string;
-  /** Why the host does not send it. */
-  readonly refusal: string;
-}
 
-const AGENT_SERIAL_BLOCKED_RULES: readonly SerialRule[] = [
-  {
-    fits: /\b(?:flash|efuse|bootloader|ota\s*update|mass\s*erase|chip\s*erase)\b/i,
-    reason: 'Firmware flash or erase operation.',
-    refusal: 'Firmware flash or erase operation blocked.',
-  },
-  {
-    fits: /\b(?:factory|hard|soft|watchdog)\s*reset\b/i,
-    reason: 'Device reset operation.',
-    refusal: 'Device reset operation blocked.',
-  },
-  { fits: /\b(?:reboot|restart)\b/i, reason: 'Reboot command.', refusal: 'Reboot command blocked.' },
-  {
-    fits: /\b(?:wipe|format|erase|delete\s+all)\b/i,
-    reason: 'Destructive erase command.',
-    refusal: 'Destructive erase command blocked.',
-  },
-  { fits: /\bAT\+RST\b/i, reason: 'AT hard-reset (AT+RST).', refusal: 'AT+RST blocked.' },
-  { fits: /\bAT\+REST\b/i, reason: 'AT restart command.', refusal: 'AT restart blocked.' },
-  { fits: /\bAT\+USEROTA\b/i, reason: 'AT OTA operation.', refusal: 'AT OTA operation blocked.' },
-  {
-    fits: /\bAT\+SYSSTORE\s*=\s*0\b/i,
-    reason: 'AT factory reset store clear.',
-    refusal: 'AT factory reset store clear blocked.',
-  },
+/** Why the page does not even ask, and why the host does not send it, where that is not the same with "blocked". */
+const AGENT_SERIAL_BLOCKED_RULES: readonly (readonly [fits: RegExp, reason: string, refusal?: string])[] = [
+  [
+    /\b(?:flash|efuse|bootloader|ota\s*update|mass\s*erase|chip\s*erase)\b/i,
+    'Firmware flash or erase operation.',
+  ],
+  [/\b(?:factory|hard|soft|watchdog)\s*reset\b/i, 'Device reset operation.'],
+  [/\b(?:reboot|restart)\b/i, 'Reboot command.'],
+  [/\b(?:wipe|format|erase|delete\s+all)\b/i, 'Destructive erase command.'],
+  [/\bAT\+RST\b/i, 'AT hard-reset (AT+RST).', 'AT+RST blocked.'],
+  [/\bAT\+REST\b/i, 'AT restart command.', 'AT restart blocked.'],
+  [/\bAT\+USEROTA\b/i, 'AT OTA operation.'],
+  [/\bAT\+SYSSTORE\s*=\s*0\b/i, 'AT factory reset store clear.'],
 ];
 
 const MOST_CHARACTERS = 512;
 
-function findObstacle(payload: string): Omit<SerialRule, 'fits'> | undefined {
+function findObstacle(payload: string): { reason: string; refusal: string } | undefined {
   const both = (reason: string) => ({ reason, refusal: reason });
   if (!payload) return both('Empty serial payload.');
   if (payload.length > MOST_CHARACTERS) return both(`Serial payload exceeds ${MOST_CHARACTERS} characters.`);
   if (/[\0-\x08\x0b\x0c\x0e-\x1f]/.test(payload)) return both('Non-printable characters are not allowed.');
   if (/[;&|]/.test(payload)) return both('Command chaining is not allowed on serial.');
-  return AGENT_SERIAL_BLOCKED_RULES.find(({ fits }) => fits.test(payload));
+  const [, reason, refusal] = AGENT_SERIAL_BLOCKED_RULES.find(([fits]) => fits.test(payload)) ?? [];
+  return reason ? { reason, refusal: refusal ?? reason.replace(/\.$/, ' blocked.') } : undefined;
 }
 
 /** Why the host does not send a payload; empty when it does. */

@@ -2,43 +2,41 @@
 
 export type ComposerMode = 'agent' | 'plan' | 'debug' | 'ask';
 
-/** In the order of the menu, which is also the order of cycling. */
-export const COMPOSER_MODES: readonly { readonly id: ComposerMode; readonly label: string }[] = [
-  { id: 'agent', label: 'Agent' },
-  { id: 'plan', label: 'Plan' },
-  { id: 'debug', label: 'Debug' },
-  { id: 'ask', label: 'Ask' },
-];
-
 export interface ComposerModeMeta {
-  label: string;
-  purpose: string;
+  readonly id: ComposerMode;
+  readonly label: string;
+  readonly purpose: string;
   /** What the mode does not do; empty for Agent. */
-  limitation: string;
+  readonly limitation: string;
 }
 
-const META: Record<ComposerMode, ComposerModeMeta> = {
-  agent: {
+/** In the order of the menu, which is also the order of cycling. */
+export const COMPOSER_MODES: readonly ComposerModeMeta[] = [
+  {
+    id: 'agent',
     label: 'Agent',
     purpose: 'read your workspace, propose diffs, and apply changes directly',
     limitation: '',
   },
-  plan: {
+  {
+    id: 'plan',
     label: 'Plan',
     purpose: 'explore your codebase and outline a clear, step-by-step plan',
     limitation: 'does not create, edit, or apply file changes',
   },
-  debug: {
+  {
+    id: 'debug',
     label: 'Debug',
     purpose: 'investigate failures with run/debug context, then propose targeted fixes for Review & Apply',
     limitation: 'does not scaffold full projects or auto-apply broad multi-file builds (use Agent for that)',
   },
-  ask: {
+  {
+    id: 'ask',
     label: 'Ask',
     purpose: 'answer questions and explain concepts from your codebase',
     limitation: 'does not create, edit, or delete files in your workspace',
   },
-};
+];
 
 /** Exact: a stored "Plan" is no mode. */
 export const isComposerMode = (value: unknown): value is ComposerMode =>
@@ -50,7 +48,7 @@ export const readComposerMode = (stored: unknown): ComposerMode =>
 
 /** The texts of a mode in any letter case; those of Agent for anything else. */
 export const getComposerModeMeta = (mode: string): ComposerModeMeta =>
-  META[readComposerMode(mode.toLowerCase())];
+  COMPOSER_MODES.find(({ id }) => id === mode.toLowerCase()) ?? COMPOSER_MODES[0]!;
 
 /** The mode after this one, or before it, going round at both ends. */
 export function nextComposerMode(mode: ComposerMode, step: 1 | -1 = 1): ComposerMode {

@@ -16,19 +16,14 @@ import { askedOf } from './changes.ts';
 import type { Run } from './run.ts';
 import { previewOf } from './waiting.ts';
 
-export interface Finding {
-  readonly changes: readonly FileActionRecord[];
-  /** Something in them does not fit its file. */
-  readonly isUnfit: boolean;
-  /** All is `there`; or the platform had no more and it was `in vain`; or it was `not asked`, since words may be enough. */
-  readonly end: 'there' | 'in vain' | 'not asked';
-}
+export type Finding = Awaited<ReturnType<typeof findChanges>>;
 
 /** Ends early when the run does. */
-export async function findChanges(run: Run, reply: string): Promise<Finding> {
+export async function findChanges(run: Run, reply: string) {
   let found: readonly FileActionRecord[] = run.openChanges;
   let lack = await lackOf(run, reply, found);
-  let end: Finding['end'] = 'not asked';
+  /** All is `there`; or the platform had no more and it was `in vain`; or it was `not asked`, since words may be enough. */
+  let end: 'there' | 'in vain' | 'not asked' = 'not asked';
   const take = async (more: readonly FileActionRecord[]) => {
     found = joined(run, found, lack, more);
     lack = await lackOf(run, reply, found);

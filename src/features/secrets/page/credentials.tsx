@@ -8,51 +8,27 @@ import { Card } from '../../settings/page/card.tsx';
 import { showInSettings } from '../../settings/page/message.ts';
 import type { SecretKey } from '../channels.ts';
 
-interface Credential {
-  readonly key: SecretKey;
-  /** Part of its controls' ids. */
-  readonly name: string;
-  readonly label: string;
-  readonly kind: 'text' | 'password' | 'lines';
-  readonly placeholder: string;
-}
+/** With the part of its controls' ids. */
+type Credential = readonly [
+  key: SecretKey,
+  name: string,
+  label: string,
+  kind: 'text' | 'password' | 'lines',
+  placeholder: string,
+];
 
 const CREDENTIALS: readonly Credential[] = [
-  {
-    key: 'gcp.vertex.project_id',
-    name: 'ProjectId',
-    label: 'Vertex Project ID',
-    kind: 'text',
-    placeholder: 'e.g. my-project-123456',
-  },
-  {
-    key: 'gcp.vertex.location',
-    name: 'Location',
-    label: 'Vertex Location',
-    kind: 'text',
-    placeholder: 'e.g. us-central1',
-  },
-  {
-    key: 'gcp.vertex.model',
-    name: 'Model',
-    label: 'Vertex Model',
-    kind: 'text',
-    placeholder: 'e.g. gemini-1.5-pro',
-  },
-  {
-    key: 'gcp.vertex.api_key',
-    name: 'ApiKey',
-    label: 'Vertex API Key',
-    kind: 'password',
-    placeholder: 'Paste API key',
-  },
-  {
-    key: 'gcp.vertex.service_account_json',
-    name: 'ServiceAccountJson',
-    label: 'Service Account JSON',
-    kind: 'lines',
-    placeholder: 'Paste JSON content',
-  },
+  ['gcp.vertex.project_id', 'ProjectId', 'Vertex Project ID', 'text', 'e.g. my-project-123456'],
+  ['gcp.vertex.location', 'Location', 'Vertex Location', 'text', 'e.g. us-central1'],
+  ['gcp.vertex.model', 'Model', 'Vertex Model', 'text', 'e.g. gemini-1.5-pro'],
+  ['gcp.vertex.api_key', 'ApiKey', 'Vertex API Key', 'password', 'Paste API key'],
+  [
+    'gcp.vertex.service_account_json',
+    'ServiceAccountJson',
+    'Service Account JSON',
+    'lines',
+    'Paste JSON content',
+  ],
 ];
 
 const state = signal('');
@@ -83,7 +59,7 @@ export function CredentialsCard() {
     <Card title="Secure AI credentials" about={<output>{state}</output>}>
       <fieldset class="credentials" disabled={!canStore.value} hidden={canStore.value === false}>
         {CREDENTIALS.map((credential) => (
-          <CredentialField key={credential.key} credential={credential} />
+          <CredentialField key={credential[0]} credential={credential} />
         ))}
       </fieldset>
     </Card>
@@ -91,7 +67,7 @@ export function CredentialsCard() {
 }
 
 function CredentialField({ credential }: { credential: Credential }) {
-  const { key, name, label, kind, placeholder } = credential;
+  const [key, name, label, kind, placeholder] = credential;
   const write = (text: string) => void (typed.value = { ...typed.peek(), [key]: text });
   const store = async () => {
     const value = typed.peek()[key]?.trim();
