@@ -247,6 +247,14 @@ export interface ShellResult {
   readonly flush_failed?: boolean;
 }
 
+export const notRun = (error: string): ShellResult => ({
+  ok: false,
+  exit_code: null,
+  stdout: '',
+  stderr: '',
+  error,
+});
+
 export interface SerialResult {
   readonly ok: boolean;
   readonly user_denied?: boolean;

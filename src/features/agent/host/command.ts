@@ -7,7 +7,7 @@ import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import { stripAnsiSequences } from '../../processes/output.ts';
 import { ENDED } from '../../prompt/status-row.ts';
-import type { AgentRunChunk, ShellResult } from '../protocol.ts';
+import { type AgentRunChunk, notRun, type ShellResult } from '../protocol.ts';
 
 const LIMIT_MS = 5 * 60_000;
 const TOO_LONG = 'It still ran after 5 minutes, and Quorvia has ended it.';
@@ -104,8 +104,7 @@ export async function runCommand(
     return { ok: false, exit_code: null, ...output, error: failure.message || 'Failed to start process' };
   }
   // It may have printed what nobody else is to see.
-  if (stopped?.aborted)
-    return { ok: false, exit_code: null, stdout: '', stderr: '', error: 'The user stopped the command.' };
+  if (stopped?.aborted) return notRun('The user stopped the command.');
   if (hasTimedOut) onOutput?.('stderr', `${TOO_LONG}\n`);
   return { ok: code === 0, exit_code: code ?? ENDED, ...output, error: hasTimedOut ? TOO_LONG : '' };
 }

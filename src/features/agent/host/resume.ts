@@ -17,13 +17,14 @@ import { buildAiStreamErrorEvent } from '../../platform/failures.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { agentChannels } from '../channels.ts';
 import { validateAgentTerminalCommand } from '../command-rules.ts';
-import type {
-  McpResult,
-  McpResumeRequest,
-  OfRun,
-  ShellResult,
-  ShellResumeRequest,
-  WebResumeRequest,
+import {
+  type McpResult,
+  type McpResumeRequest,
+  notRun,
+  type OfRun,
+  type ShellResult,
+  type ShellResumeRequest,
+  type WebResumeRequest,
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
 import type { Line, LineKind, Lines } from './lines.ts';
@@ -158,14 +159,6 @@ const PYTHONS_OWN = new RegExp(
 /** With more files in them, what goes is not brought back. */
 const MOST_KEPT = 2000;
 
-const notRun = (error: string): ShellResult => ({
-  ok: false,
-  exit_code: null,
-  stdout: '',
-  stderr: '',
-  error,
-});
-
 async function answerShell(
   request: ShellResumeRequest,
   line: Line,
@@ -252,7 +245,7 @@ function answerFlushFailure(
   failure: NonNullable<ShellResumeRequest['result']>,
   line: Line,
 ): ShellResult {
-  const { stdout = '', stderr = '', flush_failed, flush_reason } = failure;
+  const { flush_reason, ...result } = failure;
   const error = failure.error || 'Pending file edits could not be applied before the shell command.';
   line.tell(events, {
     type: 'status',
@@ -268,5 +261,5 @@ function answerFlushFailure(
     detail: flush_reason || 'flush_failed',
     message: error,
   });
-  return { ok: false, user_denied: false, exit_code: null, stdout, stderr, error, flush_failed };
+  return { ...result, error };
 }

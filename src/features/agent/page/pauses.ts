@@ -10,7 +10,7 @@ import { openIn, putProposal } from '../../chat/page/turn.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { followerIn, shellBlockReason, validateAgentTerminalCommand } from '../command-rules.ts';
-import type { AgentPause, FlushFailure, ShellResumeRequest } from '../protocol.ts';
+import { type AgentPause, type FlushFailure, notRun, type ShellResumeRequest } from '../protocol.ts';
 import { withoutAnnouncedCommands } from '../status.ts';
 import { type BeforeCommand, changesBefore } from './before-command.ts';
 import { ChangedFirst } from './changed-first.tsx';
@@ -132,12 +132,8 @@ async function askForCommand(run: Run, command: string, before: BeforeCommand): 
 
 /** What the agent is told in place of the command's output. Without an exit code it proves nothing. */
 const heldBack = (error: string): FlushFailure => ({
-  ok: false,
+  ...notRun(error),
   user_denied: false,
-  exit_code: null,
-  stdout: '',
-  stderr: '',
-  error,
   flush_failed: true,
   flush_reason: 'flush_failed',
 });

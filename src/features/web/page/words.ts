@@ -9,6 +9,7 @@ import { recordOf } from '../../../json.ts';
 import { NOBODY } from '../../account/account.ts';
 import type { AuthState } from '../../account/channels.ts';
 import { askChat, askPrompt } from '../../agent/ask.ts';
+import { notRun } from '../../agent/protocol.ts';
 import { streamAgent, streamGeneration } from '../../agent/streams.ts';
 import type { BuildInfo, SystemHealth } from '../../health/channels.ts';
 import { DISPLAY_NAME } from '../../messages/messages.ts';
@@ -60,12 +61,8 @@ const refuse = (message: string) => ({ ok: false, message }) as const;
 
 /** What the agent is told of a tool that only the desktop has. */
 const notDone = (isDeclined: boolean) => ({
-  ok: false,
+  ...notRun(isDeclined ? 'The user declined.' : NOT_AVAILABLE),
   ...(isDeclined && { user_denied: true }),
-  exit_code: null,
-  stdout: '',
-  stderr: '',
-  error: isDeclined ? 'The user declined.' : NOT_AVAILABLE,
 });
 
 function authState(): AuthState {
