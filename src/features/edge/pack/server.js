@@ -15,6 +15,7 @@ const { readJson, writeJson } = require('./lib/edge-files.js');
 const { EdgeFleetRegistry } = require('./lib/edge-fleet.js');
 const { buildKpiSnapshot } = require('./lib/edge-kpi.js');
 const { ask, hideAddresses } = require('./lib/edge-requests.js');
+const { intentOf } = require('./lib/edge-vla.js');
 
 // A silent name server holds up one thread for each camera; files need some, too.
 process.env.UV_THREADPOOL_SIZE ??= '32';
@@ -139,37 +140,8 @@ async function forwardToPlant(result) {
   return outcome;
 }
 
-const textOf = (value) => (value ? String(value) : '');
-
-/** What a partner's system has to do with a robot; null when the plan has no such step. */
-function vlaHandoffFromPlan() {
-  if (typeof plan?.vla_handoff === 'object' && plan.vla_handoff) return plan.vla_handoff;
-  if (!Array.isArray(plan?.steps)) return null;
-  const steps = plan.steps.filter(
-    (step) => step?.requires_robot === true || textOf(step?.action).toLowerCase() === 'robot_handoff',
-  );
-  if (steps.length === 0) return null;
-  return {
-    schema_version: '1.0',
-    kind: 'vla_handoff_intent',
-    execution: 'partner_vla_required',
-    reasoning_model: 'gemini-dadazere-zi-2-preview',
-    plant_name: plan.plant_name || PLANT,
-    goal: plan.goal || '',
-    summary: plan.summary || '',
-    safety: plan.safety || {},
-    robot_steps: steps.map(({ id, title, description, success_criteria }) => ({
-      id: textOf(id),
-      title: textOf(title),
-      description: textOf(description),
-      success_criteria: textOf(success_criteria),
-    })),
-    robot_step_count: steps.length,
-    note: 'QAV ER 2 intent — partner VLA executes motion.',
-    ros2_topic: '/qav/robotics_er/vla_intent',
-    edge_path: '/api/vla-handoff',
-  };
-}
+const vlaHandoffFromPlan = () =>
+  intentOf(plan, { plant_name: plan?.plant_name || PLANT, edge_path: '/api/vla-handoff' });
 
 async function forwardIntent() {
   const intent = vlaHandoffFromPlan();

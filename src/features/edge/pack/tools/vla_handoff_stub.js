@@ -5,37 +5,10 @@
 const { join } = require('node:path');
 const { readJson } = require('../lib/edge-files.js');
 const { ask, jsonOf } = require('../lib/edge-requests.js');
+const { intentOf } = require('../lib/edge-vla.js');
 
 const base = (process.env.QAV_EDGE_URL || 'http://127.0.0.1:3860').replace(/\/$/, '');
 const MOST_ANSWERED = 4_000_000;
-const textOf = (value) => (value ? String(value) : '');
-
-function intentOf(plan) {
-  if (typeof plan?.vla_handoff === 'object' && plan.vla_handoff) return plan.vla_handoff;
-  const steps = (Array.isArray(plan?.steps) ? plan.steps : []).filter(
-    (step) => step?.requires_robot || textOf(step?.action).toLowerCase() === 'robot_handoff',
-  );
-  if (steps.length === 0) return undefined;
-  return {
-    schema_version: '1.0',
-    kind: 'vla_handoff_intent',
-    execution: 'partner_vla_required',
-    reasoning_model: 'gemini-dadazere-zi-2-preview',
-    plant_name: plan.plant_name || '',
-    goal: plan.goal || '',
-    summary: plan.summary || '',
-    safety: plan.safety || {},
-    robot_steps: steps.map(({ id, title, description, success_criteria }) => ({
-      id: textOf(id),
-      title: textOf(title),
-      description: textOf(description),
-      success_criteria: textOf(success_criteria),
-    })),
-    robot_step_count: steps.length,
-    note: 'Partner VLA/OEM executes motion.',
-    ros2_topic: '/qav/robotics_er/vla_intent',
-  };
-}
 
 async function run() {
   let plan = readJson(join(__dirname, '..', 'data', 'task_plan.json'));
@@ -47,7 +20,7 @@ async function run() {
       return 1;
     }
   }
-  const intent = intentOf(plan);
+  const intent = intentOf(plan, { note: 'Partner VLA/OEM executes motion.' }, Boolean);
   if (!intent) {
     console.error('No requires_robot steps — nothing to hand off to VLA.');
     return 2;
