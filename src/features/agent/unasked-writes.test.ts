@@ -700,6 +700,15 @@ test('what git or "rm" throws away is named by file, and Undo brings it back', a
     await button('Undo').last().click();
     await expect.poll(() => [read('story.txt'), isThere('ideas/new.txt')]).toEqual([mine, true]);
   }
+
+  platform.script(TURN, stream(...asksToRun('echo Never>story.txt')));
+  platform.script(AFTER_COMMAND, stream(final('Did it at last.')));
+  await ask('begin the story anew');
+  await button('OK').click();
+  await says('Did it at last.');
+  expect(read('story.txt')).toBe('Never\n');
+  await button('Undo').last().click();
+  await expect.poll(() => read('story.txt')).toBe(mine);
 });
 
 test('"run it" runs what the reply before it has proposed', async () => {

@@ -46,7 +46,7 @@ export async function requireConsentForShell(command: string): Promise<void> {
 /** What a command line may name, whatever stands there: `git -C ~/shop/api status`. */
 export function pathsIn(command: string): string[] {
   const words = command.match(/(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? [];
-  const named = words.flatMap((word) => [word, word.replace(/^(?:[^=]*=|-C)/, '')]).map(asShellReads);
+  const named = words.flatMap((word) => [word, word.replace(/^(?:.*>|[^=]*=|-C)/, '')]).map(asShellReads);
   return named.map((path) => resolve(activeWorkspace(), path));
 }
 
