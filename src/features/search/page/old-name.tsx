@@ -9,7 +9,7 @@ import { render } from 'preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { onFreeEscape } from '../../../ui/escape.ts';
 import { placeElement } from '../../../ui/place.ts';
-import { whenNobodyTypes } from '../../../ui/typing.ts';
+import { FIELD, whenNobodyTypes } from '../../../ui/typing.ts';
 import { documentAt, documents } from '../../editor/page/documents.ts';
 import { onRewritten } from '../../editor/page/events.ts';
 import { documentOf } from '../../editor/page/models.ts';
@@ -82,19 +82,6 @@ export async function tellOfMoved(
   { fullPath, isDirectory }: FolderEntry,
   rowOf: () => Element | null,
 ): Promise<void> {
-  const hasGoneOn = new AbortController();
-  const element = document.createElement('div');
-  const goOn = (event: Event) => {
-    const key = event instanceof KeyboardEvent ? event.key : '';
-    const button = element.querySelector('button');
-    if (key !== 'Escape' && element.contains(event.target as Node)) return;
-    // It stands at the end of the page: no other key leads there.
-    if (key !== 'Tab' || !button) return hasGoneOn.abort();
-    event.preventDefault();
-    button.focus();
-  };
-  for (const type of ['keydown', 'pointerdown'])
-    addEventListener(type, goOn, { capture: true, signal: hasGoneOn.signal });
   await refreshTree();
   const inFolder = (path: string) => relativePath(folder.peek(), path);
   const stem = withoutEnding(basename(from));
@@ -111,13 +98,19 @@ export async function tellOfMoved(
     const named = await filesWith(word, fullPath, { isName: false, isMeant });
     if (named.files.length || !named.isAll) found.set(word, named);
   }
-  const row = rowOf();
-  if (hasGoneOn.signal.aborted) return;
-  if (!found.size || !row) return hasGoneOn.abort();
+  if (!found.size) return;
   const [word = ''] = found.size === 1 ? found.keys() : [stem];
   const all = [...found.values()];
   const files = [...new Set(all.flatMap((one) => one.files))];
-  const isAll = all.every((one) => one.isAll);
+  const named = { files, isAll: all.every((one) => one.isAll) };
+  whenNobodyTypes(() => showBeside(rowOf(), word, named));
+}
+
+function showBeside(row: Element | null, old: string, named: Named): void {
+  // Who is at the next question already has gone on.
+  if (!row || document.querySelector(':modal')) return;
+  const hasGoneOn = new AbortController();
+  const element = document.createElement('div');
   element.className = 'old-name';
   element.role = 'alert';
   element.popover = 'manual';
@@ -126,7 +119,18 @@ export async function tellOfMoved(
     render(null, element);
     element.remove();
   });
-  render(<Notice old={word} files={files} isAll={isAll} onSearch={() => hasGoneOn.abort()} />, element);
+  const goOn = (event: Event) => {
+    const key = event instanceof KeyboardEvent ? event.key : '';
+    const target = event.target as Element;
+    if (key !== 'Escape' && element.contains(target)) return;
+    // It stands at the end of the page: no other key leads there. In a text it indents.
+    if (key !== 'Tab' || target.matches(FIELD)) return hasGoneOn.abort();
+    event.preventDefault();
+    element.querySelector('button')!.focus();
+  };
+  for (const type of ['keydown', 'pointerdown'])
+    addEventListener(type, goOn, { capture: true, signal: hasGoneOn.signal });
+  render(<Notice old={old} {...named} onSearch={() => hasGoneOn.abort()} />, element);
   element.showPopover();
   placeElement(element, row.getBoundingClientRect(), 'beside', 4);
 }
