@@ -58,8 +58,12 @@ test('a pack is started, packed, started again after a change and rolled back fr
   await says('KPI exported · hazards 0 · data/kpi.json');
   await press('OPV KPI');
   await says('OPV KPI — Inspections: 1 · Hazards: 0 · Cameras: 0');
+  const { currentDocument, openFileByPath } = await import('../editor/page/documents.ts');
+  await openFileByPath(join(folder, 'DEPLOY.md'));
+  currentDocument.peek()!.replace('# As it is typed');
   await press('Package');
   await says(/Wrote .*-edge-pack\.zip/);
+  expect(readFileSync(join(folder, 'DEPLOY.md'), 'utf8')).toBe('# As it is typed');
   expect(existsSync(`${folder}-edge-pack.zip`)).toBe(true);
 
   const lib = join(folder, 'lib/edge-kpi.js');

@@ -5,6 +5,7 @@ import { recordOf, wordsOf } from '../../../json.ts';
 import { readStored, readText, writeStored, writeText } from '../../../ui/storage.ts';
 import { withConsent } from '../../consent/page/ask.tsx';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
+import { saveForProgram } from '../../editor/page/saving.ts';
 import { say } from '../../inspection/page/inspection.ts';
 import { EDGE_PORT } from '../../inspection-projects/channels.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -93,6 +94,7 @@ export const opvLine = signal('');
 const FIRST_LOOK_MS = 800;
 
 export async function startGateway(): Promise<void> {
+  if (!(await saveForProgram(edgeFolder.peek()))) return;
   say('Starting edge gateway…');
   const answer = await control('start');
   follow(answer);
@@ -129,6 +131,7 @@ export async function openGateway(): Promise<void> {
 }
 
 export async function packageGateway(): Promise<void> {
+  if (!(await saveForProgram(edgeFolder.peek()))) return;
   say('Packaging edge zip…');
   const answer = await control('deploy');
   say(answer.message || (answer.ok ? 'Edge package ready (see QAV-Projects)' : 'Package failed.'));
