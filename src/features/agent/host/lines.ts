@@ -12,7 +12,7 @@ import type { EventStream } from '../../platform/host/stream.ts';
 import type { OfRun } from '../protocol.ts';
 import type { StreamLine } from '../streams.ts';
 
-export type LineKind = 'generate' | 'agent' | 'web' | 'shell' | 'mcp' | 'serial';
+type LineKind = 'generate' | 'agent' | 'permission' | 'terminal' | 'mcp' | 'serial';
 
 export interface Line extends StreamLine {
   readonly window: PageWindow;

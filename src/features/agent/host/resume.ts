@@ -27,20 +27,18 @@ import {
   type WebResumeRequest,
 } from '../protocol.ts';
 import { runCommand } from './command.ts';
-import type { Line, LineKind, Lines } from './lines.ts';
+import type { Line, Lines } from './lines.ts';
 import { lostBy } from './lost.ts';
 import { lacksPackages } from './packages.ts';
 import type { AgentServices } from './services.ts';
 import { stayingHere } from './staying.ts';
 
 export interface Tool<R extends OfRun> {
-  readonly kind: LineKind;
+  /** As the platform calls it: the pause is named in `terminal_id`, and goes on at `terminalResume`. */
+  readonly name: 'permission' | 'terminal' | 'mcp' | 'serial';
   readonly start: SendChannel<R>;
   readonly stop: SendChannel<void>;
-  /** The field that names the pause, and how its value begins. */
-  readonly id: keyof R & string;
   readonly idBegins: string;
-  readonly endpoint: keyof Endpoints;
   /** What the page reads when the agent's answer fails without a word. */
   readonly failure: string;
   /** Does the work and gives what is posted beside the id, where its secrets are then taken out. A `Refusal` is told to the page; nothing is posted. */
@@ -54,31 +52,30 @@ export function resumeTool<R extends OfRun>(
   tool: Tool<R>,
   { bridge, endpoints, lines }: { bridge: Bridge; endpoints: Endpoints; lines: Lines },
 ): void {
+  const field = `${tool.name}_id`;
   async function resume(request: R, line: Line): Promise<void> {
-    const id = String(request[tool.id] ?? '').trim();
+    const id = String(recordOf(request)[field] ?? '').trim();
     const fail = (error: Error) => line.tell(events, buildAiStreamErrorEvent(error, tool.failure));
-    if (id === '' || !id.startsWith(tool.idBegins)) return fail(new Error(`${tool.id} is required.`));
+    if (id === '' || !id.startsWith(tool.idBegins)) return fail(new Error(`${field} is required.`));
     try {
-      const body = { [tool.id]: id, ...sanitizeContext(await tool.answer(request, line)) };
-      const url = endpoints[tool.endpoint];
+      const body = { [field]: id, ...sanitizeContext(await tool.answer(request, line)) };
+      const url = endpoints[`${tool.name}Resume`];
       line.relayStream({ url, body, channel: events, onFailure: fail });
     } catch (error) {
       fail(error as Error);
     }
   }
   bridge.listen(tool.start, (request, window) => {
-    void resume(request, lines.openLine(window, tool.kind, request));
+    void resume(request, lines.openLine(window, tool.name, request));
   });
-  bridge.listen(tool.stop, (_, window) => lines.cutLine(window, tool.kind));
+  bridge.listen(tool.stop, (_, window) => lines.cutLine(window, tool.name));
 }
 
 export const webSearch: Tool<WebResumeRequest & OfRun> = {
-  kind: 'web',
+  name: 'permission',
   start: agentChannels.startAiAgentResumeStream,
   stop: agentChannels.stopAiAgentResumeStream,
-  id: 'permission_id',
   idBegins: '',
-  endpoint: 'permissionResume',
   failure: 'The agent did not go on. Try again.',
   answer: ({ approved }) => ({ approved: Boolean(approved) }),
 };
@@ -86,23 +83,19 @@ export const webSearch: Tool<WebResumeRequest & OfRun> = {
 type ShellServices = Pick<AgentServices, 'mcp' | 'servers' | 'keepNamed'>;
 
 export const shellCommand = (services: ShellServices): Tool<ShellResumeRequest & OfRun> => ({
-  kind: 'shell',
+  name: 'terminal',
   start: agentChannels.startAiAgentTerminalResumeStream,
   stop: agentChannels.stopAiAgentTerminalResumeStream,
-  id: 'terminal_id',
   idBegins: 'term_',
-  endpoint: 'terminalResume',
   failure: 'The agent did not go on after the command. Try again.',
   answer: async (request, line) => ({ result: await answerShell(request, line, services) }),
 });
 
 export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeRequest & OfRun> => ({
-  kind: 'mcp',
+  name: 'mcp',
   start: agentChannels.startAiAgentMcpResumeStream,
   stop: agentChannels.stopAiAgentMcpResumeStream,
-  id: 'mcp_id',
   idBegins: 'mcp_',
-  endpoint: 'mcpResume',
   failure: 'The agent did not go on after the tool. Try again.',
   answer: async (request, line) => ({ result: await answerMcp(request, line, mcp) }),
 });

@@ -10,12 +10,10 @@ import type { Tool } from './resume.ts';
 const WAIT_MS = { usual: 1_000, least: 100, most: 5_000 };
 
 export const serialCommand = (serial: Serial): Tool<SerialResumeRequest & OfRun> => ({
-  kind: 'serial',
+  name: 'serial',
   start: agentChannels.startAiAgentSerialResumeStream,
   stop: agentChannels.stopAiAgentSerialResumeStream,
-  id: 'serial_id',
   idBegins: 'serial_',
-  endpoint: 'serialResume',
   failure: 'The agent did not go on after the device. Try again.',
   async answer(request, { window, cut }) {
     const result = await runAgentSerialCommand(request, serial, window);
