@@ -11,7 +11,6 @@ import type {
   ChatAnswer,
   GenerateRequest,
   McpResumeRequest,
-  OfRun,
   PromptAnswer,
   PromptRequest,
   SerialResumeRequest,
@@ -23,23 +22,17 @@ export const agentChannels = {
   aiPrompt: request<PromptRequest, PromptAnswer>('ide:ai-prompt', 'as is'),
   aiChat: request<AgentRequest, ChatAnswer>('ide:ai-chat', 'as is'),
 
-  startAiAgentStream: send<AgentRequest & OfRun>('ide:ai-agent-stream-start', 'as is'),
+  startAiAgentStream: send<AgentRequest>('ide:ai-agent-stream-start', 'as is'),
   stopAiAgentStream: send('ide:ai-agent-stream-stop'),
-  startAiAgentResumeStream: send<WebResumeRequest & OfRun>('ide:ai-agent-resume-start', 'as is'),
+  startAiAgentResumeStream: send<WebResumeRequest>('ide:ai-agent-resume-start', 'as is'),
   stopAiAgentResumeStream: send('ide:ai-agent-resume-stop'),
-  startAiAgentTerminalResumeStream: send<ShellResumeRequest & OfRun>(
-    'ide:ai-agent-terminal-resume-start',
-    'as is',
-  ),
+  startAiAgentTerminalResumeStream: send<ShellResumeRequest>('ide:ai-agent-terminal-resume-start', 'as is'),
   stopAiAgentTerminalResumeStream: send('ide:ai-agent-terminal-resume-stop'),
   /** The command that the agent waits for runs on under "Output". */
   letAgentCommandRun: request<void, object>('ide:ai-agent-terminal-let-run'),
-  startAiAgentMcpResumeStream: send<McpResumeRequest & OfRun>('ide:ai-agent-mcp-resume-start', 'as is'),
+  startAiAgentMcpResumeStream: send<McpResumeRequest>('ide:ai-agent-mcp-resume-start', 'as is'),
   stopAiAgentMcpResumeStream: send('ide:ai-agent-mcp-resume-stop'),
-  startAiAgentSerialResumeStream: send<SerialResumeRequest & OfRun>(
-    'ide:ai-agent-serial-resume-start',
-    'as is',
-  ),
+  startAiAgentSerialResumeStream: send<SerialResumeRequest>('ide:ai-agent-serial-resume-start', 'as is'),
   stopAiAgentSerialResumeStream: send('ide:ai-agent-serial-resume-stop'),
   /** The platform's events as they came, and the host's own; `readAgentEvent` reads them. */
   onAiAgentStreamEvent: push<unknown>('ide:ai-agent-stream-event', 'as is'),

@@ -1,4 +1,5 @@
 /** What a turn that follows by itself is made of: when one is due, the checks that suit changed files, and its prompt. */
+import type { LintDiagnostic } from '../problems/diagnostic.ts';
 import { normalizeActionFilePath } from '../prompt/paths.ts';
 
 const ASKS_FOR_CHECK =
@@ -39,12 +40,7 @@ const MESSAGE_NOISE = [
 ];
 const ERROR_HEAD = /\b(?:SyntaxError|TypeError|ReferenceError|Error|ParseError|Fatal error)[:\s].+/i;
 
-interface Fault {
-  readonly path?: string;
-  readonly line?: number;
-  readonly column?: number;
-  readonly message?: string;
-}
+type Fault = Partial<LintDiagnostic>;
 
 /** A diagnostic in two lines, place and message, as the prompt shows it that asks to mend it. */
 export function formatLintDiagnosticPreviewLine({ path = '', line, column, message = '' }: Fault): string {

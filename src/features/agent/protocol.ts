@@ -22,7 +22,7 @@ export interface ChatHistoryTurn {
   readonly text: string;
 }
 
-export interface AgentRequest {
+export interface AgentRequest extends OfRun {
   readonly message: string;
   /** What the agent is shown of the workspace. */
   readonly context: object;
@@ -185,7 +185,7 @@ function readStatus(event: JsonObject): AgentStatusEvent {
 }
 
 /** The answer to a pause for a shell command. */
-export interface ShellResumeRequest {
+export interface ShellResumeRequest extends OfRun {
   /** Begins with "term_". */
   readonly terminal_id: string;
   /** As the agent asked for it. */
@@ -206,12 +206,12 @@ export interface FlushFailure extends ShellResult {
   readonly flush_reason: string;
 }
 
-export interface WebResumeRequest {
+export interface WebResumeRequest extends OfRun {
   readonly permission_id: string;
   readonly approved: boolean;
 }
 
-export interface McpResumeRequest {
+export interface McpResumeRequest extends OfRun {
   /** Begins with "mcp_". */
   readonly mcp_id: string;
   readonly server: string;
@@ -220,7 +220,7 @@ export interface McpResumeRequest {
   readonly user_denied: boolean;
 }
 
-export interface SerialResumeRequest {
+export interface SerialResumeRequest extends OfRun {
   /** Begins with "serial_". */
   readonly serial_id: string;
   readonly data: string;

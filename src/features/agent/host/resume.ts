@@ -71,7 +71,7 @@ export function resumeTool<R extends OfRun>(
   bridge.listen(tool.stop, (_, window) => lines.cutLine(window, tool.name));
 }
 
-export const webSearch: Tool<WebResumeRequest & OfRun> = {
+export const webSearch: Tool<WebResumeRequest> = {
   name: 'permission',
   start: agentChannels.startAiAgentResumeStream,
   stop: agentChannels.stopAiAgentResumeStream,
@@ -82,7 +82,7 @@ export const webSearch: Tool<WebResumeRequest & OfRun> = {
 
 type ShellServices = Pick<AgentServices, 'mcp' | 'servers' | 'keepNamed'>;
 
-export const shellCommand = (services: ShellServices): Tool<ShellResumeRequest & OfRun> => ({
+export const shellCommand = (services: ShellServices): Tool<ShellResumeRequest> => ({
   name: 'terminal',
   start: agentChannels.startAiAgentTerminalResumeStream,
   stop: agentChannels.stopAiAgentTerminalResumeStream,
@@ -91,7 +91,7 @@ export const shellCommand = (services: ShellServices): Tool<ShellResumeRequest &
   answer: async (request, line) => ({ result: await answerShell(request, line, services) }),
 });
 
-export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeRequest & OfRun> => ({
+export const mcpTool = (mcp: Pick<McpServers, 'callTool'>): Tool<McpResumeRequest> => ({
   name: 'mcp',
   start: agentChannels.startAiAgentMcpResumeStream,
   stop: agentChannels.stopAiAgentMcpResumeStream,

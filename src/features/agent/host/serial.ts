@@ -3,13 +3,13 @@ import { type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import type { Serial } from '../../serial/host/connection.ts';
 import { LINE_ENDINGS } from '../../serial/sending.ts';
 import { agentChannels } from '../channels.ts';
-import type { OfRun, SerialResult, SerialResumeRequest } from '../protocol.ts';
+import type { SerialResult, SerialResumeRequest } from '../protocol.ts';
 import { validateAgentSerialPayload } from '../serial-rules.ts';
 import type { Tool } from './resume.ts';
 
 const WAIT_MS = { usual: 1_000, least: 100, most: 5_000 };
 
-export const serialCommand = (serial: Serial): Tool<SerialResumeRequest & OfRun> => ({
+export const serialCommand = (serial: Serial): Tool<SerialResumeRequest> => ({
   name: 'serial',
   start: agentChannels.startAiAgentSerialResumeStream,
   stop: agentChannels.stopAiAgentSerialResumeStream,

@@ -74,6 +74,7 @@ export function startDraft(
   order = prompt,
 ) {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
+  const question = { prompt, order, run };
   const answers = new Map<ContextPlace, Promise<ContextAddition>>();
 
   const isMissing = (path: string): boolean =>
@@ -99,18 +100,16 @@ export function startDraft(
   }
 
   return {
-    prompt,
-    order,
-    run,
+    ...question,
     context,
     addFiles,
     /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
     askAhead(places: readonly ContextPlace[]): void {
-      for (const place of places) answers.set(place, askSource(place, { prompt, order, run }));
+      for (const place of places) answers.set(place, askSource(place, question));
     },
     /** Takes in what another feature adds at this place. */
     async ask(place: ContextPlace): Promise<void> {
-      const answer = answers.get(place) ?? askSource(place, { prompt, order, run });
+      const answer = answers.get(place) ?? askSource(place, question);
       const { fields, chunks, files } = await answer;
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
