@@ -232,7 +232,7 @@ interface ChoiceProps {
 function Choice({ legend, options, value, onChoose }: ChoiceProps) {
   const name = useId();
   return (
-    <fieldset class="data-bridge-choice">
+    <fieldset class="business-choice">
       <legend>{legend}</legend>
       {options.map(([option, text]) => (
         <label key={option}>
@@ -251,7 +251,7 @@ function Sums() {
     (answers.value = { ...answers.peek(), sums: { ...sums, [name]: !sums[name] } });
   if (!picked.value || !Object.keys(sums).length) return null;
   return (
-    <fieldset class="data-bridge-choice data-bridge-sums">
+    <fieldset class="business-choice business-choices">
       <legend>Add up</legend>
       {Object.entries(sums).map(([name, isSummed]) => (
         <label key={name}>

@@ -140,10 +140,10 @@ function GoesAlong() {
     keptHere.change((all) => (all.includes(key) ? all.filter((one) => one !== key) : [...all, key]));
   if (!datasets.length) return null;
   return (
-    <fieldset class="mis-goes-along aside">
+    <fieldset class="business-choice business-choices aside">
       <legend>Each question takes along sums and first rows of</legend>
       {datasets.map((dataset) => (
-        <label key={dataset.id} class="row">
+        <label key={dataset.id}>
           <input
             type="checkbox"
             checked={!kept.includes(nameKey(dataset))}
