@@ -4,6 +4,7 @@
  * that packages are not there.
  */
 import { initialize, TypeScriptWorker, ts } from 'monaco-editor/languages/features/typescript/ts.worker.js';
+import { escapePattern } from '../../../text.ts';
 import { outermost } from '../outermost.ts';
 import { aliasesFor, aliasSettings, forgetAliases } from './aliases.ts';
 import { findInPackages, forgetPackages, packageFiles } from './packages.ts';
@@ -188,7 +189,21 @@ class ScriptWorker extends TypeScriptWorker {
   }
 
   async references(address: string, at: number): Promise<Place[]> {
-    const places = this.placesOf(this._languageService.getReferencesAtPosition(address, at));
+    const service = this._languageService;
+    const uses: Definition[] = service.getReferencesAtPosition(address, at) ?? [];
+    const isUse = ({ fileName, textSpan: { start } }: Definition) =>
+      uses.some((use) => use.fileName === fileName && use.textSpan.start === start);
+    // From `module.exports = { name }` no way leads to who loads it, only back.
+    const here = uses.find(({ fileName }) => fileName === address);
+    for (const fileName of here ? looked : []) {
+      const { start, length } = here!.textSpan;
+      const name = escapePattern(this._getScriptText(address)!.slice(start, start + length));
+      for (const { index } of (this._getScriptText(fileName) ?? '').matchAll(RegExp(name, 'g'))) {
+        const use = { ...here!, fileName, textSpan: { start: index, length } };
+        if (!isUse(use) && service.getDefinitionAtPosition(fileName, index)?.some(isUse)) uses.push(use);
+      }
+    }
+    const places = this.placesOf(uses);
     looked = [];
     return places;
   }

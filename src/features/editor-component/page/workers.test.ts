@@ -234,6 +234,21 @@ test('the uses of a name are found in all files that hold it, and only where the
   expect(known, 'afterwards').not.toContain(address('bill.ts'));
 });
 
+test('the uses of what a file exports in the older way are found, too', async () => {
+  const price = 'function total() {}\nfunction totals() {}\nmodule.exports = { total, totals };';
+  const others = {
+    'cart.js': "const { total, totals } = require('./price');\ntotal(totals);",
+    'bill.js': "const price = require('./price');\nprice.total();",
+    'other.js': 'const total = 2;',
+  };
+  const reader = await readerOf({ 'price.js': price }, others);
+  await reader.lookThrough(Object.keys(others).map(address));
+  for (let round = 0; round < 3; round++) await tellAll(reader, others);
+  const uses: { address: string }[] = await reader.references(address('price.js'), 10);
+  const names = uses.map((use) => use.address.slice(address('').length)).sort();
+  expect(names).toEqual(['bill.js', 'cart.js', 'cart.js', 'price.js', 'price.js']);
+});
+
 test('files that are not open bring no errors, and neither a new name nor a fix changes them', async () => {
   const cart = "import { Price, rate } from './price';\nnew Price().sum = rate;";
   const price = 'export class Price {}\nexport const rate = 1;';
