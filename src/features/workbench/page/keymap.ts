@@ -184,6 +184,7 @@ const KEYMAP: readonly KeyRow[] = [
   // What somebody types after these, as they do in other editors, would land in the text.
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
+  { command: 'focus-search', chord: 'Ctrl+T', where: inside(EDITOR) },
   { command: 'quick-open', chord: 'Ctrl+E', where: outside(TERMINAL) },
   // Before the terminal: where the sign of the chord waits for a letter, as "^" on a German keyboard, that would take the next key
   // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
