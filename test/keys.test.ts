@@ -109,6 +109,28 @@ describe.skipIf(!program)('in the real window', () => {
     expect(await pages()).toEqual(['workbench.localhost']);
   });
 
+  test('Alt+Left leads back to the line that one read before a search, and to notes that have no file yet', async () => {
+    const rows = Array.from({ length: 200 }, (_, at) => `row ${at + 1}.`);
+    app.home.write('shop/long.txt', rows.join('\n'));
+    await open('long.txt');
+    const line = () => app.page.locator('#editorArea .active-line-number').first().textContent();
+    press('ctrl+g', '9', '0', 'Return');
+    await expect.poll(line).toBe('90');
+    press('ctrl+f');
+    act('type', 'row 18.');
+    await expect.poll(line).toBe('18');
+    press('Escape', 'alt+Left');
+    await expect.poll(line).toBe('90');
+    press('ctrl+n', 'n', 'ctrl+p');
+    act('type', 'a.txt');
+    press('Return');
+    await expect.poll(() => inEditor().textContent()).toContain('alpha');
+    press('alt+Left');
+    await expect.poll(() => inEditor().textContent()).toBe('n');
+    press('BackSpace', 'ctrl+w', 'ctrl+w');
+    await expect.poll(async () => (await tabs()).join()).not.toContain('Untitled');
+  });
+
   test('a definition that is only looked at takes no letters, and Enter goes there', async () => {
     const { page } = app;
     await open('invoice.js');

@@ -43,6 +43,7 @@ interface Parts {
     isFindInputFocused(): boolean;
     getState(): Wanted & {
       readonly isRevealed: boolean;
+      readonly currentMatch: Monaco.Range | null;
       change(wanted: Partial<Wanted>, movesCursor: boolean): void;
       onFindReplaceStateChange(hear: (changed: { readonly isRevealed: boolean }) => void): Monaco.IDisposable;
     };

@@ -37,7 +37,7 @@ export async function openPicked(
   { andFocus = true } = {},
 ): Promise<boolean> {
   const pane = focusedPane();
-  if (andFocus) leavePlace();
+  leavePlace();
   const open = async () => {
     const path = await picked;
     return path ? openFileByPath(path, pane) : undefined;
@@ -149,7 +149,7 @@ export const revealLine = (
   column = 1,
   { andFocus = true, text = '', lineText = '', pane = paneOf(documentAt(path)) ?? focusedPane() } = {},
 ): Promise<boolean> => {
-  if (andFocus) leavePlace();
+  leavePlace();
   return revealPlace(
     path,
     { lineNumber: line, column, text, lineText },

@@ -1,7 +1,9 @@
 /** Where somebody was in the texts before something led them elsewhere, as F12 does: Alt and the arrows lead back and on. */
+
+import { searchOf } from '../../editor-component/page/parts.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { focusedPane, type OpenDocument, type Pane, shownIn } from './documents.ts';
+import { documentAt, focusedPane, type OpenDocument, type Pane, shownIn } from './documents.ts';
 import { editors, whenEditorsExist } from './editors.ts';
 
 interface Place {
@@ -31,12 +33,14 @@ function here(pane: Pane, before?: Place): Visit | undefined {
   const view = pane === 'primary' ? openOne(documentViews.peek())?.id : undefined;
   // Who only reads has no editor yet.
   const position = before ?? editors.peek()?.[pane].getPosition() ?? (view && { lineNumber: 1, column: 1 });
-  if (!document || document.isUntitled || !position) return undefined;
+  if (!document || !position) return undefined;
   return { document, lineNumber: position.lineNumber, column: position.column, pane, view };
 }
 
 const isSameLine = (a: Visit, b?: Visit) =>
   a.document.path === b?.document.path && a.lineNumber === b.lineNumber;
+/** A text that was never saved is nowhere once it has closed. */
+const isGone = ({ document: { isUntitled, path } }: Visit) => isUntitled && !documentAt(path);
 
 export function leavePlace(place?: Place): void {
   const left = here(focusedPane(), place);
@@ -51,17 +55,37 @@ export function returnFrom(isOn: boolean): Visit | undefined {
   const [from, to] = isOn ? [after, before] : [before, after];
   const now = here(focusedPane());
   let place = from.pop();
-  while (place && now && isSameLine(place, now)) place = from.pop();
+  while (place && (isGone(place) || isSameLine(place, now))) place = from.pop();
   if (place && now) to.push(now);
   return place;
 }
 
-/** "Go to Line" and the list of names in a file lead elsewhere by themselves: what the component calls a jump. */
+/** In lines. From further away one does not find the place again by oneself. */
+const FAR = 10;
+
+/**
+ * Within a text what the component calls a jump leads elsewhere, as "Go to Line" does, and so does a search, a key or a click that
+ * leads far. Where one only comes through, from hit to hit or page to page, one was not.
+ */
 whenEditorsExist(({ primary, secondary }) => {
-  for (const editor of [primary, secondary])
-    editor.onDidChangeCursorSelection(({ source, oldSelections }) => {
-      const [left] = oldSelections ?? [];
-      if (left && source === 'code.jump')
-        leavePlace({ lineNumber: left.positionLineNumber, column: left.positionColumn });
+  for (const editor of [primary, secondary]) {
+    const search = searchOf(editor).getState();
+    let way: { readonly from: Place; readonly to: number } | undefined;
+    editor.onDidChangeCursorSelection(({ source, selection, oldSelections, ...text }) => {
+      const [old] = oldSelections ?? [];
+      if (!old) return;
+      const left = { lineNumber: old.positionLineNumber, column: old.positionColumn };
+      const to = selection.positionLineNumber;
+      const isFarFrom = ({ lineNumber }: Place) => Math.abs(to - lineNumber) > FAR;
+      const isOnWay =
+        search.currentMatch?.equalsRange(selection) ||
+        (/^(?:keyboard|mouse)$/.test(source) &&
+          isFarFrom(left) &&
+          text.modelVersionId === text.oldModelVersionId);
+      const isJump = source === 'code.jump';
+      const from = !isJump && way?.to === left.lineNumber ? way.from : left;
+      if (isJump || (isOnWay && isFarFrom(from))) leavePlace(from);
+      way = isOnWay ? { from, to } : undefined;
     });
+  }
 });
