@@ -50,9 +50,6 @@ export function findBrowser(): string | undefined {
   return candidates.find(isProgram);
 }
 
-/** What a window shows until its page has painted: the ground of the splash. */
-export const GROUND = { r: 0x0e, g: 0x12, b: 0x17 };
-
 export interface BrowserOptions {
   readonly program: string;
   /** Where the engine keeps the pages' storage. */
@@ -136,7 +133,8 @@ export async function startBrowser(options: BrowserOptions): Promise<Browser> {
       // Ctrl+C in a terminal is for the host, which then ends the engine in good order.
       detached: process.platform !== 'win32',
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      env: { ...process.env, ...pastProxies(process.env), ...windowTheme(profile) },
+      // On Linux the toolkit shows its own ground before the engine draws anything: dark, too.
+      env: { ...process.env, ...pastProxies(process.env), GTK_THEME: 'Adwaita:dark' },
     },
   );
   let complaint = '';
@@ -233,7 +231,7 @@ const PREFERENCES: JsonObject = {
   download_bubble: { partial_view_enabled: false },
   // Dark, as the window is until its page has painted.
   browser: { theme: { color_scheme2: 2 } },
-  // On Linux the toolkit's own, below.
+  // On Linux the toolkit's own.
   extensions: { theme: { system_theme: 1 } },
 };
 
@@ -283,26 +281,6 @@ const withAll = (kept: JsonObject, wanted: JsonObject): JsonObject => ({
     ]),
   ),
 });
-
-const DARK = { 'gtk-3.0': 'Adwaita/gtk-contained-dark.css', 'gtk-4.0': 'Default/Default-dark.css' };
-const SURFACES = 'window, .background, .view, iconview, textview, textview text, headerbar, .titlebar';
-
-/** On Linux a window shows the toolkit's ground before the engine draws anything: that of the workbench. */
-function windowTheme(profile: string): Record<string, string> {
-  if (process.platform !== 'linux') return {};
-  const folder = join(profile, 'data');
-  for (const [toolkit, dark] of Object.entries(DARK)) {
-    const place = join(folder, 'themes', 'Quorvia', toolkit);
-    mkdirSync(place, { recursive: true });
-    const rules = `${SURFACES} { background: rgb(${Object.values(GROUND)}); }`;
-    writeFileSync(
-      join(place, 'gtk.css'),
-      `@import url("resource:///org/gtk/libgtk/theme/${dark}");\n${rules}`,
-    );
-  }
-  const others = process.env.XDG_DATA_DIRS || '/usr/local/share:/usr/share';
-  return { GTK_THEME: 'Quorvia', XDG_DATA_DIRS: `${folder}:${others}` };
-}
 
 /** A proxy that the environment names would be asked for the splash, whose name does not look like this machine's. */
 function pastProxies(env: Readonly<Record<string, string | undefined>>): Record<string, string> {

@@ -4,7 +4,7 @@ import type { Protocol } from 'devtools-protocol';
 import type { PageWindow } from '../bridge/host/bridge.ts';
 import { type PageServer, SPLASH_HOST, WORKBENCH_HOST } from '../bridge/host/server.ts';
 import { DISPLAY_NAME } from '../features/messages/messages.ts';
-import { type Browser, type BrowserOptions, GROUND, startBrowser } from './browser.ts';
+import { type Browser, type BrowserOptions, startBrowser } from './browser.ts';
 import { type Frames, watchFrames } from './frames.ts';
 import { openMailSite } from './mail.ts';
 import { type Answering, answerDialogs, type OpenWindow } from './page-dialogs.ts';
@@ -13,6 +13,8 @@ import type { ReportWindowFailure, Shell } from './shell.ts';
 import { bringToFront, keepSize, stepAside } from './window-bounds.ts';
 
 const SIZE = { width: 1400, height: 900 };
+/** What a window shows until its page has painted: the ground of the splash. */
+const GROUND = { r: 0x0e, g: 0x12, b: 0x17 };
 /** A page that goes on for so long, in ms, does not crash by what it loads. */
 const LASTING = 60_000;
 /** How long pages may take to close with the application, in ms. */
