@@ -1,16 +1,13 @@
 /** Reads and writes text files without ever damaging them: what is no text is refused, never replaced. */
 import { createHash } from 'node:crypto';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { numbersOf } from '../../../unseen.ts';
 import { describeFileError } from '../../messages/system-errors.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
-import { isWithin } from '../paths.ts';
-import { activeWorkspace } from './active.ts';
 import { type Decoded, decodeBytes, decodeText, encodeAs, isOlder } from './encoding.ts';
-import { readBytes } from './reading.ts';
 
 /** In bytes. The editor gives back no text of more than 256 MB, and some may still be typed. */
 const MOST_BYTES = 200e6;
@@ -50,37 +47,8 @@ const older = new Map<string, string>();
 
 function encodingFor(path: string, there: Decoded | undefined): string {
   if (there && isOlder(there.encoding)) older.set(path, there.encoding);
-  else if (there && older.has(path) && hasLetters(there.text)) older.delete(path);
+  else if (there && older.has(path) && /[^\0-\x7f]/.test(there.text)) older.delete(path);
   return older.get(path) ?? there?.encoding ?? 'utf-8';
-}
-
-/** Any but those that all encodings write alike. */
-const hasLetters = (text: string): boolean => /[^\0-\x7f]/.test(text);
-
-const PAGE = /\.(?:php|inc|phtml|x?html?)$/i;
-const PART_OF_PAGES = /\.(?:css|js)$/i;
-/** In each folder. */
-const MOST_PAGES = 100;
-const MOST_OF_PAGE = 200_000;
-
-/**
- * In which letters of older programs a website's pages stand. A browser takes all of a page for these: the first "ü" of a part that had
- * none would show there as two other signs in UTF-8. The nearest pages count; undefined where they are in UTF-8 or differ.
- */
-function lettersOfPages(path: string): string | undefined {
-  if (!PAGE.test(path) && !PART_OF_PAGES.test(path)) return undefined;
-  for (let at = dirname(path); isWithin(activeWorkspace(), at); at = dirname(at)) {
-    const pages = readdirSync(at).filter((name) => PAGE.test(name));
-    const found = pages.slice(0, MOST_PAGES).flatMap((name) => {
-      const bytes = readBytes(join(at, name), MOST_OF_PAGE);
-      const page = bytes && decodeBytes(bytes, { isCut: bytes.length === MOST_OF_PAGE });
-      return page && hasLetters(page.text) ? [page.encoding] : [];
-    });
-    const [first] = found;
-    if (first) return isOlder(first) && found.every((encoding) => encoding === first) ? first : undefined;
-    if (at === dirname(at)) break;
-  }
-  return undefined;
 }
 
 /** A text made after what its file holds. */
@@ -92,9 +60,7 @@ export function bytesFor(path: string, given: string, shape: Shape = (_, text) =
   const there = isThere ? decodeBytes(readFileSync(path)) : undefined;
   const text = there ? shape(there.text, given) : given;
   const encoding = encodingFor(path, there);
-  const isFirst = encoding === 'utf-8' && hasLetters(text) && !hasLetters(there?.text ?? '');
-  const ofPages = isFirst && lettersOfPages(path);
-  const bytes = (ofPages && encodeAs(ofPages, text)) || encodeAs(encoding, text);
+  const bytes = encodeAs(encoding, text);
   if (bytes) return bytes;
   const foreign = Array.from(text).find((letter) => !encodeAs(encoding, letter))!;
   const line = text.slice(0, text.indexOf(foreign)).split('\n').length;

@@ -174,23 +174,6 @@ describe('reading and saving', () => {
     expect(readFileSync(path, 'latin1')).toBe('\xdf');
   });
 
-  it('writes the first letters of a part of old pages as these have them', async () => {
-    const old = (text: string) => Buffer.from(text, 'latin1');
-    write('site/index.php', old('<h1>Grüß Gott</h1>'));
-    const save = async (name: string, content: string) => {
-      expect(await desktopIDE.saveFile({ filePath: write(name, 'a'), content })).toMatchObject({ ok: true });
-      return readFileSync(at(name));
-    };
-    expect(await save('site/footer.php', 'Öffnung')).toEqual(old('Öffnung'));
-    expect(await save('site/js/cart.js', '"ü"')).toEqual(old('"ü"'));
-    expect(await save('site/js/check.js', '"ü ✓"')).toEqual(Buffer.from('"ü ✓"'));
-    expect(await save('site/notes.txt', 'ü')).toEqual(Buffer.from('ü'));
-    write('site/shop/index.php', 'Möbel');
-    expect(await save('site/shop/cart.php', 'ü')).toEqual(Buffer.from('ü'));
-    write('site/new.php', 'Möbel');
-    expect(await save('site/about.php', 'ü')).toEqual(Buffer.from('ü'));
-  });
-
   it('keeps the line ends within the cells of a table', async () => {
     const path = write('notes.csv', '1;"a\nb"\r\n2;c\r\n');
     const { hash } = await desktopIDE.readFile(path);
