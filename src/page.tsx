@@ -25,7 +25,6 @@ import { installShellDialogs } from './shell/page/dialogs.tsx';
 import { installWindow } from './shell/page/window.ts';
 import { stopBrowserHabits } from './ui/browser-habits.ts';
 import { leadThroughButtons } from './ui/button-rows.ts';
-import { restCaret } from './ui/caret.ts';
 import { heedDoubleClicks } from './ui/double-click.ts';
 import { heedEscapes } from './ui/escape.ts';
 import { afterFirstPaint } from './ui/first-paint.ts';
@@ -54,7 +53,6 @@ const features: readonly (() => unknown)[] = [
   heedDoubleClicks,
   heedEscapes,
   watchTyping,
-  restCaret,
   installPreferences,
   installDevLogKey,
   installTips,

@@ -64,33 +64,6 @@ test('what is pressed or clicked too early acts once all is there', async () => 
   await app.close();
 });
 
-test('the caret stands still once nobody has typed for a while', async () => {
-  const app = await startApp({ files: { 'shop/a.txt': 'one' } });
-  const { page } = app;
-  await page.clock.install();
-  await page.reload();
-  const folderPath = join(app.home.folder, 'shop');
-  await page.evaluate((folderPath) => window.desktopIDE.openWorkspace({ folderPath }), folderPath);
-  await page.getByRole('treeitem', { name: 'a.txt' }).click();
-  await page.locator('#editorArea .view-lines').click();
-  await page.locator('#editorArea .cursor').evaluate((caret) => {
-    const count = (changes: unknown[]) => {
-      caret.ariaLabel += '.'.repeat(changes.length);
-    };
-    new MutationObserver(count).observe(caret, { attributeFilter: ['style'] });
-  });
-  const blinks = async () => {
-    const seen = () => page.locator('#editorArea .cursor').evaluate(({ ariaLabel }) => `${ariaLabel}`.length);
-    const before = await seen();
-    await page.clock.runFor(3_000);
-    return (await seen()) - before;
-  };
-  expect(await blinks()).toBeGreaterThan(2);
-  await page.clock.runFor(10_000);
-  expect(await blinks()).toBe(0);
-  await app.close();
-});
-
 test('a file that a launch names opens with its folder, and a folder in the application that runs', async () => {
   const app = await startApp({ files: { 'shop/a.txt': 'one', 'garden/b.txt': '' }, args: ['shop/a.txt'] });
   await app.page.getByRole('tab', { name: 'a.txt' }).waitFor();

@@ -1,7 +1,6 @@
 /** How the editors are set: for all texts, as somebody prefers it, and for a language. */
 import { computed } from '@preact/signals';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { caretIsStill } from '../../../ui/caret.ts';
 import { settings } from '../../preferences/page/settings.ts';
 import { FONT_SIZE, TAB_SIZE, within } from '../../preferences/settings.ts';
 
@@ -46,7 +45,6 @@ export const preferenceOptions = computed((): Monaco.editor.IEditorOptions & { t
     lineHeight: Math.round(size * 1.6),
     tabSize: within(TAB_SIZE, tabSize),
     wordWrap,
-    cursorBlinking: caretIsStill.value ? 'solid' : 'blink',
     scrollbar: {
       vertical: 'visible',
       horizontal: alwaysShowHorizontalScrollbar ? 'visible' : 'auto',
