@@ -20,24 +20,7 @@ export interface Wish {
 }
 
 /** Part of a sentence. */
-export interface Part {
-  /** As it was typed. */
-  readonly text: string;
-  /** Whether it rules out changes of what it speaks of, or of all else. */
-  readonly rulesOut: 'this' | 'else' | '';
-  /** It holds the agent's work back, or a part of it. */
-  readonly isBan: boolean;
-  /** Whether it wants something gone. */
-  readonly removes: boolean;
-  /** Whether it says that the agent is not to see what it speaks of. */
-  readonly isHidden: boolean;
-  /** It says so plainly, and so means later prompts as well. */
-  readonly isPrivate: boolean;
-  /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
-  readonly files: readonly string[];
-  /** Its other words, in the form of `wordsIn`. */
-  readonly words: ReadonlySet<string>;
-}
+export type Part = Readonly<ReturnType<typeof partAt>>;
 
 const FENCED = /```[\s\S]*?(?:```|$)/g;
 /** Lines of a log, of a stack, of somebody's mail. */
@@ -155,6 +138,42 @@ const FARTHEST = 20;
 /** In characters. What is longer says something by itself, unlike "yes please" or "thanks, looks good". */
 const SHORT = 30;
 
+/** `orders` are the parts of a prompt as plain words, without what says nothing. */
+function partAt(at: number, texts: readonly string[], orders: readonly string[]) {
+  const text = texts[at]!;
+  const order = orders[at]!;
+  const next = orders[at + 1] ?? '@';
+  const isBan = KEEP.test(order) || NOT_WORK.test(order) || (NOT_FILE.test(order) && !READ.test(order));
+  const isOfRest = NOT.test(order) && REST.test(order);
+  const isOfBefore = isBan && !order.includes('@') && (OF_BEFORE.test(order) || orders[at - 1] === ' @ ');
+  const about = isOfBefore ? `${texts[at - 1] ?? ''} ${text}` : text;
+  const files = filesNamedIn(about);
+
+  const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
+  const isUnseen = NOT_READ.test(order) || (!next.includes('@') && NOT_READ.test(next.replace(THIS, ' @ ')));
+  const isHidden = files.some(isCode) ? isUnseen : hides(order) || hidesIt;
+  // A folder may hold code.
+  const isPlain = (said: string) => (files.some(isFolder) ? isUnseen : isUnread(said) || SECRET.test(said));
+  return {
+    /** As it was typed. */
+    text,
+    /** Whether it rules out changes of what it speaks of, or of all else. */
+    rulesOut: isOfRest || ONLY.test(order) ? ('else' as const) : isBan ? ('this' as const) : '',
+    /** It holds the agent's work back, or a part of it. */
+    isBan,
+    /** Whether it wants something gone. */
+    removes: REMOVE.test(order),
+    /** Whether it says that the agent is not to see what it speaks of. */
+    isHidden,
+    /** It says so plainly, and so means later prompts as well. */
+    isPrivate: isHidden && (isPlain(order) || (hidesIt && isPlain(next))),
+    /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */
+    files,
+    /** Its other words, in the form of `wordsIn`. */
+    words: new Set(isOfRest ? [] : wordsIn(plain(about.replace(FILE, ' ')))),
+  };
+}
+
 /** `earlier` are the prompts of the chat so far, the newest first: of these only the files still count. */
 export function readWish(prompt: string, earlier: readonly string[] = [], isEarlier = false): Wish {
   const own = prompt
@@ -178,33 +197,7 @@ export function readWish(prompt: string, earlier: readonly string[] = [], isEarl
   // "How do I add and remove one?" orders nothing.
   const isQuestion = isAsked && !orders.some((text) => (isMarked ? ORDERS : ORDERS_TOO).test(text));
 
-  const parts = texts.map((text, at): Part => {
-    const order = orders[at]!;
-    const next = orders[at + 1] ?? '@';
-    const isBan = KEEP.test(order) || NOT_WORK.test(order) || (NOT_FILE.test(order) && !READ.test(order));
-    const isOfRest = NOT.test(order) && REST.test(order);
-    const isOfBefore = isBan && !order.includes('@') && (OF_BEFORE.test(order) || orders[at - 1] === ' @ ');
-    const about = isOfBefore ? `${texts[at - 1] ?? ''} ${text}` : text;
-    const files = filesNamedIn(about);
-
-    const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
-    const isUnseen =
-      NOT_READ.test(order) || (!next.includes('@') && NOT_READ.test(next.replace(THIS, ' @ ')));
-    const isHidden = files.some(isCode) ? isUnseen : hides(order) || hidesIt;
-    // A folder may hold code.
-    const isPlain = (said: string) => (files.some(isFolder) ? isUnseen : isUnread(said) || SECRET.test(said));
-    return {
-      text,
-      rulesOut: isOfRest || ONLY.test(order) ? 'else' : isBan ? 'this' : '',
-      isBan,
-      removes: REMOVE.test(order),
-      isHidden,
-      isPrivate: isHidden && (isPlain(order) || (hidesIt && isPlain(next))),
-      files,
-      words: new Set(isOfRest ? [] : wordsIn(plain(about.replace(FILE, ' ')))),
-    };
-  });
-
+  const parts = texts.map((_, at) => partAt(at, texts, orders));
   const goesOn = isShort && GOES_ON.test(said[0] ?? '');
   const [last, ...others] = earlier.slice(0, FARTHEST);
   const before = last === undefined ? null : readWish(last, others, true);
