@@ -30,16 +30,6 @@ export interface RagSearchResult {
 /** How the index stands that was searched. */
 type Searched = Pick<RagIndexStatus, 'building' | 'builtAt' | 'chunkCount'>;
 
-/** The names of a folder's files. */
-interface ProjectIndex {
-  readonly text: string;
-  readonly pathsCount: number;
-  /** Milliseconds since the epoch; 0 without a folder. */
-  readonly builtAt: number;
-  /** It is written when it is asked for, so it never waits to be. */
-  readonly building: false;
-}
-
 export interface CodebaseBundle {
   readonly text: string;
   /** Those that fit. */
@@ -61,7 +51,11 @@ export const retrievalChannels = {
     RagSearchResult & Searched
   >('ide:rag-search', 'or empty'),
   /** Of the open folder; an empty text without one. */
-  getProjectIndex: request<void, ProjectIndex>('ide:get-project-index'),
+  getProjectIndex: request<
+    void,
+    // It is written when it is asked for, so it never waits to be.
+    { text: string; pathsCount: number; builtAt: number; building: false }
+  >('ide:get-project-index'),
   /** Their texts, as far as they fit. Secrets in them are still to be taken out. `shown` are those that go along though they are no code. */
   buildComposerBundle: request<{ shown?: readonly string[]; ruledOut?: readonly string[] }, CodebaseBundle>(
     'ide:build-composer-bundle',

@@ -27,7 +27,8 @@ const MOST_OF_SELECTION = 20_000;
 /** What is hidden in it makes it shorter. */
 const MOST_JUDGED = 5 * MOST_OF_SELECTION;
 const MOST_RANGES = 6;
-const MOST_IN_VIEW = 20_000;
+/** So much of a long file goes along before and behind a place, in characters. */
+const AROUND = 10_000;
 const MOST_PARTS = 3;
 /** A word of the prompt that may be one of a file, without the sentence around it. */
 const NAME = /[#.]?[\p{L}\p{N}_$][\p{L}\p{N}_$.-]{2,}(?<![.-])/gu;
@@ -71,21 +72,17 @@ export async function addEditor({ order, context, run: { audit } }: Draft): Prom
 async function partsBehind(editor: CodeEditor, order: string, audit: RedactionAudit): Promise<object[]> {
   const model = editor.getModel();
   const document = documentOf(model);
-  const [first, last] = [editor.getVisibleRanges()[0], editor.getVisibleRanges().at(-1)];
-  if (!model || !document || !first || !last || (await fateOf(document.path, audit)).why) return [];
+  const inView = editor.getVisibleRanges().at(-1);
+  if (!model || !document || !inView || (await fateOf(document.path, audit)).why) return [];
   const text = model.getValue();
-  const [top, end] = [first.getStartPosition(), last.getEndPosition()].map((place) =>
-    model.getOffsetAt(place),
-  ) as [number, number];
-  const places = [{ kind: 'lines in view', from: top, to: end }];
+  const places = [{ kind: 'lines in view', at: model.getOffsetAt(inView.getEndPosition()) }];
   for (const word of new Set(order.match(NAME))) {
-    const from = text.search(new RegExp(`${escapePattern(word)}(?![\\w-])`));
-    if (from >= 0) places.push({ kind: `lines around "${word}"`, from, to: from });
+    const at = text.search(new RegExp(`${escapePattern(word)}(?![\\w-])`));
+    places.push({ kind: `lines around "${word}"`, at });
   }
-  const behind = places.filter(({ to }) => to > MOST_OF_ACTIVE_FILE).slice(0, MOST_PARTS);
-  return behind.map(({ kind, ...place }) => {
-    const from = Math.max(Math.round((place.from + place.to - MOST_IN_VIEW) / 2), 0);
-    const to = Math.min(from + MOST_IN_VIEW, text.length);
+  const behind = places.filter(({ at }) => at > MOST_OF_ACTIVE_FILE).slice(0, MOST_PARTS);
+  return behind.map(({ kind, at }) => {
+    const [from, to] = [at - AROUND, Math.min(at + AROUND, text.length)];
     return {
       path: nameOf(document),
       kind,
