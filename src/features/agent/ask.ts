@@ -8,7 +8,6 @@ import {
   type ChatAnswer,
   FAST_MODEL,
   FAST_MODEL_NOTICE,
-  type PromptAnswer,
   type PromptRequest,
 } from './protocol.ts';
 import {
@@ -91,7 +90,7 @@ export async function askPrompt(
   request: PromptRequest,
   services: PromptServices,
   signal: AbortSignal,
-): Promise<Answer<PromptAnswer>> {
+): Promise<Answer<{ text: string }>> {
   const { endpoints, postJson, onFailure } = services;
   const prompt = request.prompt?.trim();
   if (!prompt) return { ok: false, message: 'Prompt is required' };

@@ -7,11 +7,9 @@ import { push, request, send } from '../../bridge/channel.ts';
 import type { ToolPicture } from '../mcp/records.ts';
 import type {
   AgentRequest,
-  AgentRunChunk,
   ChatAnswer,
   GenerateRequest,
   McpResumeRequest,
-  PromptAnswer,
   PromptRequest,
   SerialResumeRequest,
   ShellResumeRequest,
@@ -19,7 +17,7 @@ import type {
 } from './protocol.ts';
 
 export const agentChannels = {
-  aiPrompt: request<PromptRequest, PromptAnswer>('ide:ai-prompt', 'as is'),
+  aiPrompt: request<PromptRequest, { text: string }>('ide:ai-prompt', 'as is'),
   aiChat: request<AgentRequest, ChatAnswer>('ide:ai-chat', 'as is'),
 
   startAiAgentStream: send<AgentRequest>('ide:ai-agent-stream-start', 'as is'),
@@ -37,8 +35,9 @@ export const agentChannels = {
   /** The platform's events as they came, and the host's own; `readAgentEvent` reads them. */
   onAiAgentStreamEvent: push<unknown>('ide:ai-agent-stream-event', 'as is'),
 
+  /** The live output of an approved shell command. */
   onAgentTerminalRunStart: push<{ command: string }>('terminal:agent-run-start', 'as is'),
-  onAgentTerminalChunk: push<AgentRunChunk>('terminal:agent-chunk', 'as is'),
+  onAgentTerminalChunk: push<{ kind: 'stdout' | 'stderr'; chunk: string }>('terminal:agent-chunk', 'as is'),
   onAgentTerminalRunDone: push<{ command: string; ok: boolean; exit_code: number | null }>(
     'terminal:agent-run-done',
     'as is',

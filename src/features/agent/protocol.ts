@@ -53,10 +53,6 @@ export interface PromptRequest {
   readonly commit_message?: boolean;
 }
 
-export interface PromptAnswer {
-  readonly text: string;
-}
-
 /** One step of the agent's work. Texts that it does not tell are missing. */
 export interface AgentStatusEvent
   extends Readonly<Omit<StatusRow, 'status' | 'exitCode' | 'isTold' | 'user_denied'>> {
@@ -275,12 +271,6 @@ export interface McpResult {
   readonly content: string;
   readonly is_error?: boolean;
   readonly error: string;
-}
-
-/** The live output of an approved shell command. */
-export interface AgentRunChunk {
-  readonly kind: 'stdout' | 'stderr';
-  readonly chunk: string;
 }
 
 /** A plain generation without tools. */

@@ -7,7 +7,7 @@ import type { Stream } from '../../processes/host/pace.ts';
 import { startProgram } from '../../processes/host/program.ts';
 import { stripAnsiSequences } from '../../processes/output.ts';
 import { ENDED } from '../../prompt/status-row.ts';
-import { type AgentRunChunk, notRun, type ShellResult } from '../protocol.ts';
+import { notRun, type ShellResult } from '../protocol.ts';
 
 const LIMIT_MS = 5 * 60_000;
 const TOO_LONG = 'It still ran after 5 minutes, and Quorvia has ended it.';
@@ -50,7 +50,7 @@ interface CommandOptions {
   /** Ends the command with all that it has started. */
   readonly stopped?: AbortSignal;
   /** Hears every piece as it comes, also what is too much to be kept. */
-  onOutput?(kind: AgentRunChunk['kind'], chunk: string): void;
+  onOutput?(kind: Stream, chunk: string): void;
   /** Tests often start a server, too, and say nothing for long: how they end is what counts. */
   readonly isTest?: boolean;
   /** Without it a server ends like everything else. */

@@ -185,22 +185,17 @@ function tellKeptBack(run: Run, audit: RedactionAudit): void {
   if (audit.totalRedactions) run.note(sayHidden(audit), 'done');
 }
 
-/**
- * The code that the chat was about: what the last exchange which had any has changed, offered or named, then what those before have
- * changed. "Put that back" may mean what somebody has undone.
- */
+/** Looking for names takes long in a large project: in so many replies. */
+const MOST_READ = 3;
+
+/** What the chat was about: all that it has changed or offered, the latest first, and what the last replies name. */
 function recentFiles(turn: Turn): string[] {
-  const changed: string[] = [];
-  let named: string[] | undefined;
-  for (const { batches, proposals, reply } of turnsIn(bubblesBefore(turn)).slice(-MOST_SENT).toReversed()) {
-    const files = [...batches.peek(), ...proposals.peek()].flatMap((one) => one.files);
-    changed.push(...files.map(({ path }) => path).filter(isSentAlong));
-    if (named) continue;
-    // Looking for names takes long in a large project.
-    const those = [...changed, ...[...namedIn(reply.peek())].filter(isSentAlong)];
-    if (those.length) named = those;
-  }
-  return [...new Set([...(named ?? []), ...changed])];
+  const turns = turnsIn(bubblesBefore(turn)).slice(-MOST_SENT).toReversed();
+  const files = turns.flatMap(({ batches, proposals }) =>
+    [...batches.peek(), ...proposals.peek()].flatMap((one) => one.files),
+  );
+  const said = turns.slice(0, MOST_READ).map(({ reply }) => reply.peek());
+  return [...new Set([...files.map(({ path }) => path), ...namedIn(said.join('\n'))])];
 }
 
 /** A chat may have begun in another folder. What is not there yet, the agent has written itself. */
