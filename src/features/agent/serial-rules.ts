@@ -48,13 +48,11 @@ const TRUSTED: readonly (readonly [fits: RegExp, reason: string])[] = [
   [/^(?!AT)[A-Z_]{1,32}\?$/, 'Short query ending with ?.'],
 ];
 
-interface SerialTier {
-  /** "blocked" is never sent, "trusted" only reads. */
-  readonly tier: 'blocked' | 'trusted' | 'custom';
-  readonly reason: string;
-}
-
-export function classifyAgentSerialCommand(data: string): SerialTier {
+/** What is "blocked" is never sent, what is "trusted" only reads. */
+export function classifyAgentSerialCommand(data: string): {
+  tier: 'blocked' | 'trusted' | 'custom';
+  reason: string;
+} {
   const payload = data.trim();
   const obstacle = findObstacle(payload);
   if (obstacle) return { tier: 'blocked', reason: obstacle.reason };

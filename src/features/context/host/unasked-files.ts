@@ -33,8 +33,7 @@ export async function withoutLeftOut(folder: string, paths: readonly string[]): 
 /** The same for one file, which may lie elsewhere. */
 export async function goesUnasked(path: string): Promise<boolean> {
   const folder = activeWorkspace();
-  if (!isWithin(folder, path) || !goingAlong([path]).length) return false;
-  return !(await leftOutIn(repositoriesIn(folder)(path)))(path);
+  return isWithin(folder, path) && (await withoutLeftOut(folder, goingAlong([path]))).length > 0;
 }
 
 const asked = new Map<string, Promise<(path: string) => boolean>>();

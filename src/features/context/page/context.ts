@@ -35,10 +35,9 @@ export async function buildContext(
   run: ContextRun,
   order = prompt,
 ): Promise<AiContextPayload> {
-  const draft = startDraft(prompt, run, order);
-  const { context } = draft;
   const isTask = !isLone(prompt);
-  draft.askAhead(['tools', ...searchesFor(order, isTask)]);
+  const draft = startDraft(prompt, run, order, ['tools', ...searchesFor(order, isTask)]);
+  const { context } = draft;
   await addEditor(draft);
   addFrame(draft);
   await draft.addFiles(withSiblings(run.wanted), { most: MOST_MISSED });

@@ -7,7 +7,7 @@ import { relativePath } from '../../workspace/paths.ts';
 import type { FileText, RedactionAudit } from '../redact.ts';
 import type { AiTaskType } from '../task-type.ts';
 import { textToSend } from './sendable.ts';
-import { askSource, type ContextAddition, type ContextPlace } from './sources.ts';
+import { askSource, type ContextPlace } from './sources.ts';
 
 /** What the context needs to know of the run that it is built for. */
 export interface ContextRun {
@@ -72,10 +72,12 @@ export function startDraft(
   run: ContextRun,
   /** The prompt as far as the person has said it. The rest, like the output of a program, asks for nothing. */
   order = prompt,
+  /** These are asked already: what may wait for a server waits side by side. */
+  ahead: readonly ContextPlace[] = [],
 ) {
   const context: AiContextPayload = { files: [], composer_mode: run.mode, task_type: 'general' };
   const question = { prompt, order, run };
-  const answers = new Map<ContextPlace, Promise<ContextAddition>>();
+  const answers = new Map(ahead.map((place) => [place, askSource(place, question)]));
 
   const isMissing = (path: string): boolean =>
     !context.files.some((file) => file.path === relativePath(folder.peek(), path));
@@ -103,14 +105,9 @@ export function startDraft(
     ...question,
     context,
     addFiles,
-    /** Asks at these places already: what may wait for a server waits side by side. `ask` then takes the answers. */
-    askAhead(places: readonly ContextPlace[]): void {
-      for (const place of places) answers.set(place, askSource(place, question));
-    },
     /** Takes in what another feature adds at this place. */
     async ask(place: ContextPlace): Promise<void> {
-      const answer = answers.get(place) ?? askSource(place, question);
-      const { fields, chunks, files } = await answer;
+      const { fields, chunks, files } = await (answers.get(place) ?? askSource(place, question));
       Object.assign(context, fields);
       if (chunks) context.rag_chunks = withoutRepeats([...(context.rag_chunks ?? []), ...chunks]);
       if (files) await addFiles(files);
