@@ -45,11 +45,11 @@ export const agentChannels = {
 
   /**
    * What a command may show to others, beside code that the person does not keep from the agent (`ruledOut`), and the package that it
-   * would get from npm and start; and what it deletes or replaces, where its line does not name each file.
+   * would get from npm and start.
    */
   agentPublishes: request<
     { command: string; ruledOut: readonly string[] },
-    { files: readonly string[]; fetched: string; lost: readonly string[] }
+    { files: readonly string[]; fetched: string }
   >('ide:ai-agent-publishes', 'or empty'),
 
   /** What a tool has answered with beside its words. */

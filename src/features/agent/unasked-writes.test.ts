@@ -638,77 +638,36 @@ test('the question for a command names each file that changes before it, and Can
   expect(read('package.json')).toBe(script);
 });
 
-test('the question for "rm draft*" names all that this means here, and Undo brings it back', async () => {
-  const drafts = ['draft1.txt', 'draft2.txt', 'drafts/novel.txt', 'drafts-final.txt'];
-  for (const name of drafts) app.home.write(`${basename(project)}/${name}`, name);
-  platform.script(TURN, stream(...asksToRun('rm -r draft*')), stream(...asksToRun('rm draft1.txt')));
-  platform.script(AFTER_COMMAND, stream(final('They are gone.')), stream(final('Kept.')));
-  await ask('remove my two drafts');
-  await says(/It deletes or replaces 4 files:.*drafts-final\.txt/s);
-  await button('OK').click();
-  await says('They are gone.');
-  expect(drafts.map(isThere)).toEqual([false, false, false, false]);
-  await button('Undo').click();
-  await expect.poll(() => drafts.map(isThere)).toEqual([true, true, true, true]);
-
-  await ask('remove draft1.txt');
-  await button('OK').waitFor();
-  expect(document.body.textContent).not.toContain('It deletes');
-  await button('Cancel').click();
-  await says('Kept.');
-
-  app.home.write(`${basename(project)}/start.html`, 'mine');
-  app.home.write(`${basename(project)}/template/start.html`, 'theirs');
-  app.home.write(`${basename(project)}/template/new.html`, 'new');
-  for (const line of ['cp template/start.html .', 'cp -r template/. .', 'mv template/* .']) {
-    platform.script(TURN, stream(...asksToRun(line)));
-    platform.script(AFTER_COMMAND, stream(final(`Did ${line}`)));
-    await ask('use the template');
-    await says(/It deletes or replaces \d files?:.*start\.html/s);
-    await button('OK').click();
-    await says(`Did ${line}`);
-    expect(read('start.html')).toBe('theirs');
-    await button('Undo').last().click();
-    await expect.poll(() => read('start.html')).toBe('mine');
-  }
-});
-
-test('what git or "rm" throws away is named by file, and Undo brings it back', async () => {
-  app.home.write(`${basename(project)}/story.txt`, 'Once\n');
+test.each([
+  'rm -r idea*',
+  'mv template/* .',
+  'cp template/story.txt .',
+  'cp -r template/. .',
+  "sed -i 's/time/day/' *.txt",
+  'find . -name "*w.txt" -delete',
+  'git checkout .',
+  'git reset --hard',
+  'git stash',
+  'git clean -fd',
+  'echo Never>story.txt',
+])('Undo brings back what is gone with "%s"', async (line) => {
+  const mine = { 'story.txt': 'Once upon a time\n', 'ideas/new.txt': 'An idea' };
+  const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
+  const now = () => Object.keys(mine).map((path) => isThere(path) && read(path));
+  write('story.txt', 'Once\n');
+  write('template/story.txt', 'They\n');
   git('config', '--unset', 'core.hooksPath');
   git('add', '.');
   git('commit', '-q', '-m', 'All');
-  const mine = 'Once upon a time\n';
-  for (const line of [
-    'git checkout .',
-    'git reset --hard',
-    'git stash',
-    'git clean -fd',
-    'rm -r ideas',
-    'find . -name "*w.txt" -delete',
-    "sed -i 's/time/day/' *.txt",
-  ]) {
-    app.home.write(`${basename(project)}/story.txt`, mine);
-    app.home.write(`${basename(project)}/ideas/new.txt`, 'An idea');
-    platform.script(TURN, stream(...asksToRun(line)));
-    platform.script(AFTER_COMMAND, stream(final(`Did ${line}`)));
-    await ask('take your last change back');
-    await says(/It deletes or replaces 1 file:/);
-    await button('OK').click();
-    await says(`Did ${line}`);
-    expect([read('story.txt') === mine, isThere('ideas/new.txt')].filter(Boolean)).toHaveLength(1);
-    await button('Undo').last().click();
-    await expect.poll(() => [read('story.txt'), isThere('ideas/new.txt')]).toEqual([mine, true]);
-  }
-
-  platform.script(TURN, stream(...asksToRun('echo Never>story.txt')));
-  platform.script(AFTER_COMMAND, stream(final('Did it at last.')));
-  await ask('begin the story anew');
+  for (const [path, text] of Object.entries(mine)) write(path, text);
+  platform.script(TURN, stream(...asksToRun(line)));
+  platform.script(AFTER_COMMAND, stream(final('Done so.')));
+  await ask('take your last change back');
   await button('OK').click();
-  await says('Did it at last.');
-  expect(read('story.txt')).toBe('Never\n');
-  await button('Undo').last().click();
-  await expect.poll(() => read('story.txt')).toBe(mine);
+  await says('Done so.');
+  expect(now()).not.toEqual(Object.values(mine));
+  await button('Undo').click();
+  await expect.poll(now).toEqual(Object.values(mine));
 });
 
 test('"run it" runs what the reply before it has proposed', async () => {

@@ -6,7 +6,6 @@ import { agentChannels } from '../channels.ts';
 import { streamGeneration } from '../streams.ts';
 import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
-import { unnamedIn } from './lost.ts';
 import { fetchedBy } from './packages.ts';
 import { publishedBy } from './published.ts';
 import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
@@ -47,7 +46,6 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
     files: await publishedBy(command, ruledOut),
     fetched: fetchedBy(command, activeWorkspace()),
-    lost: await unnamedIn(command),
   }));
   resumeTool(mcpTool(services.mcp), host);
   resumeTool(serialCommand(services.serial), host);

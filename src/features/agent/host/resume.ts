@@ -8,7 +8,6 @@ import { recordOf } from '../../../json.ts';
 import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
-import { pathsIn } from '../../git/host/consent.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
 import { withoutNewSecrets } from '../../git/host/new-secrets.ts';
 import { keepingOwn } from '../../git/host/submodules.ts';
@@ -26,9 +25,9 @@ import {
   type ShellResumeRequest,
   type WebResumeRequest,
 } from '../protocol.ts';
+import { filesAtStake } from './at-stake.ts';
 import { runCommand } from './command.ts';
 import type { Line, Lines } from './lines.ts';
-import { lostBy } from './lost.ts';
 import { lacksPackages } from './packages.ts';
 import type { AgentServices } from './services.ts';
 import { stayingHere } from './staying.ts';
@@ -149,9 +148,6 @@ const PYTHONS_OWN = new RegExp(
   ].join('|')}|pip(?!\s+(?:install|wheel|download)))\b`,
 );
 
-/** With more files in them, what goes is not brought back. */
-const MOST_KEPT = 2000;
-
 async function answerShell(
   request: ShellResumeRequest,
   line: Line,
@@ -191,10 +187,8 @@ async function answerShell(
       takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
-  const lost = await lostBy(command);
-  const [result, secrets] = await withoutNewSecrets(command, () =>
-    keepNamed([...pathsIn(command), ...(lost.length > MOST_KEPT ? [] : lost)], request.turn, run),
-  );
+  const atStake = await filesAtStake(command);
+  const [result, secrets] = await withoutNewSecrets(command, () => keepNamed(atStake, request.turn, run));
   leaving.delete(line.window);
   // A file that cannot be read names no server either.
   await mcp.noteCommand(folder, begunAt).catch(() => {});

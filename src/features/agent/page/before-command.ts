@@ -55,13 +55,11 @@ export async function changesBefore(run: Run, command: string) {
     await refreshTree();
     return desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
   };
-  const { files: published = [], lost = [], fetched = '' } = await lookOnline();
+  const { files: published = [], fetched = '' } = await lookOnline();
   return {
     files,
     /** What it may show to others, beside code. */
     published,
-    /** What it deletes or replaces without naming it. */
-    lost,
     /** The package that it would get from npm and start; empty for none. */
     fetched,
     mayBeRuledOut: mayRuleOut(

@@ -15,15 +15,7 @@ import type { BeforeCommand } from './before-command.ts';
 const ORDER = ['deleted', 'changed', 'new'] as const;
 const depthOf = ({ place }: { place: string }) => place.split('/').length;
 
-export function ChangedFirst({
-  files,
-  mayBeRuledOut,
-  leftOut,
-  look,
-  published,
-  fetched,
-  lost,
-}: BeforeCommand) {
+export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, fetched }: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -43,12 +35,6 @@ export function ChangedFirst({
         </>
       )}
       {leftOut && <p>{leftOut}</p>}
-      {lost.length > 0 && (
-        <>
-          <p>It deletes or replaces {counted(lost.length, 'file')}:</p>
-          <Files rows={lost.map((place) => ({ place }))} />
-        </>
-      )}
       {fetched && (
         <p>
           “<Plain text={fetched} />” is not installed here: npx gets what somebody has published under this
@@ -65,12 +51,9 @@ export function ChangedFirst({
   );
 }
 
-/** Nobody reads more, and drawing them takes seconds. */
-const MOST_ROWS = 1000;
-
 const Files = ({ rows }: { rows: readonly { place: string; deed?: string }[] }) => (
   <ul data-selectable>
-    {rows.slice(0, MOST_ROWS).map(({ place, deed }) => (
+    {rows.map(({ place, deed }) => (
       <li key={place} data-tip={place}>
         <FileIcon name={place} />
         <b>
@@ -80,6 +63,5 @@ const Files = ({ rows }: { rows: readonly { place: string; deed?: string }[] }) 
         {deed && <small data-deed={deed}>{deed}</small>}
       </li>
     ))}
-    {rows.length > MOST_ROWS && <li>and {counted(rows.length - MOST_ROWS, 'more file')}</li>}
   </ul>
 );

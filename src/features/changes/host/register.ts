@@ -4,6 +4,7 @@
  */
 import { chmodSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import { entryAt, isFile } from '../../../real-path.ts';
@@ -26,7 +27,7 @@ import {
   type UndoRequest,
   type UndoResult,
 } from '../channels.ts';
-import { entryThere, filesUnder } from './entries.ts';
+import { type Entry, entryThere, filesUnder } from './entries.ts';
 import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
 import { hashThere, isVoid, leadBack, takeBack } from './take-back.ts';
 import { whichAreTakenUp } from './taken-up.ts';
@@ -121,12 +122,19 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 
   return async (paths, turn, run) => {
     const store = storeOf(requireFolder());
-    const before = new Map(paths.flatMap(fileOfAgent));
+    const before = new Map<string, Entry & { stamp: string }>();
     // What the person writes there meanwhile is theirs.
     const leave = onFileSaved(({ path }) => void before.delete(path));
+    for (const path of paths) {
+      for (const [file, there] of fileOfAgent(path)) before.set(file, { ...there, stamp: stampOf(file) });
+      await nextTurn();
+    }
+    // What changes while these are read, a running program goes on writing.
+    for (const [file, { stamp }] of before) if (stampOf(file) !== stamp) before.delete(file);
     const result = await run().finally(leave);
     try {
       const changed = [...before].flatMap(([path, there]) => {
+        if (stampOf(path) === there.stamp) return [];
         const now = fileAt(path);
         const left = now?.hash ?? '';
         return left === there.hash ? [] : { path, there, left, ...(now && { after: now.bytes }) };
@@ -150,6 +158,11 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
 
 /** In bytes. */
 const LARGE = 20_000_000;
+
+const stampOf = (path: string): string => {
+  const { ctimeMs, size } = entryAt(path) ?? {};
+  return `${ctimeMs} ${size}`;
+};
 
 /** The file at a path that can be kept. */
 function fileAt(path: string) {
