@@ -3,7 +3,14 @@
  * to what it stands for, so that none reaches the file.
  */
 import { lineChanges } from '../editor/line-changes.ts';
-import { API_KEY_MARK, EMAIL_MARK, redactionsIn, SECRET_MARK, scrubText } from '../secrets/texts.ts';
+import {
+  API_KEY_MARK,
+  EMAIL_MARK,
+  redactionsIn,
+  replaced,
+  SECRET_MARK,
+  scrubText,
+} from '../secrets/texts.ts';
 
 const MARKS = [SECRET_MARK, API_KEY_MARK, EMAIL_MARK];
 const MARK = /\[REDACTED(?:_API_KEY|_EMAIL)?\]/g;
@@ -20,7 +27,8 @@ const SAMPLE = 'hK7gQ2xW9rK4tZ8b';
  */
 export function restoreRedacted(text: string, file: string, others = ''): string {
   if (!holdsMark(text)) return text;
-  const scrubbed = scrubText(file);
+  const redactions = redactionsIn(file);
+  const scrubbed = replaced(file, redactions, ({ mark }) => mark);
   const isOurs = marksMadeBy(file, scrubbed, text);
   const [seen, real, now] = [scrubbed, file, text].map((lines) => lines.split('\n')) as [
     string[],
@@ -30,7 +38,7 @@ export function restoreRedacted(text: string, file: string, others = ''): string
   const [old, keys] = [seen, now].map(keysOf) as [string[], string[]];
   const origins = originsOf(old, keys);
   const unclear = unclearIn(old, real, keys);
-  const hidden = hiddenIn(file);
+  const hidden = hiddenIn(file, redactions);
   const known = [...hidden, ...hiddenIn(others)];
   const restored = now.map((line, at) => {
     const mark = MARKS.find((candidate) => line.includes(candidate) && isOurs(candidate, at));
@@ -52,8 +60,9 @@ export function restoreRedacted(text: string, file: string, others = ''): string
   });
   // Else the next prompt would take it along.
   const result = restored.join('\n');
-  if (countMarks(scrubText(result)) < countMarks(text)) throw new Error(SHOWS_SECRET);
-  const mistaken = mistakenIn(hidden, hiddenIn(result));
+  const hiddenNow = hiddenIn(result);
+  if (hiddenNow.length + countMarks(result) < countMarks(text)) throw new Error(SHOWS_SECRET);
+  const mistaken = mistakenIn(hidden, hiddenNow);
   if (mistaken) throw new Error(failure(mistaken));
   return result;
 }
@@ -163,9 +172,9 @@ interface Hidden {
   readonly value: string;
 }
 
-function hiddenIn(text: string): Hidden[] {
+function hiddenIn(text: string, redactions = redactionsIn(text)): Hidden[] {
   let [line, done] = [0, 0];
-  return redactionsIn(text).map(({ start, end, mark }) => {
+  return redactions.map(({ start, end, mark }) => {
     line += text.slice(done, start).split('\n').length - 1;
     done = start;
     return { line, name: nameBefore(text, start), mark, value: text.slice(start, end) };

@@ -37,7 +37,11 @@ export const holdsSecret = (text: string): boolean => secretsIn(text).length > 0
 export const hideSecrets = (text: string): string => replaced(text, secretsIn(text), ({ mark }) => mark);
 
 /** `places` are in their order, and apart. */
-function replaced<P extends Place>(text: string, places: readonly P[], by: (place: P) => string): string {
+export function replaced<P extends Place>(
+  text: string,
+  places: readonly P[],
+  by: (place: P) => string,
+): string {
   let done = 0;
   const parts = places.map((place) => {
     const before = text.slice(done, place.start);

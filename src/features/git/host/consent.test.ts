@@ -1,6 +1,7 @@
 /** Folders from strangers, whose configuration and hooks name a program that would leave a mark. */
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   cpSync,
   existsSync,
@@ -572,7 +573,10 @@ test("a shell's prompt starts nothing in ordinary repositories, so that nobody i
   expect(await starts()).toBe(false);
   git('config', 'filter.x.clean', 'cat');
   expect(await starts()).toBe(true);
+  // Else what git has said before counts.
+  appendFileSync(join(root, '.git/config'), '\n');
   vi.stubEnv('PATH', root);
+  onTestFinished(() => void vi.unstubAllEnvs());
   expect(await starts()).toBe(false);
   vi.unstubAllEnvs();
   git('config', '--remove-section', 'filter.x');
