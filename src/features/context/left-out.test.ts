@@ -83,8 +83,10 @@ test('what is to change in a README is no reason to hide it', async () => {
   app.home.write('club/package.json', '{}');
   app.home.write('club/README.md', 'The club.\n');
   await app.desktopIDE.lookForChanges({ everywhere: true });
-  const { refreshTree } = await import('../workspace/page/tree.ts');
-  await refreshTree();
+  const { refreshTree, workspaceFiles } = await import('../workspace/page/tree.ts');
+  await expect
+    .poll(() => refreshTree().then(() => workspaceFiles.value.map(({ name }) => name)))
+    .toContain('README.md');
   platform.script(TURN, stream(final('Well.')));
   await ask('No emojis in README.md please');
   await expect.poll(() => platform.requests(TURN).length).toBe(1);
