@@ -34,6 +34,7 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
   if (!edit) return editor?.focus();
   endLast();
 
+  const top = edit.editor.getScrollTop();
   const element = document.createElement('div');
   element.className = 'inline-edit';
   const { monaco, primary, secondary } = editors.peek()!;
@@ -56,6 +57,7 @@ export function openInlineEdit(editor: CodeEditor | null, typed: string, keptBac
     edit.editor.focus();
     end();
     // The text has made way for it.
+    edit.editor.setScrollTop(top, AT_ONCE);
     edit.editor.revealPosition(edit.editor.getPosition()!, AT_ONCE);
   };
   const endEscape = onFreeEscape(() => element.checkVisibility() && close());
