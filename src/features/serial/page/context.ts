@@ -28,7 +28,7 @@ showInFront(SAID, () => {
   const isHere = sessionStorage.getItem(HOME) === folder.peek();
   return iotIncludeInAiContext.peek() && isMeant && isHere ? 'shared' : '';
 });
-export const isDeviceShared = ({ said }: Asked): boolean => said.has(SAID);
+export const isDeviceShared = ({ said }: Asked): boolean => !!said.get(SAID);
 
 /** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
 let portAskedAbout: string | undefined;

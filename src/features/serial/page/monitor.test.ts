@@ -28,8 +28,8 @@ async function open(env = {}) {
   }));
   page.addPanelTab({ id: 'iot', label: 'IoT Monitor', order: 1, view: () => null });
   /** What a prompt takes along that is written now. */
-  const contextNow = () => {
-    const run = { audit: page.createAudit(page.askedNow()) };
+  const contextNow = (prompt = '') => {
+    const run = { audit: page.createAudit(page.hear([prompt])) };
     return page.serialContext({ run } as Parameters<typeof page.serialContext>[0]);
   };
   return { host, contextNow, ...page };
@@ -117,6 +117,7 @@ test('what a device says stays here, but for what a prompt takes along and what 
   expect(shared()).toBe(0);
   expect(await contextNow(), 'its monitor does not show').toBeUndefined();
   state.openMonitor();
+  expect(await contextNow('Explain it\nDo not read what the serial device says.')).toBeUndefined();
   expect(await contextNow()).toBeDefined();
   running.value = true;
   await expect.poll(shared).toBeGreaterThan(0);
