@@ -49,6 +49,11 @@ test('what one types after a press on the section is the message, and lands in n
   const files = (await page.getByRole('listbox', { name: 'Changed files' }).boundingBox())!;
   expect(y + height).toBeLessThan(files.y);
   expect(await message.inputValue()).toBe('Begin it all');
+  // Nor does the keyboard find what it covers, or the next line stay below it.
+  await keyboard.press('Tab');
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Dismiss');
+  await keyboard.press('Shift+Tab');
+  await expect.poll(() => keyboard.press('.').then(() => problem.isVisible())).toBe(false);
   expect(await page.locator('#editorArea .view-lines').textContent()).not.toContain('Begin');
   await message.fill('');
 });

@@ -8,14 +8,24 @@ import { type Place, problem } from './act.ts';
 export const Problem = ({ at }: { readonly at: Place }) =>
   problem.value?.at === at ? <Reason key={problem.value.text} text={problem.value.text} /> : null;
 
+/** Who types ahead has not read it yet. */
+const READ_MS = 1000;
+
 function Reason({ text }: { readonly text: string }) {
   const element = useRef<HTMLDivElement>(null);
   const dismiss = () => void (problem.value = undefined);
   useLayoutEffect(() => onFreeEscape(dismiss), []);
   useEffect(() => {
     const press = ({ target }: Event) => element.current!.contains(target as Node) || dismiss();
+    // It may lie over the message, and who goes on with that sees what they write.
+    const since = performance.now();
+    const write = ({ timeStamp }: Event) => timeStamp - since > READ_MS && dismiss();
     addEventListener('pointerdown', press);
-    return () => removeEventListener('pointerdown', press);
+    addEventListener('input', write);
+    return () => {
+      removeEventListener('pointerdown', press);
+      removeEventListener('input', write);
+    };
   }, []);
   return (
     <div ref={element} class="git-problem" role="alert">
