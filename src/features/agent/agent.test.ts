@@ -268,11 +268,9 @@ describe('a turn', () => {
     expect(read('check.mjs')).toContain('all three passed');
     await expect(app.page.getByText('+1').count(), 'lines, as git counts them').resolves.toBe(1);
     await button('Undo').click();
-    // Its two changes go one after the other.
-    await expect.poll(() => button('Undo').count()).toBe(0);
-    expect(existsSync(join(project, 'check.mjs'))).toBe(false);
     // It was pressed too soon.
     await button('Review').click();
+    expect(existsSync(join(project, 'check.mjs'))).toBe(false);
     await button('Apply').click();
     const again = () => existsSync(join(project, 'check.mjs')) && read('check.mjs');
     await expect.poll(again).toContain('all three passed');

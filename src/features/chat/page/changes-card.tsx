@@ -18,27 +18,33 @@ import { isAsking } from './question.tsx';
 import { dismiss, isOffered, openIn, type Proposal, type Turn } from './turn.ts';
 
 export function ChangesCards({ turn }: { turn: Turn }) {
+  // Until all is undone, a review would show a part of it.
+  const [isUndoing, setUndoing] = useState(false);
+  const undo = async (path?: string) => {
+    setUndoing(true);
+    await undoTurn(turn, path).catch(showFailure);
+    setUndoing(false);
+  };
   return (
     <>
-      <AppliedCard turn={turn} />
+      <AppliedCard turn={turn} isUndoing={isUndoing} undo={undo} />
       {turn.proposals.value.map((proposal) => (
-        <ProposalCard key={proposal.state} turn={turn} proposal={proposal} />
+        <ProposalCard key={proposal.state} turn={turn} proposal={proposal} isUndoing={isUndoing} />
       ))}
     </>
   );
 }
 
-function AppliedCard({ turn }: { turn: Turn }) {
-  const [atWork, setAtWork] = useState(false);
+interface CardProps {
+  readonly turn: Turn;
+  readonly isUndoing: boolean;
+}
+
+function AppliedCard({ turn, isUndoing, undo }: CardProps & { readonly undo: (path?: string) => unknown }) {
   const batches = turn.batches.value;
   const files = useMemo(() => byFile(batches.flatMap((batch) => batch.files)), [batches]);
   if (!batches.length) return null;
   const what = `Applied ${count(files.length)}`;
-  const undo = async (path?: string) => {
-    setAtWork(true);
-    await undoTurn(turn, path).catch(showFailure);
-    setAtWork(false);
-  };
   const isUndoable = canUndoTurn(turn);
   return (
     <section class="changes-card" data-state="applied" aria-label={what}>
@@ -46,7 +52,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
         <FileCheck2 size={16} />
         <h3>{what}</h3>
         {isUndoable && (
-          <button type="button" class="quiet" disabled={atWork} onClick={() => undo()}>
+          <button type="button" class="quiet" disabled={isUndoing} onClick={() => undo()}>
             <Undo2 size={14} />
             Undo
           </button>
@@ -55,7 +61,7 @@ function AppliedCard({ turn }: { turn: Turn }) {
       <Files
         files={files}
         onOpen={openFile}
-        onUndo={isUndoable && files.length > 1 && !atWork ? ({ path }) => void undo(path) : undefined}
+        onUndo={isUndoable && files.length > 1 && !isUndoing ? ({ path }) => void undo(path) : undefined}
       />
     </section>
   );
@@ -79,7 +85,7 @@ const openFile = ({ path, line = 1 }: ChangedFile) => void revealLine(path, line
 const TITLES = { open: 'proposed', left: 'proposed', dismissed: 'dismissed', undone: 'undone' };
 
 /** What stands in no file, with the way there. */
-function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
+function ProposalCard({ turn, proposal, isUndoing }: CardProps & { readonly proposal: Proposal }) {
   const { state, actions } = proposal;
   const isOpen = isOffered(proposal);
   // A command's question tells of what the agent has ready so far.
@@ -90,7 +96,10 @@ function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
   const note = files.length > 1 && notes.size === 1 && files[0]!.note;
   const what = count(files.length, TITLES[state]);
   const review =
-    turn.review.value && actions.length > 0 && (() => void turn.review.peek()!(proposal).catch(showFailure));
+    !isUndoing &&
+    turn.review.value &&
+    actions.length > 0 &&
+    (() => void turn.review.peek()!(proposal).catch(showFailure));
   const putAside = () => {
     dismiss(turn);
     showStatus('Proposed changes dismissed');
@@ -122,7 +131,7 @@ function ProposalCard({ turn, proposal }: { turn: Turn; proposal: Proposal }) {
           <button
             type="button"
             class={isAsking.value || latestTurn.value !== turn ? '' : 'primary'}
-            disabled={aiReviewApplyInFlight.value}
+            disabled={isUndoing || aiReviewApplyInFlight.value}
             onClick={review || undefined}
           >
             Review &amp; Apply
