@@ -129,7 +129,7 @@ function CommitForm() {
           icon={Sparkles}
           label={isGenerating.value ? '…' : 'Generate'}
           id="gitGenerateCommitBtn"
-          class="git-generate"
+          class="git-generate row"
           data-tip="Generate commit message from staged changes (AI)"
           disabled={isGenerating.value}
           onClick={() => generateAiCommitMessage(field.current!)}
