@@ -116,6 +116,7 @@ test('a question takes along what is on show, and its answer shows as text', asy
   const isTicked = () => goesAlong.evaluate((box) => (box as HTMLInputElement).checked);
   expect(await isTicked()).toBe(true);
   await ask('What does it cost? Never send cameras');
+  await page.getByText('Stays here: cameras.').waitFor();
   await expect.poll(() => platform.requests(path).length).toBe(4);
   expect(JSON.stringify(platform.requests(path)[3]!.body)).not.toContain('Hall 2');
   expect(await isTicked(), 'it stays here until somebody ticks it').toBe(false);

@@ -165,8 +165,11 @@ function keepNamed(said: string, datasets: readonly EnterpriseDatasetManifest[])
     said.toLowerCase(),
   );
   const hidden = readWish(text).parts.flatMap(({ isHidden, files }) => (isHidden ? files : []));
-  const keys = datasets.filter((dataset) => hidden.includes(fileOf(dataset))).map(nameKey);
-  if (keys.length) keptHere.change((all) => [...new Set([...all, ...keys])]);
+  const named = datasets.filter((dataset) => hidden.includes(fileOf(dataset)));
+  if (!named.length) return;
+  keptHere.change((all) => [...new Set([...all, ...named.map(nameKey)])]);
+  // "Top customers in sales except Acme" sounds like it, too.
+  showStatus(`Stays here: ${named.map((dataset) => nameOf(dataset)).join(', ')}. Tick it to send it along.`);
 }
 
 /** Undefined once nobody waits for it any more. */

@@ -168,7 +168,7 @@ export function ImportedAnalytics() {
 
 async function reload(): Promise<void> {
   await refreshImportedViews();
-  showStatus('Reloaded imported charts from Data Bridge.');
+  if (!problem.peek()) showStatus('Reloaded imported charts from Data Bridge.');
 }
 
 const Failed = () => (
