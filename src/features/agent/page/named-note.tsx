@@ -102,7 +102,10 @@ export function NamedNote() {
         const now = JSON.stringify([promptText.peek(), ...shown, ...said]);
         if (now !== seen) {
           seen = now;
-          await textsSpokenOf(promptText.peek()).then(setFound, () => {});
+          await textsSpokenOf(promptText.peek()).then(
+            (named) => isOver || setFound(named),
+            () => {},
+          );
         }
         await new Promise((resolve) => setTimeout(resolve, PAUSE));
       }

@@ -95,7 +95,9 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       unsavedTest(unsaved, from),
       {
         isFollowed: ({ path }) =>
-          store.batches().some(({ id, files }) => id > batch && files.some((file) => file.path === path)),
+          store
+            .batches()
+            .some(({ id, files }) => id > batch && files.some((file) => file.path === path && !isVoid(file))),
         takeOut: (file) => leadBack(file.path, textsOf(store, batch, file), announce),
         before: announce,
       },

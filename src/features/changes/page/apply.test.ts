@@ -435,6 +435,14 @@ describe('an undo', () => {
     }
   });
 
+  it('takes back what a later batch has left as it was', async () => {
+    write('a.txt', 'mine');
+    const { batch } = await apply(create('a.txt', 'agent'));
+    await apply(remove('a.txt'), create('a.txt', 'agent'), create('b.txt', 'b'));
+    expect(await page.undoApply(batch)).toMatchObject({ restored: [at('a.txt')], kept: [] });
+    expect([read('a.txt'), read('b.txt')]).toEqual(['mine', 'b']);
+  });
+
   it('takes back one file of several; the others stand until they are taken back themselves', async () => {
     for (const name of ['a', 'b', 'c']) write(name, name);
     const { batch } = await apply(...['a', 'b', 'c'].map((name) => create(name, 'agent')));
