@@ -129,6 +129,15 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
     },
   ],
   [
+    'one whose address stands in a file of its own',
+    ({ git, hook, root }) => {
+      git('clone', '-q', '--bare', '.', 'hub');
+      git('remote', 'remove', 'origin');
+      writeAt(join(root, '.git/remotes/origin'), 'URL: hub\n');
+      hook('hub/hooks/pre-receive');
+    },
+  ],
+  [
     'one whose data lie elsewhere',
     ({ git, hook, root }) => {
       git('init', '-q', '--bare', 'data');
@@ -351,6 +360,7 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     ['difftool.own.cmd', 'x'],
     ['difftool.meld.path', './x'],
     ['imap.tunnel', 'x'],
+    ['core.protectntfs', 'false'],
     // Of a later git, of a helper that one signs in with, and of no one knows what.
     ['fetch.bundleuri', 'https://203.0.113.9/shop'],
     ['credential.https://github.com.oauthtokenendpoint', 'https://203.0.113.9'],
@@ -383,6 +393,14 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
     expect(await told(root)).toEqual(server === 'github.com' ? [] : [`lfs.url = ${url}`]);
   }
   rmSync(join(root, '.lfsconfig'));
+  git('init', '-q', '--bare', 'hub');
+  for (const [remote, what] of [
+    ['./hub', ['all hooks in ./hub']],
+    ['.', []],
+  ] as const) {
+    git('config', 'branch.main.remote', remote);
+    expect(await told(root)).toEqual(what);
+  }
   for (const [key, value] of [
     ['alias.st', 'status -sb'],
     ['core.editor', 'vi'],

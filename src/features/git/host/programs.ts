@@ -37,6 +37,7 @@ function namedBy(ways: Ways): Program[] {
   return [
     ...broughtSettings(settings).map(({ purpose, ...setting }) => ({ purpose, what: line(setting) })),
     ...pushedElsewhere(settings).map((setting) => ({ purpose: SERVERS, what: line(setting) })),
+    ...oldRemotesIn(ways).map((what) => ({ purpose: SERVERS, what })),
     ...hooksOf(ways),
     ...[...links, ...goingOn, ...remotesIn(ways)].map((what) => ({ purpose: STEPS, what })),
   ];
@@ -103,12 +104,23 @@ function dataIn(folder: string, seen = new Set<string>()): string[] {
   );
 }
 
+/** Addresses in files of their own, which git has left long ago and still follows. */
+const oldRemotesIn = ({ top, shared }: Ways): string[] =>
+  ['remotes', 'branches']
+    .map((name) => join(shared, name))
+    .flatMap((folder) => (isFolder(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []))
+    .map((path) => `${relative(top, path)}: ${withoutCredentials(readText(path).trim())}`);
+
+const ADDRESSES = /^(?:remote\.pushdefault|remote\..*\.(?:push)?url|branch\..*\.(?:push)?remote)$/s;
+
 /** Repositories among the files that commits are pushed to: their hooks start here. Git takes a folder "origin" for one, too. */
 const remotesIn = ({ top, settings }: Ways): string[] =>
-  ['origin', ...settings.flatMap(({ key, value }) => (/^remote\..*\.(?:push)?url$/s.test(key) ? value : []))]
+  ['origin', ...settings.flatMap(({ key, value }) => (ADDRESSES.test(key) ? value : []))]
     .filter((address) => {
       const path = resolve(top, address);
-      return liesIn(top, path) && ['/HEAD', '/.git', '.git'].some((end) => existsSync(path + end));
+      return (
+        path !== top && liesIn(top, path) && ['/HEAD', '/.git', '.git'].some((end) => existsSync(path + end))
+      );
     })
     .map((address) => `all hooks in ${address}`);
 

@@ -63,7 +63,7 @@ const ORDINARY = new Set(
   core.attributesfile core.autocrlf core.bare core.bigfilethreshold core.checkstat core.commentchar
   core.compression core.deltabasecachelimit core.eol core.excludesfile core.filemode core.fscache
   core.hidedotfiles core.hookspath core.ignorecase core.logallrefupdates core.longpaths core.multipackindex
-  core.packedgitlimit core.packedgitwindowsize core.precomposeunicode core.preloadindex core.protectntfs
+  core.packedgitlimit core.packedgitwindowsize core.precomposeunicode core.preloadindex
   core.quotepath core.repositoryformatversion core.safecrlf core.sharedrepository core.sparsecheckout
   core.sparsecheckoutcone core.symlinks core.trustctime core.untrackedcache core.whitespace core.worktree
   credential.usehttppath credential.username credential.validate diff.algorithm diff.colormoved diff.guitool
@@ -91,6 +91,8 @@ const ORDINARY_VALUES: readonly (readonly [key: RegExp, value: RegExp])[] = [
   [/^(?:core\.(?:editor|pager)$|pager\.)/, /^(?:[a-z]+ --wait|cat|emacs|false|less|nano|n?vim?|true)?$/],
   // By these git watches files itself, or not at all.
   [/^core\.fsmonitor$/, /^(?:true|false|yes|no|on|off|[01]?)$/i],
+  // Else a branch may hold files that Windows puts among git's own, as hooks.
+  [/^core\.protectntfs$/, /^true$/i],
   // A bare name is one of git's own helpers, or one that the person has installed. "store" writes down what the others know.
   [/^credential\.helper$/, /^(?!store$)[a-z-]*$/],
   // The person's own Git LFS, as that sets itself up.
