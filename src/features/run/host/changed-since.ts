@@ -19,10 +19,14 @@ export function hearOfChange(program: string, since: number, tell: (path: string
     // Data that it takes in it may have written itself.
     (file === program || runtimeOf(file, '') !== undefined) &&
     // The system's own time: archives and copies bring another one along, which may lie ahead.
-    (targetAt(file)?.ctimeMs ?? 0) > since &&
-    (file === program || isPartOf(program, file, own));
+    (targetAt(file)?.ctimeMs ?? 0) > since;
   const forget = onFilesChange(({ root, folders }) => {
-    const file = root === own && folders.flatMap(filesIn).find(isChanged);
+    if (root !== own) return;
+    const isPart = isPartOf(program, own);
+    const file = folders
+      .flatMap(filesIn)
+      .filter(isChanged)
+      .find((path) => path === program || isPart(path));
     if (!file) return;
     forget();
     tell(file);

@@ -27,7 +27,7 @@ test.each([
   ['main.c', '#include "cart.h"', 'cart.c'],
 ])('%s takes in what it names: %s', (program, text, part) => {
   const folder = write({ [program]: text, [part]: '', [`other/${part}`]: '' });
-  const isPart = (name: string) => isPartOf(join(folder, program), join(folder, name), folder);
+  const isPart = (name: string) => isPartOf(join(folder, program), folder)(join(folder, name));
   expect(isPart(part)).toBe(true);
   expect(isPart(`other/${part}`), 'of another project').toBe(false);
 });
@@ -44,7 +44,7 @@ test('in Go the packages of its module are parts of a program, and its tests are
     'beside.go': 'package main',
   });
   const isPart = (program: string, name: string) =>
-    isPartOf(join(folder, program), join(folder, name), folder);
+    isPartOf(join(folder, program), folder)(join(folder, name));
   expect(isPart('shop/cmd/web/main.go', 'shop/internal/cart/cart.go')).toBe(true);
   expect(isPart('shop/cmd/web/main.go', 'shop/internal/cart/cart_test.go')).toBe(false);
   expect(isPart('shop/cmd/web/main.go', 'other/cart.go')).toBe(false);
@@ -59,6 +59,6 @@ test('what a part takes in is one, too; a package of the same name and a word in
     'cart.js': '',
     'express.js': '',
   });
-  const isPart = (name: string) => isPartOf(join(folder, 'server.js'), join(folder, name), folder);
+  const isPart = (name: string) => isPartOf(join(folder, 'server.js'), folder)(join(folder, name));
   expect(['a.js', 'b.js', 'cart.js', 'express.js'].filter(isPart)).toEqual(['a.js', 'b.js']);
 });

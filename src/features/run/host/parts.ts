@@ -5,18 +5,25 @@ import { runtimeOf } from '../runtimes.ts';
 
 const MOST_FILES = 2_000;
 
-/** Whether a program takes another file of the folder in: it names that, or what it names does. */
-export function isPartOf(program: string, path: string, folder: string): boolean {
+/**
+ * Tells of other files of the folder whether a program takes them in: it names them, or what it names does. Its texts are read once,
+ * for however many a build or a switch to another branch has changed.
+ */
+export function isPartOf(program: string, folder: string): (path: string) => boolean {
   // Another branch may not have it.
-  if (!isFile(program)) return false;
+  if (!isFile(program)) return () => false;
   const runtime = runtimeOf(program, '');
-  if (runtime === 'go' && extname(path) === '.go') {
-    return !path.endsWith('_test.go') && moduleOf(program) === moduleOf(path);
-  }
-  const isCompiled = /^(?:c|cpp|java)$/.test(runtime ?? '') && runtimeOf(path, '') === runtime;
-  // They are compiled with what lies beside them.
-  if (isCompiled && dirname(program) === dirname(path)) return true;
-  return partsOf(program, folder).includes(path);
+  const isCompiled = /^(?:c|cpp|java)$/.test(runtime ?? '');
+  let parts: readonly string[] | undefined;
+  return (path) => {
+    if (runtime === 'go' && extname(path) === '.go') {
+      return !path.endsWith('_test.go') && moduleOf(program) === moduleOf(path);
+    }
+    // They are compiled with what lies beside them.
+    if (isCompiled && runtimeOf(path, '') === runtime && dirname(program) === dirname(path)) return true;
+    parts ??= partsOf(program, folder);
+    return parts.includes(path);
+  };
 }
 
 function partsOf(program: string, folder: string): readonly string[] {

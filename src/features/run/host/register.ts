@@ -103,7 +103,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
   handle(runChannels.runHasPart, async (request) => {
     const [program, path] = [String(request?.program ?? ''), String(request?.path ?? '')];
     for (const one of [program, path]) requireWorkspacePath(one);
-    return { isPart: isPartOf(program, path, activeWorkspace()) };
+    return { isPart: isPartOf(program, activeWorkspace())(path) };
   });
 
   handle(
