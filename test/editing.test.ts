@@ -245,6 +245,38 @@ test('in the right half of a split, which closes without the left one', async ()
   await expect.poll(() => left.textContent()).toBe('bb');
 });
 
+test('into the next file, opened in the right half while the one there closes', async () => {
+  const names = ['a.txt', 'b.txt', 'open.txt', 'new.txt'];
+  const app = await start({ files: Object.fromEntries(names.map((name) => [`shop/${name}`, name])) });
+  const { page, host } = app;
+  await openFolder(app, 'shop');
+  for (const name of ['open.txt', 'a.txt']) await openFile(app, name);
+  const [left, right] = ['#editorArea', '#editorAreaSecondary'].map((id) =>
+    page.locator(`${id} .view-lines`),
+  );
+  for (const [next, half] of [
+    ['open.txt', right!],
+    ['new.txt', left!],
+  ] as const) {
+    if (!(await right!.isVisible())) await page.keyboard.press('Control+\\');
+    await right!.click();
+    await inTree(app, 'b.txt').click();
+    await expect.poll(() => right!.textContent()).toContain('b.txt');
+    await right!.click();
+    await page.keyboard.type('!');
+    // The drive is slow.
+    host.process.kill('SIGSTOP');
+    for (const key of ['Control+s', 'Control+w', 'Control+p']) await page.keyboard.press(key);
+    await page.keyboard.type(next);
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('Into ');
+    host.process.kill('SIGCONT');
+    await tab(app, 'b.txt').waitFor({ state: 'detached' });
+    await half.getByText('Into').waitFor();
+    expect(await half.textContent()).toContain(next);
+  }
+});
+
 test('beside a wider half, which takes no more of a narrower window than its share', async () => {
   const app = await start({ files: { 'shop/a.txt': 'a' } });
   await openFolder(app, 'shop');

@@ -190,8 +190,8 @@ async function closeEditor(): Promise<void> {
   if (!document) return showStatus('No open editor');
   const isShownTwice = isInRightHalf && document === activeDocument.peek();
   if (!isShownTwice && !(await closeDocument(document))) return;
-  // Whoever has gone elsewhere while it was saved stays there.
-  if (isInRightHalf) setSplitMode(false);
+  // While it was saved somebody may have opened the next one there.
+  if (isInRightHalf && (isShownTwice || !shownIn.secondary.peek())) setSplitMode(false);
 }
 
 async function reopen(): Promise<void> {

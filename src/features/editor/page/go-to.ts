@@ -62,7 +62,8 @@ export async function openToType(
       held = release();
     });
   if (!opened || !held) return false;
-  await inTurn(() => typeHeld(opened, pane, held!));
+  // Its half may have closed meanwhile.
+  await inTurn(() => typeHeld(opened, isSplit.peek() ? pane : 'primary', held!));
   return true;
 }
 
