@@ -670,6 +670,21 @@ test.each([
   await expect.poll(now).toEqual(Object.values(mine));
 });
 
+test('in a large project, too, Undo brings back what "rm -r draft*" has meant', async () => {
+  const write = (path: string) => app.home.write(`${basename(project)}/${path}`, path);
+  for (let at = 0; at <= 2000; at++) write(`data/${at}.txt`);
+  const drafts = ['draft1.txt', 'drafts/novel.txt'];
+  drafts.forEach(write);
+  platform.script(TURN, stream(...asksToRun('rm -r draft*')));
+  platform.script(AFTER_COMMAND, stream(final('They are gone.')));
+  await ask('remove my drafts');
+  await button('OK').click();
+  await says('They are gone.');
+  expect(drafts.map(isThere)).toEqual([false, false]);
+  await button('Undo').click();
+  await expect.poll(() => drafts.map(isThere)).toEqual([true, true]);
+});
+
 test('"run it" runs what the reply before it has proposed', async () => {
   const names = create('names.mjs', "export const name = 'Ada';\n");
   const greet = create('greet.mjs', "import { name } from './names.mjs';\nconsole.log('Hello', name);\n");

@@ -1,6 +1,7 @@
 /** What a command of the agent's may take away or replace: "draft*" and "git checkout ." name no file of it. */
 import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
+import { escapePattern } from '../../../text.ts';
 import { pathsIn } from '../../git/host/consent.ts';
 import { repository } from '../../git/host/repository.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
@@ -12,17 +13,30 @@ const MOST_BYTES = 50_000_000;
 /** While git talks to a server it throws nothing away, and running programs write their data. */
 const MAY_LOSE = /^\s*(rm|mv|cp|sed|find|git(?!\s+(?:clone|fetch|pull|push)\b))\s/;
 
-/** By path, to be looked at before and after: all that it names, and what else can be kept. */
+/** By path, to be looked at before and after: all that it names, and what else can be kept. In a large project that is what it may mean. */
 export async function filesAtStake(command: string): Promise<readonly string[]> {
   const named = pathsIn(command);
   const [, program] = MAY_LOSE.exec(command) ?? [];
   if (!program) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
   const paths = program === 'git' ? await notCommitted(all) : all;
-  if (paths.length > MOST_FILES) return named;
-  const bytes = paths.reduce((sum, path) => sum + (targetAt(path)?.size ?? 0), 0);
-  return bytes > MOST_BYTES ? named : [...named, ...paths];
+  if (canKeep(paths)) return [...named, ...paths];
+  const patterns = named.map(patternOf);
+  const meant = paths.filter((path) => patterns.some((pattern) => pattern.test(path)));
+  return canKeep(meant) ? [...named, ...meant] : named;
 }
+
+const canKeep = (paths: readonly string[]): boolean =>
+  paths.length <= MOST_FILES &&
+  paths.reduce((sum, path) => sum + (targetAt(path)?.size ?? 0), 0) <= MOST_BYTES;
+
+/** What a word of the line may stand for, and rather too much: "draft*" also means what lies in "drafts". */
+const patternOf = (path: string): RegExp =>
+  new RegExp(
+    `^${escapePattern(path)
+      .replace(/\\[[{].*/, '')
+      .replace(/\\[*?]/g, '[^/]*')}`,
+  );
 
 /** What is committed as it stands, git itself brings back. */
 async function notCommitted(paths: readonly string[]): Promise<readonly string[]> {
