@@ -122,9 +122,9 @@ describe.skipIf(!program)('in the real window', () => {
     press('Escape', 'alt+Left');
     await expect.poll(line).toBe('90');
     press('ctrl+n', 'n', 'ctrl+p');
-    act('type', 'a.txt');
+    act('type', 'b.txt');
     press('Return');
-    await expect.poll(() => inEditor().textContent()).toContain('alpha');
+    await expect.poll(() => inEditor().textContent()).toContain('beta');
     press('alt+Left');
     await expect.poll(() => inEditor().textContent()).toBe('n');
     press('BackSpace', 'ctrl+w', 'ctrl+w');
