@@ -25,6 +25,7 @@ export function requireWorkspacePath(
   if (!path) throw new Refusal('Missing target path');
   if (/(^|[\\/])\.\.([\\/]|$)/.test(path.trim())) throw new Refusal('Path traversal is not allowed.');
   refuseSystemPath(path);
+  if (isNoName(path)) throw new Refusal('On Windows no name can contain any of < > : " | ? *');
   const [place, written, real] = [activePlace(), resolve(path), destinationOf(path)];
   const isInside = liesIn(place, real) || (!byAgent && liesIn(folder, written));
   if (!isInside) throw new Refusal('Path outside active workspace');
@@ -71,6 +72,13 @@ export function leadsToServer(
   const root = rootOf(place);
   return root.startsWith('\\\\') && !homes().some((home) => rootOf(home) === root);
 }
+
+/**
+ * What Windows takes in no name it reports as missing. Only ":" it takes, for another text in the same file: `.env::$DATA` is
+ * `.env` under a name that no rule knows, and `notes.txt:more` is seen by nobody.
+ */
+export const isNoName = (path: string, { parse, sep }: PlatformPath = ownRules): boolean =>
+  sep === '\\' && /[<>:"|?*]/.test(path.slice(parse(path).root.length));
 
 /** Where a path leads that anybody may have written. */
 export const destinationOf = (path: string): string =>

@@ -8,11 +8,10 @@ import { targetAt } from '../../../real-path.ts';
 /** Characters that the file system of a Mac leaves out when it compares names. */
 const UNSEEN = /\p{Default_Ignorable_Code_Point}/gu;
 
-/** What a name stands for on any system: Windows drops what follows ":", and periods and blanks at its end. */
+/** What a name stands for on any system: Windows drops periods and blanks at its end. */
 const plainName = (name: string): string =>
   name
     .replace(UNSEEN, '')
-    .replace(/:.*$/s, '')
     .replace(/[. ]+$/, '')
     .toLowerCase();
 

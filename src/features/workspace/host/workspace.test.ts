@@ -14,7 +14,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { basename, dirname, join, win32 } from 'node:path';
+import { basename, dirname, join, posix, win32 } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import { openHost } from '../../../../test/in-process.ts';
 import { PICK } from '../../../shell/questions.ts';
@@ -26,7 +26,7 @@ const host = await openHost();
 const userData = openUserData(host.home.userData);
 // The host's own: what is open is the same for both.
 const { activeWorkspace, openWorkspace } = await import('./active.ts');
-const { leadsToServer, requireWorkspacePath } = await import('./guard.ts');
+const { isNoName, leadsToServer, requireWorkspacePath } = await import('./guard.ts');
 const loadPage = async () => ({ onQuestion: (await import('../../../bridge/page/bridge.ts')).onQuestion });
 const { desktopIDE, onQuestion } = await host.openWindow(loadPage);
 const { desktopIDE: otherWindow } = await host.openWindow(loadPage);
@@ -117,13 +117,7 @@ describe('the path guard', () => {
     symlinkSync(at('vendor/.git'), at('innocent'));
     for (const path of [
       ...['.git', '.git/config', 'vendor/.git/config', 'new/.git/hooks/x', '.GIT/config', 'git~1/config'],
-      ...[
-        '.git /config',
-        '.git./config',
-        '.git::$INDEX_ALLOCATION/config',
-        '.g\u200cit/config',
-        '.git\\config',
-      ],
+      ...['.git /config', '.git./config', '.g\u200cit/config', '.git\\config'],
       ...['innocent/config', 'HEAD', 'new/head', 'bare/config', 'bare/hooks/pre-commit', 'linked/config'],
       ...['half/refs/heads/x', 'half/commondir'],
     ]) {
@@ -469,3 +463,16 @@ it.each([
 ])('on Windows %s leads to a server that nobody has chosen: %s', (path, isOther) =>
   expect(leadsToServer(path, () => ['C:\\w', '\\\\nas\\work\\shop'], win32)).toBe(isOther),
 );
+
+it.each([
+  ['C:\\w\\.env::$DATA', true],
+  ['C:/w/.git::$INDEX_ALLOCATION/config', true],
+  ['\\\\?\\C:\\w\\notes.txt:more', true],
+  ['\\\\?\\C:\\w\\notes.txt', false],
+  ['C:\\w\\what now?.md', true],
+  ['\\\\nas\\work\\a.js', false],
+  ['C:\\w\\a.js', false],
+])('on Windows %s can name no file: %s', (path, isNone) => {
+  expect(isNoName(path, win32)).toBe(isNone);
+  expect(isNoName(path, posix)).toBe(false);
+});
