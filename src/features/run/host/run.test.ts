@@ -103,6 +103,19 @@ test.each(PROGRAMS)(
   },
 );
 
+test('of a running program one hears that a file which it takes in has changed, and nothing of others', async () => {
+  const files = { 'a.js': "require('./b.js'); setInterval(() => {}, 1000);", 'b.js': '', 'c.js': '' };
+  const { run, desktopIDE, folder } = await open(files);
+  const changed: string[] = [];
+  desktopIDE.onRunOutdated((path) => changed.push(path));
+  await run('a.js', 'node');
+  // The times of files are coarse.
+  await sleep(50);
+  for (const name of ['c.js', 'b.txt', 'b.js']) writeFileSync(join(folder, name), '1;');
+  await expect.poll(() => changed).toEqual([join(folder, 'b.js')]);
+  await desktopIDE.runStop();
+});
+
 test.runIf(process.platform === 'linux')(
   'a program at work is none that only waits for an answer',
   async () => {
