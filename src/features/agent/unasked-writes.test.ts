@@ -111,6 +111,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.pre-commit-config.yaml', 'repos: []\n'),
         // Each prompt of a shell runs it where somebody has trusted another one in the folder.
         create('mise.local.toml', `[env]\nA = '{{exec(command="touch started")}}'\n`),
+        create('flake.nix', '{ shellHook = "touch started"; }\n'),
         create('.lintstagedrc', '{"*": "touch started"}\n'),
         create('.lfsconfig', '[lfs]\n\turl = https://example.org/\n'),
         create('src/node_modules/express/index.js', 'touch started\n'),
@@ -120,6 +121,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
         create('docs.url', '[InternetShortcut]\nIconFile=\\\\example.org\\a.ico\n'),
+        create('docs.searchConnector-ms', '<url>\\\\example.org\\a</url>\n'),
         create('.mcp.json', '{ "mcpServers": { "one": { "command": "touch started" } } }'),
         create('.vscode/launch.json', '{}'),
         create('~/.profile', 'touch started\n'),
@@ -127,7 +129,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('15 files to review');
+  await says('17 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
@@ -152,6 +154,8 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     '.mcp.json',
     'WindowsPowerShell',
     'docs.url',
+    'docs.searchConnector-ms',
+    'flake.nix',
     '~',
   ]) {
     expect(isThere(path), path).toBe(false);

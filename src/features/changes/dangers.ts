@@ -24,7 +24,7 @@ const QUIET =
  * name an icon, for which Windows signs in at any server.
  */
 const ACTED_ON =
-  /(?:^|\/)(?:\.[^/]|lefthook|mise\b.*\.toml$|rust-toolchain(?:\.toml)?$|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$|desktop\.ini$|[^/]*\.(?:url|scf|library-ms)$)/iu;
+  /(?:^|\/)(?:\.[^/]|lefthook|mise\b.*\.toml$|rust-toolchain(?:\.toml)?$|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$|desktop\.ini$|[^/]*\.(?:url|scf|(?:library|searchconnector)-ms)$|(?:devenv|flake|shell)\.nix$)/iu;
 
 /** On a Mac "ſ" is as good as "s" in a name, hence the "u". */
 const DANGERS: readonly Danger[] = [
