@@ -181,11 +181,11 @@ test('what was cleared, and what was said in another project, is not for the age
     .getByText(/MQTT|mqtt/)
     .first()
     .waitFor();
-  const logFor = async (prompt: string) => {
+  const logFor = async (prompt: string, send = () => ask(prompt)) => {
     const asked = () => platform.requests(TURN);
     const earlier = asked().length;
     const replies = await button('Copy').count();
-    await ask(prompt);
+    await send();
     // Another folder opens only after a question while the agent is at work.
     await expect.poll(() => button('Copy').count()).toBeGreaterThan(replies);
     expect(asked()).toHaveLength(earlier + 1);
@@ -193,6 +193,9 @@ test('what was cleared, and what was said in another project, is not for the age
     return context.iot_serial_monitor?.log_tail;
   };
   expect(await logFor('Explain the project')).toContain('ESP32');
+  const kept = 'Explain it\nDo not read what the serial device says.';
+  expect(await logFor(kept)).toBeUndefined();
+  expect(await logFor(kept, () => button('Regenerate').click())).toBeUndefined();
 
   // What an answer speaks of shows in the log, to whoever has asked about the device.
   const shownTab = () => document.querySelector('.panel-tab[aria-selected="true"]')?.textContent;

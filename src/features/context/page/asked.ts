@@ -73,9 +73,7 @@ export function hear(prompts: readonly string[], inView: InView = inFront()): He
     for (const path of prompt === latest ? wanted : outside(lasting, wanted)) shown.add(path);
     if (wanted.length) break;
   }
-  // Who only asks again says nothing, and means what they have said before.
-  const said = saidWith(withoutPasted(prompts.find(Boolean) ?? ''), { ...inView, shown, ruledOut });
-  return { shown, ruledOut, lasting, said };
+  return { shown, ruledOut, lasting, said: saidWith(own, { ...inView, shown, ruledOut }) };
 }
 
 /** What programs say stays here where the note above the prompt was told so, and where it is about such a text: "cat members.csv". */

@@ -335,7 +335,6 @@ test('what a program says stays here where it is about such a text, or somebody 
     await build(prompt);
     expect(run.audit.said.get(name), prompt).toBe(isSent ? said : '');
   }
-  expect(page.hear(['', 'Why does a.js fail?\nDo not read what the terminal says.']).said.get(name)).toBe('');
   page.showInFront(name, () => '$ cat .env\nMODE=local\n$');
   await build('Why does a.js fail?');
   expect(run.audit.said.get(name)).toBe('');
