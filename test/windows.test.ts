@@ -74,19 +74,22 @@ test('a window that was made too small grows back', async () => {
   await app.page.waitForFunction(() => outerWidth === 1024 && outerHeight === 700);
 });
 
-test('a window comes back as it was left', async () => {
+test('a window comes back as it was left, but for what the screen does not hold', async () => {
   app = await startApp({ window: true });
-  const engine = await app.page.context().newCDPSession(app.page);
-  const { windowId } = await engine.send('Browser.getWindowForTarget');
-  const bounds = { left: 40, top: 30, width: 1180, height: 760 };
-  await engine.send('Browser.setWindowBounds', { windowId, bounds });
-  await app.page.waitForFunction(() => outerWidth === 1180);
-  const { home } = app;
-  await app.host.stop();
-  const again = await startApp({ window: true, home });
-  const left = await again.page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
-  await again.close();
+  const restart = async (bounds: Record<'left' | 'top' | 'width' | 'height', number>) => {
+    const engine = await app.page.context().newCDPSession(app.page);
+    const { windowId } = await engine.send('Browser.getWindowForTarget');
+    await engine.send('Browser.setWindowBounds', { windowId, bounds });
+    await app.page.waitForFunction((width) => outerWidth === width, bounds.width);
+    await app.host.stop();
+    app = await startApp({ window: true, home: app.home });
+  };
+  await restart({ left: 40, top: 30, width: 1180, height: 760 });
+  const left = await app.page.evaluate(() => [screenX, screenY, outerWidth, outerHeight]);
   expect(left).toEqual([40, 30, 1180, 760]);
+  await restart({ left: 40, top: 30, width: 1800, height: 1100 });
+  const fits = () => screenX + outerWidth <= screen.width && screenY + outerHeight <= screen.height;
+  await app.page.waitForFunction(fits);
 });
 
 test('a page that crashes is reported and comes back, and an engine is reported', async () => {

@@ -19,17 +19,31 @@ export function keepSize(pipe: Pipe, window: OpenWindow): void {
 }
 
 async function grow(pipe: Pipe, window: OpenWindow): Promise<void> {
-  const question = { expression: '[screen.availWidth, screen.availHeight]', returnByValue: true };
-  const [{ windowId, bounds }, screen] = await Promise.all([
-    boundsOf(pipe, window),
-    pipe.send('Runtime.evaluate', question, window.session),
-  ]);
-  const [screenWidth, screenHeight] = screen.result.value as [number, number];
+  const { windowId, bounds, screen } = await standingOf(pipe, window);
   const { width = 0, height = 0, windowState } = bounds;
-  const wide = Math.max(width, Math.min(SMALLEST.width, screenWidth));
-  const high = Math.max(height, Math.min(SMALLEST.height, screenHeight));
+  const wide = Math.max(width, Math.min(SMALLEST.width, screen.width));
+  const high = Math.max(height, Math.min(SMALLEST.height, screen.height));
   if (windowState !== 'normal' || (wide === width && high === height)) return;
   await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
+}
+
+/** It may open on a smaller screen than the one before: what stands below its edge, as the status line, nobody would see. */
+export async function fitScreen(pipe: Pipe, window: OpenWindow): Promise<void> {
+  const { windowId, bounds, screen } = await standingOf(pipe, window);
+  const { width = 0, height = 0, windowState } = bounds;
+  if (windowState !== 'normal' || (width <= screen.width && height <= screen.height)) return;
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds: screen });
+}
+
+async function standingOf(pipe: Pipe, window: OpenWindow) {
+  const expression =
+    '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })';
+  const [{ windowId, bounds }, screen] = await Promise.all([
+    boundsOf(pipe, window),
+    pipe.send('Runtime.evaluate', { expression, returnByValue: true }, window.session),
+  ]);
+  type Place = Record<'left' | 'top' | 'width' | 'height', number>;
+  return { windowId, bounds, screen: screen.result.value as Place };
 }
 
 /** A window that opens exactly on top of another looks as if nothing had happened. */

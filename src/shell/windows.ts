@@ -10,7 +10,7 @@ import { openMailSite } from './mail.ts';
 import { type Answering, answerDialogs, type OpenWindow } from './page-dialogs.ts';
 import { AFTER_CRASH } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
-import { bringToFront, keepSize, stepAside } from './window-bounds.ts';
+import { bringToFront, fitScreen, keepSize, stepAside } from './window-bounds.ts';
 
 const SIZE = { width: 1400, height: 900 };
 /** What a window shows until its page has painted: the ground of the splash. */
@@ -187,13 +187,15 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         browser.openWindow(splash(name));
         await stepAside(pipe, await arrived, [...open.values()]).catch(() => {});
       }
-      const { target, session } = open.get(name) ?? fail();
+      const window = open.get(name) ?? fail();
+      const { target, session } = window;
       const url = `http://${WORKBENCH_HOST}${server.oneTimePath()}?window=${name}`;
       const { errorText } = await pipe.send('Page.navigate', { url }, session);
       if (errorText) {
         const context = { scope: 'renderer', errorDescription: errorText };
         options.onFailure('Renderer failed to load', { level: 'error', context });
       }
+      void fitScreen(pipe, window).catch(() => {});
       // An older engine opens them by key only.
       if (options.developerTools)
         await pipe.send('Target.openDevTools', { targetId: target }).catch(() => {});
