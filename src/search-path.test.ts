@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findProgram, lineForCmd } from './search-path.ts';
+import { argumentsForCmd, findProgram } from './search-path.ts';
 
 const GIT = 'C:\\Program Files\\Git\\cmd\\git.exe';
 const NPM = 'C:\\Program Files\\nodejs\\npm.cmd';
@@ -59,6 +59,6 @@ test.each([
 ])('of the line %j the open folder on Windows starts something by its name: %s', (line, isOfFolder) => {
   const isProgram = (path: string) => [NPM, 'D:\\w\\npm.cmd', 'D:\\w\\gradlew.bat'].includes(path);
   const env = { Path: PATH, PATHEXT: '.exe;.bat;.cmd' };
-  const command = lineForCmd(line, 'D:\\w', env, { platform: 'win32', isProgram });
-  expect(command).toBe(isOfFolder ? line : `set NoDefaultCurrentDirectoryInExePath=1&&${line}`);
+  const command = argumentsForCmd(line, 'D:\\w', env, { platform: 'win32', isProgram });
+  expect(command).toBe(`/s /c "${isOfFolder ? '' : 'set NoDefaultCurrentDirectoryInExePath=1&&'}${line}"`);
 });

@@ -109,15 +109,20 @@ export function programPath(name: string, env: Environment = process.env): strin
 const ELSEWHERE = ['NoDefaultCurrentDirectoryInExePath', '1'] as const;
 
 /**
- * A line that a person has written for `cmd.exe`: what the search path has starts from there. Only a name that it lacks,
- * as `gradlew`, means a program of the folder.
+ * What gives `cmd.exe` a line that a person has written, which it reads with its quotes as they stand. What the search path
+ * has starts from there: only a name that it lacks, as `gradlew`, means a program of the folder.
  */
-export function lineForCmd(line: string, folder: string, env: Environment, system: System = HERE): string {
+export function argumentsForCmd(
+  line: string,
+  folder: string,
+  env: Environment,
+  system: System = HERE,
+): string {
   const [name = ''] = /^[^\s&|<>]*/.exec(line.trim()) ?? [];
   const isOfFolder =
     !findProgram(name, env, system) &&
     findProgram(name, { PATHEXT: variable(env, 'PATHEXT'), PATH: folder }, system);
-  return isOfFolder ? line : `set ${ELSEWHERE.join('=')}&&${line}`;
+  return `/s /c "${isOfFolder ? '' : `set ${ELSEWHERE.join('=')}&&`}${line}"`;
 }
 
 /**

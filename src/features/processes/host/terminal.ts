@@ -4,10 +4,11 @@ import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
-import { programPath } from '../../../search-path.ts';
+import { argumentsForCmd, programPath } from '../../../search-path.ts';
 import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
 import { listBelow } from './list.ts';
+import type { Command } from './program.ts';
 
 export interface TerminalProgram extends Program {
   resize(columns: number, rows: number): void;
@@ -91,12 +92,10 @@ const SIZE = { cols: 120, rows: 30 };
 const INPUTRC = join(import.meta.dirname, '..', 'page', 'inputrc');
 
 /** Starts it and lets it run. Its end is that of a terminal window that closes: all that runs in it hears of it. */
-export function startInTerminal(
-  [program, ...args]: readonly [program: string, ...args: string[]],
-  options: LifeOptions,
-): TerminalProgram {
+export function startInTerminal(command: Command, options: LifeOptions): TerminalProgram {
   const { program: life, started } = supervise((env, { onOutput, onEnd }) => {
     const size = { name: 'xterm-256color', ...SIZE };
+    const [program, args] = typeof command === 'string' ? inShell(command, options.folder) : partsOf(command);
     const pty = loadPty().spawn(programPath(program, env), args, {
       ...size,
       cwd: options.folder,
@@ -132,6 +131,14 @@ export function startInTerminal(
     },
   };
 }
+
+const partsOf = ([program, ...args]: Exclude<Command, string>): [string, string[]] => [program, args];
+
+const inShell = (line: string, folder: string): [string, string[] | string] =>
+  process.platform === 'win32'
+    ? ['cmd.exe', argumentsForCmd(line, folder, process.env)]
+    : // A login shell would begin the search path anew, and lose what the person's own shell has added to it.
+      [process.env.SHELL || 'bash', ['-c', line]];
 
 /** Prompts start them and keep them beside the shell. */
 const HELPERS = /gitstatusd|starship|oh-my-posh/;

@@ -1,6 +1,5 @@
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isFile, targetAt } from '../../../real-path.ts';
-import { lineForCmd } from '../../../search-path.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import type { AgentServers } from '../../agent/host/services.ts';
 import { requireYes } from '../../consent/host/consent.ts';
@@ -70,7 +69,7 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
   listen(runChannels.taskResize, (size, from) => task.resize(from, size));
   const launchOf = async (line: string): Promise<Launch> => {
     const folder = openFolder();
-    return { command: inShell(line, folder), folder, file: fileIn(line), env: await activated() };
+    return { command: line, folder, file: fileIn(line), env: await activated() };
   };
   handle(runChannels.taskStart, (request, window) => {
     openFolder();
@@ -146,12 +145,6 @@ export function registerRun({ bridge, shell, telemetry }: RunHost): AgentServers
 /** The file that a line like "node server.js" runs. */
 const fileIn = (line: string): string | undefined =>
   pathsIn(line).find((path) => runtimeOf(path, '') && isFile(path));
-
-const inShell = (line: string, folder: string): Launch['command'] =>
-  process.platform === 'win32'
-    ? ['cmd.exe', '/c', lineForCmd(line, folder, process.env)]
-    : // A login shell would begin the search path anew, and lose what the person's own shell has added to it.
-      [process.env.SHELL || 'bash', '-c', line];
 
 const openFolder = (): string => requireFolder('Open a workspace first');
 

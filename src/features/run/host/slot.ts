@@ -7,6 +7,7 @@ import { oneByOne } from '../../../in-turn.ts';
 import { hearServers } from '../../preview/host/own-servers.ts';
 import type { Program } from '../../processes/host/life.ts';
 import { isReading } from '../../processes/host/list.ts';
+import type { Command } from '../../processes/host/program.ts';
 import { startInTerminal, type TerminalProgram } from '../../processes/host/terminal.ts';
 import type { RunEnd, ScreenSize } from '../channels.ts';
 import { hearOfChange } from './changed-since.ts';
@@ -23,7 +24,7 @@ interface SlotOptions {
 }
 
 export interface Launch {
-  readonly command: readonly [program: string, ...args: string[]];
+  readonly command: Command;
   readonly folder: string;
   /** The file that runs, where it is known. */
   readonly file?: string | undefined;

@@ -148,7 +148,8 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     const target = resolve(targetPath);
     if (!entryAt(target)) throw new Refusal('Target does not exist');
     const place = entryPath(target);
-    await rm(target, { recursive: true }).catch(refuse(target));
+    // On Windows a virus scanner or an indexer may hold a file for a moment.
+    await rm(target, { recursive: true, maxRetries: 5 }).catch(refuse(target));
     openFiles().touch(target);
     deleted.tell(place, by);
     return {};
