@@ -713,6 +713,20 @@ test('"run it" runs what the reply before it has proposed', async () => {
   expect(JSON.stringify(platform.requests(AFTER_COMMAND).at(-1)!.body)).toContain('Hello Ada');
 });
 
+test('what an earlier reply has proposed holds up no command once somebody has changed that file themselves', async () => {
+  app.home.write(`${basename(project)}/greet.mjs`, "console.log('Hello');\n");
+  const edit = { type: 'apply_edit', path: 'greet.mjs', search: "'Hello'", replace: "'Good day'" };
+  platform.script(TURN, stream(final('So.', edit)), stream(...asksToRun('node greet.mjs')));
+  platform.script(AFTER_COMMAND, stream(final('It greets.')));
+  await ask('how would it greet politely?');
+  await says('1 file to review');
+  app.home.write(`${basename(project)}/greet.mjs`, "console.log('Dear all');\n");
+  await ask('run it');
+  await button('OK').click();
+  await says('It greets.');
+  expect(JSON.stringify(platform.requests(AFTER_COMMAND).at(-1)!.body)).toContain('Dear all');
+});
+
 test('no answer has a few words take the place of a long file, unless its lines stand elsewhere', async () => {
   const prices = Array.from({ length: 60 }, (_, at) => `export const price${at} = ${at};\n`);
   const text = prices.join('');

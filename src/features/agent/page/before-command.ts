@@ -31,7 +31,7 @@ interface ChangedBefore {
 /** What the agent has changed so far, which must be on disk before a command looks at it. */
 export async function changesBefore(run: Run, command: string) {
   const waiting = waitingBefore(run.turn);
-  const earlier = neededBy(command, run.changes, waiting);
+  const earlier = neededBy(command, run.changes, await stillFitting(waiting));
   const others = waiting
     .filter((action) => !earlier.includes(action))
     .map((action): Decision => ({ action, outcome: 'offered', why: '' }));
@@ -94,6 +94,14 @@ export async function changesBefore(run: Run, command: string) {
     /** The person wants neither: then only they bring these changes to the disk. */
     decline,
   };
+}
+
+/** Without the files that somebody has changed in such places since: what they have written there themselves is what they run. */
+async function stillFitting(waiting: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
+  const unfit = (await buildAiActionsPreview(waiting)).flatMap(({ problem, doubt, filePath }) =>
+    problem || doubt ? filePath : [],
+  );
+  return waiting.filter((action) => !unfit.includes(fullPathOf(action)));
 }
 
 /**
