@@ -96,6 +96,12 @@ describe.each(STATES)('a text that is %s', (state) => {
     const sent = JSON.stringify(platform.requests().map(({ body }) => body));
     expect(['1.37', '9.99', '88888', '41000', '77777'].filter((text) => sent.includes(text))).toEqual([]);
   });
+
+  test('nor do the names of what lies in its folder', async () => {
+    await prompt('Fix the pay of june, and note it');
+    const sent = JSON.stringify(platform.requests().map(({ body }) => body));
+    expect(['june.js', 'one.md'].filter((name) => sent.includes(name))).toEqual([]);
+  });
 });
 
 test('a click gives it after all, also below an answer about what a program has said', async () => {

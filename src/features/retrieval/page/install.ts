@@ -6,6 +6,7 @@ import type { RedactionAudit } from '../../context/redact.ts';
 import { unsavedUnder } from '../../editor/page/documents.ts';
 import { addSettingsPane } from '../../workbench/page/places.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
+import { isInFolderOf } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import type { RagHit } from '../channels.ts';
 import { ShownCard } from './shown-card.tsx';
@@ -18,9 +19,12 @@ const MOST_FILES = 12;
 export function installRetrieval(): void {
   addSettingsPane({ panel: 'agent', id: 'shown', label: 'This card', order: 30, view: ShownCard });
   addContextSource('retrieval', (question) => search(question, 12));
-  addContextSource('project index', async () => {
+  addContextSource('project index', async ({ run }) => {
     const { text } = await desktopIDE.getProjectIndex();
-    return text ? { fields: { project_index: text } } : undefined;
+    // In a folder that somebody keeps here, names may say as much: letters and patients' files are called after people.
+    const isKept = (name: string) => isInFolderOf(run.audit.ruledOut, joinWorkspacePath(folder.peek(), name));
+    const names = text.split('\n').filter((line) => !isKept(line));
+    return text ? { fields: { project_index: names.join('\n') } } : undefined;
   });
   addContextSource('@codebase', (question) => search(question, 20));
   addContextSource('@symbol', async ({ order, signal, run }) => {
