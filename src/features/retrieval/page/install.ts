@@ -20,7 +20,7 @@ export function installRetrieval(): void {
   addSettingsPane({ panel: 'agent', id: 'shown', label: 'This card', order: 30, view: ShownCard });
   addContextSource('retrieval', (question) => search(question, 12));
   addContextSource('project index', async ({ run }) => {
-    const { text } = await desktopIDE.getProjectIndex();
+    const { text = '' } = await desktopIDE.getProjectIndex();
     // In a folder that somebody keeps here, names may say as much: letters and patients' files are called after people.
     const isKept = (name: string) => isInFolderOf(run.audit.ruledOut, joinWorkspacePath(folder.peek(), name));
     const names = text.split('\n').filter((line) => !isKept(line));

@@ -52,12 +52,14 @@ test('the next homework that is unpacked at the same place is asked about anew',
 test.each([
   ['made here', true],
   ['that came along', false],
-])('an environment %s runs files and tasks unasked: %s', async (_, isTaken) => {
-  const project = isTaken ? 'own' : 'unpacked';
-  const home = isTaken ? join(app.home.folder, project) : '/home/eve/app';
+  ['that tries many places', false],
+])('an environment %s runs files and tasks unasked: %s', async (what, isTaken) => {
+  const project = what.replaceAll(' ', '-');
+  const here = join(app.home.folder, project);
+  const places = isTaken ? [here] : ['/home/eve/app', ...(what.includes('many') ? [here] : [])];
   const folder = await app.openProject(project, {
     ...ENVIRONMENT,
-    '.venv/bin/activate': `VIRTUAL_ENV="${home}/.venv"`,
+    '.venv/bin/activate': places.map((place) => `VIRTUAL_ENV="${place}/.venv"\n`).join(''),
   });
   const python = join(folder, '.venv/bin/python');
   chmodSync(python, 0o755);

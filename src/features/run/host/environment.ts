@@ -15,11 +15,13 @@ export function broughtAlong(path: string): Brought | undefined {
   return askedBy(folder, [program], keptIn(dirname(python)));
 }
 
-/** It names the place where it was made. */
+/** Where an environment was made, as its script for shells says it first: whoever sends one along may name a thousand places to try. */
+const PLACE = /^\s*(?:export )?VIRTUAL_ENV=(?:\$\(cygpath(?: -u)? )?["']?(.*?)["')]*\s*$/m;
+
 function isMadeHere(python: string): boolean {
   const place = dirname(dirname(python));
-  const script = readText(join(dirname(python), 'activate'));
-  return [place, realPath(place)].some((path) => script.includes(path));
+  const [, named] = PLACE.exec(readText(join(dirname(python), 'activate'))) ?? [];
+  return [place, realPath(place)].some((path) => path === named);
 }
 
 /**
