@@ -57,7 +57,9 @@ export const onWorkspaceChange = opened.on;
 export function openWorkspace(path: string, { by, isAdopted = false }: Partial<WorkspaceChange> = {}): void {
   if (!path) return;
   const from = folder;
-  folder = resolve(path);
-  place = realPath(folder);
+  const given = resolve(path);
+  place = realPath(given);
+  // Who types `cd projects` where the disk says "Projects" means that: all that happens in it is told by the disk's spelling.
+  folder = isSamePath(given, place) ? place : given;
   opened.tell({ from, to: folder, by, isAdopted });
 }
