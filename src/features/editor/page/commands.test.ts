@@ -4,13 +4,17 @@ import { expect, test } from 'vitest';
 import { openWorkbench } from '../../../../test/workbench.ts';
 import { workspaceChannels } from '../../workspace/channels.ts';
 
-test('Find looks through all files where none is open', async () => {
+test('Find and Replace go through all files where none is open', async () => {
   const app = await openWorkbench({ files: { 'shop/a.txt': '' } });
   await app.desktopIDE.openWorkspace({ folderPath: join(app.home.folder, 'shop') });
   await app.page.getByRole('treeitem', { name: 'a.txt' }).waitFor();
   const { runCommand } = await import('../../workbench/page/commands.ts');
   await runCommand('editor-find');
   await expect.poll(() => document.activeElement?.id).toBe('projectSearchInput');
+  const { searchText } = await import('../../search/page/search.ts');
+  searchText.value = 'kettle';
+  await runCommand('editor-replace');
+  await expect.poll(() => document.activeElement?.id).toBe('projectReplaceInput');
   app.close();
 });
 

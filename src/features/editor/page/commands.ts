@@ -102,7 +102,7 @@ export function installEditorCommands(): void {
     { id: 'go-to-definition', label: 'Go to Definition', run: goToDefinition },
     { id: 'go-back', label: 'Go Back', run: () => goThroughPlaces(false) },
     { id: 'go-forward', label: 'Go Forward', run: () => goThroughPlaces(true) },
-    { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction') },
+    { id: 'editor-replace', label: 'Replace', run: () => act('editor.action.startFindReplaceAction', true) },
   );
   followUse();
 }
@@ -244,9 +244,9 @@ async function paste(): Promise<void> {
 }
 
 /** Without a file, what one looks for may stand in any of them. */
-async function act(action: string): Promise<void> {
-  if (!currentDocument.peek() && (await runCommand('focus-search')))
-    return showStatus('No active file — switched to Find in Files');
+async function act(action: string, isReplace = false): Promise<void> {
+  if (!currentDocument.peek() && (await runCommand('focus-search', isReplace)))
+    return showStatus(`No active file — switched to ${isReplace ? 'Search/Replace' : 'Find'} in Files`);
   if (focusedPane() === 'primary') showText();
   // What stood in the editor's place goes when the page is drawn anew, and that is next.
   await Promise.resolve();

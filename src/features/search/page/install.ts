@@ -20,8 +20,9 @@ export function installSearch(): void {
   followRenames();
 }
 
-function focusSearch(): void {
+function focusSearch(isReplace: unknown): void {
   const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
   if (selected.trim()) searchText.value = selected.replace(/\r?\n/g, ' ');
-  goToSearch();
+  // To what replaces the words it leads only once there are some, as in a file.
+  goToSearch('', isReplace && searchText.peek().trim() ? '#projectReplaceInput' : undefined);
 }

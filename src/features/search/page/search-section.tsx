@@ -73,11 +73,11 @@ export const SearchSection = () => (
 );
 
 /** Takes the keyboard there, as what one types next is another word, or the one to put in its place. */
-export function goToSearch(query?: string): void {
+export function goToSearch(query?: string, place = '#projectSearchInput'): void {
   if (query) void searchFor(query);
   showSection('search');
   onceDrawn(() => {
-    const field = document.querySelector<HTMLInputElement>('#projectSearchInput');
+    const field = document.querySelector<HTMLInputElement>(place);
     field?.focus();
     field?.select();
   });
@@ -118,6 +118,7 @@ function Fields() {
       <Field icon={Replace}>
         <input
           {...named('Replace with...')}
+          id="projectReplaceInput"
           value={replaceText.value}
           onInput={(event) => (replaceText.value = event.currentTarget.value)}
           onKeyDown={(event) => event.key === 'Enter' && void previewReplace()}
