@@ -18,7 +18,16 @@ import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
 import type { TreeRow } from '../rows.ts';
-import { canPaste, createEntryFlow, deleteEntryFlow, hold, isCut, paste, renameEntryFlow } from './flows.tsx';
+import {
+  canPaste,
+  createEntryFlow,
+  deleteEntryFlow,
+  hold,
+  isCut,
+  nextPathOf,
+  paste,
+  renameEntryFlow,
+} from './flows.tsx';
 import {
   choose,
   opening,
@@ -156,13 +165,13 @@ const goesOn = (event: Event): boolean =>
 
 function show(row: TreeRow): void {
   if (row.isDirectory) toggleFolder(row.fullPath);
-  else void openPicked(row.fullPath, { andFocus: false });
+  else void openPicked(nextPathOf(row), { andFocus: false });
 }
 
 /** Opens a file and takes the keyboard there. */
 function edit(entry: FolderEntry): void {
   if (entry.isDirectory) toggleFolder(entry.fullPath);
-  else void openPicked(entry.fullPath);
+  else void openPicked(nextPathOf(entry));
 }
 
 // ---- menu

@@ -73,7 +73,7 @@ test('letters after another key begin another name, and where none begins so no 
   close();
 });
 
-test('who gives new names to many files is at the next one before the host is done', async () => {
+test('who gives new names to many files is at the next one before the host is done, or in the file itself', async () => {
   const { page, bridge, openProject, close } = await openWorkbench();
   const folder = await openProject('pages', { 'a.md': '', 'b.md': '' });
   await page.getByText('b.md').waitFor();
@@ -93,9 +93,11 @@ test('who gives new names to many files is at the next one before the host is do
   await name.fill('z.md');
   await button('Rename').click();
   await expect.poll(() => existsSync(join(folder, 'z.md'))).toBe(true);
+  await tree.press('Enter');
   await tree.press('ArrowDown');
   answer();
-  await says('Renamed');
+  await page.getByRole('tab', { name: 'z.md' }).waitFor();
+  await page.getByRole('treeitem', { name: 'z.md' }).waitFor();
   await tree.press('F2');
   expect(await name.inputValue()).toBe('b.md');
   close();

@@ -65,6 +65,10 @@ export async function renameEntryFlow(entry: FolderEntry): Promise<void> {
   if (newName && newName !== entry.name) await moveEntry(entry, { newName }, 'Rename');
 }
 
+/** Where something will lie that still gets there, by the path that the tree shows: who opens it at once means it. */
+const underWay = new Map<string, Promise<string>>();
+export const nextPathOf = ({ fullPath }: FolderEntry) => underWay.get(fullPath) ?? fullPath;
+
 async function moveEntry(
   entry: FolderEntry,
   to: { readonly newName: string; readonly parentPath?: string },
@@ -74,15 +78,21 @@ async function moveEntry(
   // Who gives new names to many files is at the next one before the host is done.
   const isStillThere = rows.goTo(rows.current.peek()?.fullPath ?? from);
   let isNext = false;
-  const answer = await withoutSaving(from, async () => {
+  const moving = withoutSaving(from, async () => {
     const moved = await desktopIDE.renameEntry({ targetPath: from, ...to });
     // An open file that moves along with its folder would take that one's place.
     isNext = isStillThere();
     if (moved.ok) repointOpenTabsAfterRename(from, moved.fullPath);
     return moved;
   });
+  underWay.set(
+    from,
+    moving.then((moved) => (moved.ok ? moved.fullPath : '')),
+  );
+  const answer = await moving;
+  if (answer.ok) await followRename(from, answer.fullPath);
+  underWay.delete(from);
   if (!answer.ok) return showFailure(answer.message, `${what} failed`);
-  await followRename(from, answer.fullPath);
   if (isNext) await reveal(answer.fullPath);
   showStatus(`${what}d`);
   const rowOf = () => document.querySelector(`#${rows.id} [data-row="${rows.at.peek()}"]`);
