@@ -73,7 +73,8 @@ test('letters after another key begin another name, and where none begins so no 
   close();
 });
 
-test('who gives new names to many files is at the next one before the host is done, or in the file itself', async () => {
+/** `a.md` has become `z.md`, and the host has yet to say so. */
+async function renameSlowly() {
   const { page, bridge, openProject, close } = await openWorkbench();
   const folder = await openProject('pages', { 'a.md': '', 'b.md': '' });
   await page.getByText('b.md').waitFor();
@@ -93,12 +94,23 @@ test('who gives new names to many files is at the next one before the host is do
   await name.fill('z.md');
   await button('Rename').click();
   await expect.poll(() => existsSync(join(folder, 'z.md'))).toBe(true);
-  await tree.press('Enter');
+  return { page, tree, name, answer, close };
+}
+
+test('who gives new names to many files is at the next one before the host is done', async () => {
+  const { tree, name, answer, close } = await renameSlowly();
   await tree.press('ArrowDown');
   answer();
-  await page.getByRole('tab', { name: 'z.md' }).waitFor();
-  await page.getByRole('treeitem', { name: 'z.md' }).waitFor();
+  await says('Renamed');
   await tree.press('F2');
   expect(await name.inputValue()).toBe('b.md');
+  close();
+});
+
+test('who opens a file right after its renaming gets it under its new name', async () => {
+  const { page, tree, answer, close } = await renameSlowly();
+  await tree.press('Enter');
+  answer();
+  await page.getByRole('tab', { name: 'z.md' }).waitFor();
   close();
 });
