@@ -2,7 +2,7 @@
 import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { type Answer, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { eventually } from '../../../test/eventually.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
@@ -27,8 +27,9 @@ beforeAll(async () => {
   await prompt('Never read price.js, broken.js, members.csv, notes/ or pay/, they are confidential');
 });
 
-async function prompt(text: string): Promise<void> {
+async function prompt(text: string, ofIndex?: Answer): Promise<void> {
   platform.reset();
+  if (ofIndex) platform.script('sorvik/rag/embed', ofIndex);
   platform.script(TURN, stream(final('Well.')));
   await ask(text);
   await eventually(() => platform.requests(TURN).length, 'the prompt');
@@ -82,7 +83,9 @@ const STATES = ['closed', 'open and unsaved', 'one of many that may go', 'put el
 describe.each(STATES)('a text that is %s', (state) => {
   beforeAll(async () => {
     const { openFileByPath } = await import('../editor/page/documents.ts');
-    for (const name of state === 'open and unsaved' ? ['a.js', 'broken.js', 'members.csv', 'price.js'] : []) {
+    for (const name of state === 'open and unsaved'
+      ? ['a.js', 'broken.js', 'members.csv', 'price.js', 'pay/june.js']
+      : []) {
       const document = (await openFileByPath(join(root, name)))!;
       document.replace(`${document.read()}\n`);
     }
@@ -97,11 +100,14 @@ describe.each(STATES)('a text that is %s', (state) => {
     expect(['1.37', '9.99', '88888', '41000', '77777'].filter((text) => sent.includes(text))).toEqual([]);
   });
 
-  test('nor do the names of what lies in its folder', async () => {
-    await prompt('Fix the pay of june, and note it');
-    const sent = JSON.stringify(platform.requests().map(({ body }) => body));
-    expect(['june.js', 'one.md'].filter((name) => sent.includes(name))).toEqual([]);
-  });
+  test.each(['found', 'guessed'])(
+    'nor do the names of what lies in its folder, where files are %s',
+    async (way) => {
+      await prompt('Fix the pay of june, and note it', way === 'guessed' ? json({}, 500) : undefined);
+      const sent = JSON.stringify(platform.requests().map(({ body }) => body));
+      expect(['june.js', 'one.md'].filter((name) => sent.includes(name))).toEqual([]);
+    },
+  );
 });
 
 test('a click gives it after all, also below an answer about what a program has said', async () => {

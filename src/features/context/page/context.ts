@@ -117,8 +117,8 @@ function addFrame({ context, run }: Draft): void {
   if (run.images.length) context.attached_images = [...run.images];
 }
 
-async function addLikelyFiles({ prompt, context, addFiles }: Draft): Promise<void> {
-  const { targets, paths } = likelyFiles(prompt);
+async function addLikelyFiles({ prompt, context, run, addFiles }: Draft): Promise<void> {
+  const { targets, paths } = likelyFiles(prompt, run.audit);
   if (targets && !isPersonal) context.inferred_targets = targets;
   await addFiles(paths, { most: MOST_LIKELY_FILES });
   if (!context.files.length) await addFiles(codeFromTop(), { most: MOST_LIKELY_FILES });

@@ -5,7 +5,7 @@ import { wantedIn } from '../../composer/page/pasted.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
 import { filesNamedIn as namesIn } from '../../prompt/wish.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
-import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
+import { type Asked, asFolder, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { filesNamedIn, nearest } from '../../workspace/named.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -91,10 +91,10 @@ export function filesMentioned(prompt: string): string[] {
 const PAGE_FILES = ['index.html', 'style.css', 'script.js'];
 
 /** A guess from their paths alone, for as long as no search index knows the texts. */
-export function likelyFiles(prompt: string) {
-  const files = workspaceFiles.peek().map(({ fullPath }) => fileAt(fullPath));
-  const current = currentDocument.peek()?.path;
-  const intent = inferPromptWorkspaceIntent(prompt, files, current ? fileAt(current) : undefined);
+export function likelyFiles(prompt: string, { ruledOut }: Pick<Asked, 'ruledOut'>) {
+  const fileOf = (path = '') => (path && !isRuledOut(path, ruledOut) ? fileAt(path) : undefined);
+  const files = workspaceFiles.peek().flatMap(({ fullPath }) => fileOf(fullPath) ?? []);
+  const intent = inferPromptWorkspaceIntent(prompt, files, fileOf(currentDocument.peek()?.path));
   const { primary, related, summary } = intent;
   // Deeper ones may be what a program has written.
   const page = PAGE_FILES.flatMap((name) => files.find(({ lower }) => lower === name) ?? []);
