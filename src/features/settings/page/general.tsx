@@ -165,8 +165,8 @@ export function PreferencesCard() {
 
 export function RememberedCard() {
   return (
-    <Card title="Don’t ask again dialogs">
-      <Row label="Remembered choices" hint="Ask again where you ticked “Remember my choice”.">
+    <Card title="“Don’t ask again” dialogs">
+      <Row label="Remembered choices" hint="Show suppressed confirmation prompts once more.">
         <button
           type="button"
           id="settingsResetDialogsBtn"

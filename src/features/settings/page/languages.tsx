@@ -14,7 +14,7 @@ export function LanguagesPane() {
           ))}
         </ul>
       </Card>
-      <Card title="File icons" about="What the marks in the explorer stand for.">
+      <Card title="File icon legend" about="What the marks in the explorer stand for.">
         <IconLegend />
       </Card>
     </>
