@@ -1,7 +1,7 @@
 /** Where the system keeps a user's things, by its own rules; the environment can redirect each of them. */
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
-import { homedir } from 'node:os';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { homedir, tmpdir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { programPath } from '../search-path.ts';
 
@@ -60,22 +60,27 @@ function linuxFolder(name: string): string | undefined {
   }
 }
 
-let listed: readonly string[] | undefined;
+let listed: string | undefined;
 
 /** It may lie in a synchronised folder elsewhere. */
 function windowsFolder(name: string): string | undefined {
   listed ??= listWindowsFolders();
-  // "    Personal    REG_SZ    C:\Users\ann\Documents"
-  const [, , path] = listed.map((line) => line.trim().split(/ {4}/)).find(([first]) => first === name) ?? [];
-  return path;
+  // "Personal"="C:\\Users\\ann\\Documents"
+  const [, path] = listed.split(`"${name}"="`);
+  return path?.slice(0, path.indexOf('"')).replaceAll('\\\\', '\\');
 }
 
-function listWindowsFolders(): readonly string[] {
+/** As a file: printed, "Jörg" stands in the signs of old consoles, or has lost its letters. */
+function listWindowsFolders(): string {
   const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders';
+  const own = mkdtempSync(join(tmpdir(), 'quorvia-'));
+  const file = join(own, 'folders.reg');
   try {
-    const options = { encoding: 'utf8', windowsHide: true } as const;
-    return execFileSync(programPath('reg'), ['query', key], options).split('\n');
+    execFileSync(programPath('reg'), ['export', key, file, '/y'], { stdio: 'ignore', windowsHide: true });
+    return readFileSync(file, 'utf16le');
   } catch {
-    return [];
+    return '';
+  } finally {
+    rmSync(own, { recursive: true, force: true });
   }
 }
