@@ -652,11 +652,12 @@ test.each([
   'git checkout .',
   'git reset --hard',
   'git stash',
-  'git clean -fd',
+  'git clean -fdx',
   'echo Never>story.txt',
 ])('Undo brings back what is gone with "%s"', async (line) => {
-  const mine = { 'story.txt': 'Once upon a time\n', 'ideas/new.txt': 'An idea' };
+  const mine = { 'story.txt': 'Once upon a time\n', 'ideas/new.txt': 'An idea', 'keys.local': 'Secret' };
   const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
+  write('.git/info/exclude', '*.local\n');
   const now = () => Object.keys(mine).map((path) => isThere(path) && read(path));
   write('story.txt', 'Once\n');
   write('template/story.txt', 'They\n');

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
 import { escapePattern } from '../../../text.ts';
 import { pathsIn } from '../../git/host/consent.ts';
+import { leftOutOf } from '../../git/host/left-out.ts';
 import { repository } from '../../git/host/repository.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
@@ -38,10 +39,11 @@ const patternOf = (path: string): RegExp =>
       .replace(/\\[*?]/g, '[^/]*')}`,
   );
 
-/** What is committed as it stands, git itself brings back. */
+/** What is committed as it stands, git itself brings back. Whole folders that it ignores, programs fill again. */
 async function notCommitted(paths: readonly string[]): Promise<readonly string[]> {
   const { root, files } = await repository().catch(() => ({ root: '', files: [] }));
-  const open = new Set(files.map(({ filePath }) => join(root, filePath)));
+  const ignored = root && (await leftOutOf(root).catch(() => []));
+  const open = new Set([...files.map(({ filePath }) => join(root, filePath)), ...ignored]);
   const folders = [...open].filter((path) => /[\\/]$/.test(path));
   return paths.filter((path) => open.has(path) || folders.some((folder) => path.startsWith(folder)));
 }
