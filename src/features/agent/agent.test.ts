@@ -1245,8 +1245,20 @@ describe('a turn', () => {
     await app.page.getByRole('tab', { name: 'sum up fees.csv' }).click();
     await button('Regenerate').click();
     await says('No fees.');
+    // What a click adds to it speaks for itself alone.
+    const { runCommand } = await import('../workbench/page/commands.ts');
+    const { latestTurn } = await import('../chat/page/chats.ts');
+    for (const [more, reply] of [
+      ['@git', 'None yet.'],
+      ['Read @fees.csv', '300 again.'],
+    ] as const) {
+      platform.script(TURN, stream(final(reply)));
+      await expect.poll(() => button('Send').count()).toBe(1);
+      await runCommand('regenerate', { turn: latestTurn.peek(), more });
+      await says(reply);
+    }
     const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('Hilde,300'));
-    expect(sent).toEqual([true, false, false]);
+    expect(sent).toEqual([true, false, false, false, true]);
   });
 
   test('goes on by itself when the network is back', async () => {

@@ -95,13 +95,10 @@ function whatIsAsked({ subject, turn, order, errand }: Run): Asked {
   const { asked, more } = errand;
   if (isAboutOutput(subject)) asked.shown.add(subject.targetPath);
   const all = [order, ...promptsIn(bubblesBefore(turn)).slice(0, MOST_SENT)];
-  // Who only asks again takes back nothing that they have said since, and means of programs what they have said before.
-  const isAgain = !subject && more === '';
-  const now = heed(subject ? [more ?? ''] : isAgain ? ['', ...all] : all, asked);
-  const { said } = isAgain ? hear(all, asked) : now;
+  const now = heed(subject ? [more ?? ''] : all, asked, more);
   // What waits behind it was said later.
   const later = queuedPrompts.peek().flatMap(({ text }) => [...hear([text]).ruledOut]);
-  return { ...now, said, ruledOut: new Set([...now.ruledOut, ...later]) };
+  return { ...now, ruledOut: new Set([...now.ruledOut, ...later]) };
 }
 
 /** `signal` fires when nobody waits for it any more. */

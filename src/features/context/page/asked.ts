@@ -49,15 +49,15 @@ interface Heard extends Asked {
 
 /**
  * What prompts add to it, the newest first. "And the other way round?" speaks of what the last one that names any has named. The last
- * word on a text counts.
+ * word on a text counts: where somebody only asks again, that is what they say besides `now`, and the prompt itself takes back nothing
+ * that was said since.
  */
-export function hear(prompts: readonly string[], inView: InView = inFront()): Heard {
-  const [latest = ''] = prompts;
-  const own = withoutPasted(latest);
+export function hear(prompts: readonly string[], inView: InView = inFront(), now = prompts[0] ?? ''): Heard {
+  const own = withoutPasted(now);
   const named = placesIn(own);
   const lasting = new Set(keptHere());
   // Many write their prompts elsewhere: what is pasted shows nothing, but it keeps texts here.
-  for (const [place, part] of own === latest ? [] : placesIn(latest)) if (part?.isPrivate) lasting.add(place);
+  for (const [place, part] of own === now ? [] : placesIn(now)) if (part?.isPrivate) lasting.add(place);
   for (const [place, part] of named) {
     if (part?.isPrivate) lasting.add(place);
     else if (!part?.isHidden) lasting.delete(place);
@@ -65,15 +65,20 @@ export function hear(prompts: readonly string[], inView: InView = inFront()): He
   const shown = new Set(outside(lasting, inView.shown));
   const ruledOut = new Set(lasting);
   for (const prompt of prompts) {
-    const places = prompt === latest ? named : placesIn(withoutPasted(prompt));
+    const places = prompt === now ? named : placesIn(withoutPasted(prompt));
     const files = [...places].filter(([place]) => !/[\\/]$/.test(place));
     for (const [path, part] of files) if (part?.isHidden) ruledOut.add(path);
     const wanted = [...files.map(([path]) => path), ...filesMentioned(prompt)];
     // What is kept here since, an earlier prompt does not show again.
-    for (const path of prompt === latest ? wanted : outside(lasting, wanted)) shown.add(path);
+    for (const path of prompt === now ? wanted : outside(lasting, wanted)) shown.add(path);
     if (wanted.length) break;
   }
-  return { shown, ruledOut, lasting, said: saidWith(own, { ...inView, shown, ruledOut }) };
+  return {
+    shown,
+    ruledOut,
+    lasting,
+    said: saidWith(withoutPasted(prompts[0] ?? ''), { ...inView, shown, ruledOut }),
+  };
 }
 
 /** What programs say stays here where the note above the prompt was told so, and where it is about such a text: "cat members.csv". */
@@ -108,8 +113,8 @@ function placesIn(said: string): ReadonlyMap<string, Part | undefined> {
 }
 
 /** The same for a prompt that is sent. */
-export function heed(prompts: readonly string[], inView: InView): Asked {
-  const heard = hear(prompts, inView);
+export function heed(prompts: readonly string[], inView: InView, now?: string): Asked {
+  const heard = hear(prompts, inView, now);
   keepHere(heard.lasting);
   return heard;
 }
