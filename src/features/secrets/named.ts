@@ -310,6 +310,11 @@ const LOGINS: readonly (readonly [form: RegExp, isSecret: (value: string) => boo
   // What a system keeps of a password, `admin:$apr1$…`: whoever has it can try out words.
   [/()\${1,2}(?:apr1|[156]|2[aby])\${1,2}[\w./=$]{20,}/g, () => true],
   [/((?<![\w-])(?:Bearer|Basic|token)[ \t]{1,4})[\w.~+/=-]{12,}/gi, isRandom],
+  // A name and password in base64 may hold no digit. Only plain text reads like this there.
+  [
+    /((?<![\w-])Basic[ \t]{1,4})(?:[A-Za-f][A-HQ-Xg-nw-z0-3][ABEFIJMNQRUVYZcdghkloptswx014589][A-Za-z\d+/]){3}[\w+/]*={0,2}/g,
+    isOpen,
+  ],
 ];
 
 /** Passwords in addresses and on command lines, and what a request shows to be let in. */
