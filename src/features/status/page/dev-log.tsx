@@ -38,7 +38,7 @@ function Overlay() {
       </header>
       <p class="aside">Ctrl+Shift+I · IPC/API failures from this window (most recent last).</p>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls by keyboard */}
-      <pre ref={text} tabIndex={0}>
+      <pre ref={text} tabIndex={0} autofocus>
         {shown}
       </pre>
     </dialog>
