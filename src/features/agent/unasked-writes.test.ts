@@ -648,7 +648,7 @@ test.each([
   'cp template/story.txt .',
   'cp -r template/. .',
   "sed -i 's/time/day/' *.txt",
-  'find . -name "*w.txt" -delete',
+  'find -name "*w.txt" -delete',
   'git checkout .',
   'git reset --hard',
   'git stash',

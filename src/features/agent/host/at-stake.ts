@@ -11,19 +11,24 @@ import { openFiles } from '../../workspace/host/open-files.ts';
 const MOST_FILES = 2000;
 const MOST_BYTES = 50_000_000;
 
-/** While git talks to a server it throws nothing away, and running programs write their data. */
-const MAY_LOSE = /^\s*(rm|mv|cp|sed|find|git(?!\s+(?:clone|fetch|pull|push)\b))\s/;
+/**
+ * Agents look around with "sed -n" and "find", which is not to wait for all files. While git talks to a server or tells something it
+ * throws nothing away, and running programs write their data.
+ */
+const MAY_LOSE =
+  /^\s*(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:clone|diff|fetch|log|pull|push|show|status)\b))\s/;
 
-/** By path, to be looked at before and after: all that it names, and what else can be kept. In a large project that is what it may mean. */
+/** By path, to be looked at before and after: all that it names or may mean, as far as it can be kept. */
 export async function filesAtStake(command: string): Promise<readonly string[]> {
   const named = pathsIn(command);
   const [, program] = MAY_LOSE.exec(command) ?? [];
   if (!program) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
   const paths = program === 'git' ? await notCommitted(all) : all;
-  if (canKeep(paths)) return [...named, ...paths];
-  const patterns = named.map(patternOf);
-  const meant = paths.filter((path) => patterns.some((pattern) => pattern.test(path)));
+  // "find" without a place begins here.
+  const patterns = pathsIn(command.replace(/^\s*find\s+(?=-)/, '$&. ')).map(patternOf);
+  const isMeant = (path: string) => patterns.some((pattern) => pattern.test(path));
+  const meant = program === 'git' && canKeep(paths) ? paths : paths.filter(isMeant);
   return canKeep(meant) ? [...named, ...meant] : named;
 }
 
