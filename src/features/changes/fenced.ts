@@ -65,6 +65,12 @@ function closing(text: string, all: readonly Ticks[], opening: number): number {
   return all.length;
 }
 
+/** The lines of a block that is indented only because its backticks are, as in a list, from where they begin. */
+export const unindented = (lines: readonly string[], indent = ''): readonly string[] =>
+  lines.every((line) => !line.trim() || line.startsWith(indent))
+    ? lines.map((line) => line.slice(indent.length))
+    : lines;
+
 const MOST_INDENT = 40;
 
 /** What stands before a place in its line, if that is only blanks. */

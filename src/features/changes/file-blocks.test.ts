@@ -12,6 +12,11 @@ it.each<[string, string, [string, string][]]>([
   ['a label in a list', `- path = d/e.py\n${block('x\n')}`, [['d/e.py', 'x\n']]],
   ['its bare name', `Here it is.\n\n**src/f.py**:\n\n${block('x\n', 'py')}`, [['src/f.py', 'x\n']]],
   ['a name without an ending', `**backend/Dockerfile**\n${block('x\n')}`, [['backend/Dockerfile', 'x\n']]],
+  [
+    'a point of a list, where its lines are indented, too',
+    '1. `src/g.py`\n   ```py\n   if x:\n     y()\n\n   z()\n   ```\n',
+    [['src/g.py', 'if x:\n  y()\n\nz()\n']],
+  ],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
   [
     'a heading, with blocks of its own',

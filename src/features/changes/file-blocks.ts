@@ -1,6 +1,6 @@
 /** Finds whole files in a reply's Markdown: a fenced block whose name stands on its fence or right above it. */
 import type { FileActionRecord } from './actions.ts';
-import { fencedBlocks } from './fenced.ts';
+import { fencedBlocks, indentBefore, unindented } from './fenced.ts';
 
 /** "### `src/app.py`", "File: src/app.py", "- path = src/app.py", "**src/app.py**:" */
 const NAME =
@@ -21,7 +21,7 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileActio
     done = end;
     const [said = '', ...lines] = reply.slice(from, close).split('\n');
     const info = said.trim().replace(LANGUAGE, '');
-    const content = lines.join('\n');
+    const content = unindented(lines, indentBefore(reply, start)).join('\n');
     const title = above.slice(above.lastIndexOf('\n') + 1).slice(0, LONGEST_TITLE);
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
     // What changes is shown there, with its signs.

@@ -5,7 +5,7 @@
  * One construct after the other is taken out of the text and leaves a mark in its place, so that nothing inside
  * it is read again. Every search goes forward only: the time grows with the length of the text, whatever it is.
  */
-import { fencedBlocks, indentBefore } from '../changes/fenced.ts';
+import { fencedBlocks, indentBefore, unindented } from '../changes/fenced.ts';
 import { FILE_ACTION_RE, type FileActionKind } from '../changes/reply-markup.ts';
 import { isAmong } from './activity.ts';
 import { type Narrative, parseNarrativeMarkers } from './narrative.ts';
@@ -150,7 +150,6 @@ function takeCodeBlocks(text: string, marks: Marks): string {
   const parts: string[] = [];
   let done = 0;
   for (const { start, from, close, end, isOpen } of fencedBlocks(text)) {
-    const indent = indentBefore(text, start);
     word.lastIndex = from;
     const language = word.exec(text)![0];
     blanks.lastIndex = from + language.length;
@@ -159,11 +158,8 @@ function takeCodeBlocks(text: string, marks: Marks): string {
     // Those that close it may come one by one.
     const isClosing = (ticks: string) => isOpen && ticks.length < from - start;
     const code = shown.replace(/\n[^\S\n]*(`+)$/, (line, ticks) => (isClosing(ticks) ? '' : line)).trimEnd();
-    const lines = code.split('\n');
-    // It is indented only because its backticks are.
-    const isIndented = indent && lines.every((line) => !line.trim() || line.startsWith(indent));
-    const own = isIndented ? lines.map((line) => line.slice(indent.length)).join('\n') : code;
-    const node: CodeBlock = { kind: 'code-block', language, code: own };
+    const own = unindented(code.split('\n'), indentBefore(text, start));
+    const node: CodeBlock = { kind: 'code-block', language, code: own.join('\n') };
     parts.push(text.slice(done, start), marks.takeBlock(node, text.slice(start, end)));
     done = end;
   }
