@@ -208,10 +208,11 @@ test('what was cleared, and what was said in another project, is not for the age
   const serial_id = 'serial_9';
   const asks = { type: 'serial_request', serial_id, data: 'STOP?', line_ending: 'lf', wait_ms: 100 };
   platform.script(TURN, stream(asks, { type: 'awaiting_serial', serial_id }));
-  await ask('Write a poem');
-  await page.getByText('Agent serial query (read-only)').waitFor();
-  await button('Cancel').click();
-  await button('Send').waitFor();
+  await logFor('Write a poem', async () => {
+    await ask('Write a poem');
+    await page.getByText('Agent serial query (read-only)').waitFor();
+    await button('Cancel').click();
+  });
   expect((await desktopIDE.iotGetLogBuffer()).text).not.toContain('STOP');
   await page.getByRole('tab', { name: 'Problems' }).click();
   expect(shownTab()).toBe('Problems');

@@ -30,8 +30,11 @@ showInFront(SAID, () => {
 });
 export const isDeviceShared = ({ said }: Asked): boolean => !!said.get(SAID);
 
-/** The port whose log a prompt has taken along. Of a device that is merely connected nothing leaves. */
+/** The port whose log the prompt that the agent works on has taken along. Of a device that is merely connected nothing leaves. */
 let portAskedAbout: string | undefined;
+effect(() => {
+  if (!running.value) portAskedAbout = undefined;
+});
 
 export async function serialContext({
   run: { audit },

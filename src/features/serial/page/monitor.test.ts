@@ -127,6 +127,9 @@ test('what a device says stays here, but for what a prompt takes along and what 
   const before = shared();
   await sleep(2_500);
   expect(shared()).toBe(before);
+  running.value = true;
+  await sleep(2_500);
+  expect(shared(), 'the next prompt has not taken it along').toBe(before);
   await monitor.disconnectIotMonitor();
   await platform.close();
 });
