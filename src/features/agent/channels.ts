@@ -44,12 +44,12 @@ export const agentChannels = {
   ),
 
   /**
-   * What a command may show to others, beside code that the person does not keep from the agent (`ruledOut`), and the package that it
-   * would get from npm and start.
+   * What a command may show to others, beside code that the person does not keep from the agent (`ruledOut`), what it may read out of
+   * that (`kept`), and the package that it would get from npm and start.
    */
   agentPublishes: request<
     { command: string; ruledOut: readonly string[] },
-    { files: readonly string[]; fetched: string }
+    { files: readonly string[]; kept: readonly string[]; fetched: string }
   >('ide:ai-agent-publishes', 'or empty'),
 
   /** What a tool has answered with beside its words. */

@@ -2,7 +2,15 @@
 import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
-import { type Answer, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import {
+  AFTER_COMMAND,
+  type Answer,
+  asksToRun,
+  final,
+  json,
+  stream,
+  TURN,
+} from '../../../dev/platform/answers.ts';
 import { eventually } from '../../../test/eventually.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
@@ -78,6 +86,23 @@ async function putElsewhere(): Promise<void> {
   const isKnown = () => workspaceFiles.peek().some(({ fullPath }) => fullPath.endsWith('lib/price.js'));
   await eventually(() => refreshTree().then(isKnown), 'the new places');
 }
+
+test.each([
+  ['grep -rn 1 .', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
+  ['git diff', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
+  ['cat *.csv pay/june.js', ['members.csv', 'pay']],
+  ['head a.js', []],
+])('the question for "%s" names what it may read out', async (command, names) => {
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun(command)));
+  platform.script(AFTER_COMMAND, stream(final('Well.')));
+  await ask('What is it about?');
+  await says('OK runs it locally');
+  const told = document.querySelectorAll<HTMLElement>('.changed-first li');
+  expect(Array.from(told, ({ dataset }) => dataset.tip)).toEqual(names);
+  await button('Cancel').click();
+  await button('Send').waitFor();
+});
 
 const STATES = ['closed', 'open and unsaved', 'one of many that may go', 'put elsewhere'];
 describe.each(STATES)('a text that is %s', (state) => {

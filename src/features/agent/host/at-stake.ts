@@ -37,7 +37,7 @@ const canKeep = (paths: readonly string[]): boolean =>
   paths.reduce((sum, path) => sum + (targetAt(path)?.size ?? 0), 0) <= MOST_BYTES;
 
 /** What a word of the line may stand for, and rather too much: "draft*" also means what lies in "drafts". */
-const patternOf = (path: string): RegExp =>
+export const patternOf = (path: string): RegExp =>
   new RegExp(
     `^${escapePattern(path)
       .replace(/\\[[{].*/, '')

@@ -1,16 +1,17 @@
 /** What a command of the agent's may show to others, beside code: all of it belongs into the question whether it may run. */
 import { join, resolve } from 'node:path';
-import { isFolder } from '../../../real-path.ts';
-import { treesIn } from '../../git/host/consent.ts';
+import { isFolder, targetAt } from '../../../real-path.ts';
+import { pathsIn, treesIn } from '../../git/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { wordsInCommand } from '../../processes/host/command-words.ts';
-import { isRuledOut } from '../../workspace/asked.ts';
+import { isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
 import { NO_TEXT } from '../../workspace/language.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { followerIn, publishes } from '../command-rules.ts';
+import { patternOf } from './at-stake.ts';
 
 /** By name, as seen from the repository or the open folder. Code is told where the person keeps it from the agent, too. */
 export async function publishedBy(command: string, ruledOut: readonly string[]): Promise<string[]> {
@@ -54,4 +55,19 @@ async function lyingIn(words: readonly string[]): Promise<string[]> {
   const below = named.filter((path) => path !== open && isWithin(open, path) && isFolder(path));
   const lists = (below.length ? below : [open]).map((folder) => openFiles().files(folder, () => true));
   return (await Promise.all(lists)).flatMap(({ paths }) => paths);
+}
+
+const READS = /^\s*(?:awk|cat|diff|find|git\s+(?:diff|grep|show)|grep|head|sed|sort|tail|uniq)\b/;
+
+/** What somebody keeps from the agent, and a command may read out to it all the same: "grep -r" names none of it. */
+export function keptTextsIn(command: string, ruledOut: readonly string[]): string[] {
+  if (!READS.test(command)) return [];
+  const named = pathsIn(command).filter((path) => /[*?]/.test(path) || targetAt(path));
+  const places = named.length ? named : [activeWorkspace()];
+  const patterns = places.map((path) => new RegExp(`${patternOf(path).source}(?:[\\\\/]|$)`));
+  const isRead = (path: string) =>
+    patterns.some((pattern) => pattern.test(path)) ||
+    places.some((place) => isInFolderOf(new Set([path]), place));
+  const there = ruledOut.filter((path) => targetAt(path) && isRead(path));
+  return there.map((path) => relativePath(activeWorkspace(), path.replace(/[\\/]$/, ''))).sort();
 }

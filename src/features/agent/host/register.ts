@@ -7,7 +7,7 @@ import { streamGeneration } from '../streams.ts';
 import { answerPrompts } from './fallback.ts';
 import { createLines } from './lines.ts';
 import { fetchedBy } from './packages.ts';
-import { publishedBy } from './published.ts';
+import { keptTextsIn, publishedBy } from './published.ts';
 import { letCommandRun, mcpTool, resumeTool, shellCommand, webSearch } from './resume.ts';
 import { serialCommand } from './serial.ts';
 import type { AgentServices } from './services.ts';
@@ -45,6 +45,7 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.letAgentCommandRun, (_, window) => letCommandRun(window));
   bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
     files: await publishedBy(command, ruledOut),
+    kept: keptTextsIn(command, ruledOut),
     fetched: fetchedBy(command, activeWorkspace()),
   }));
   resumeTool(mcpTool(services.mcp), host);

@@ -55,11 +55,13 @@ export async function changesBefore(run: Run, command: string) {
     await refreshTree();
     return desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
   };
-  const { files: published = [], fetched = '' } = await lookOnline();
+  const { files: published = [], kept = [], fetched = '' } = await lookOnline();
   return {
     files,
     /** What it may show to others, beside code. */
     published,
+    /** What the person keeps from the agent, and its output may hold. */
+    kept,
     /** The package that it would get from npm and start; empty for none. */
     fetched,
     mayBeRuledOut: mayRuleOut(

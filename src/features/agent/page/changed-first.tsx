@@ -15,7 +15,15 @@ import type { BeforeCommand } from './before-command.ts';
 const ORDER = ['deleted', 'changed', 'new'] as const;
 const depthOf = ({ place }: { place: string }) => place.split('/').length;
 
-export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, fetched }: BeforeCommand) {
+export function ChangedFirst({
+  files,
+  mayBeRuledOut,
+  leftOut,
+  look,
+  published,
+  kept,
+  fetched,
+}: BeforeCommand) {
   const lookAtThem = (
     <button type="button" class="quiet" onClick={() => void attempt(look)}>
       Look at the changes
@@ -40,6 +48,12 @@ export function ChangedFirst({ files, mayBeRuledOut, leftOut, look, published, f
           “<Plain text={fetched} />” is not installed here: npx gets what somebody has published under this
           name, and starts it.
         </p>
+      )}
+      {kept.length > 0 && (
+        <>
+          <p>You keep this from the agent. What it says may go along with the output:</p>
+          <Files rows={kept.map((place) => ({ place }))} />
+        </>
       )}
       {published.length > 0 && (
         <>
