@@ -91,6 +91,8 @@ test.each([
   ['grep -rn 1 .', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
   ['git diff', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
   ['cat *.csv pay/june.js', ['members.csv', 'pay']],
+  ['ls -l pay', ['pay']],
+  ['ls -l', []],
   ['head a.js', []],
 ])('the question for "%s" names what it may read out', async (command, names) => {
   platform.reset();

@@ -57,7 +57,9 @@ async function lyingIn(words: readonly string[]): Promise<string[]> {
   return (await Promise.all(lists)).flatMap(({ paths }) => paths);
 }
 
-const READS = /^\s*(?:awk|cat|diff|find|git\s+(?:diff|grep|show)|grep|head|sed|sort|tail|uniq)\b/;
+/** Names may say as much as texts. */
+const READS =
+  /^\s*(?:awk|cat|diff|find|git\s+(?:diff|grep|show)|grep|head|ls(?=\s(?:.*\s)?(?:-\w*R|[^-\s]))|sed|sort|tail|uniq)\b/;
 
 /** What somebody keeps from the agent, and a command may read out to it all the same: "grep -r" names none of it. */
 export function keptTextsIn(command: string, ruledOut: readonly string[]): string[] {
