@@ -90,6 +90,12 @@ test('a window comes back as it was left, but for what the screen does not hold'
   await restart({ left: 40, top: 30, width: 1800, height: 1100 });
   const fits = () => screenX + outerWidth <= screen.width && screenY + outerHeight <= screen.height;
   await app.page.waitForFunction(fits);
+  // The next one fits beside it: on top of it, it would look as if nothing had happened.
+  await app.page.keyboard.press('Control+Shift+N');
+  const { page } = app;
+  const next = await eventually(() => page.context().pages()[1], 'the next window');
+  await next.waitForFunction(() => screenX === 32 && screenY === 32);
+  await next.waitForFunction(fits);
 });
 
 test('a page that crashes is reported and comes back, and an engine is reported', async () => {

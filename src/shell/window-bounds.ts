@@ -27,8 +27,14 @@ async function grow(pipe: Pipe, window: OpenWindow): Promise<void> {
   await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
 }
 
+/** Of a window that opens. */
+export async function place(pipe: Pipe, window: OpenWindow, all: readonly OpenWindow[]): Promise<void> {
+  await fitScreen(pipe, window);
+  await stepAside(pipe, window, all);
+}
+
 /** It may open on a smaller screen than the one before: what stands below its edge, as the status line, nobody would see. */
-export async function fitScreen(pipe: Pipe, window: OpenWindow): Promise<void> {
+async function fitScreen(pipe: Pipe, window: OpenWindow): Promise<void> {
   const { windowId, bounds, screen } = await standingOf(pipe, window);
   const { width = 0, height = 0, windowState } = bounds;
   if (windowState !== 'normal' || (width <= screen.width && height <= screen.height)) return;
@@ -46,16 +52,24 @@ async function standingOf(pipe: Pipe, window: OpenWindow) {
   return { windowId, bounds, screen: screen.result.value as Place };
 }
 
+const ASIDE = 32;
+
 /** A window that opens exactly on top of another looks as if nothing had happened. */
-export async function stepAside(pipe: Pipe, window: OpenWindow, all: readonly OpenWindow[]): Promise<void> {
-  const { windowId, bounds } = await boundsOf(pipe, window);
+async function stepAside(pipe: Pipe, window: OpenWindow, all: readonly OpenWindow[]): Promise<void> {
+  const { windowId, bounds, screen } = await standingOf(pipe, window);
   const others = await Promise.all(
     all.filter((other) => other !== window).map((other) => boundsOf(pipe, other)),
   );
-  const { left = 0, top = 0, windowState } = bounds;
+  const { left = 0, top = 0, width = 0, height = 0, windowState } = bounds;
   const isCovering = others.some((other) => other.bounds.left === left && other.bounds.top === top);
   if (windowState !== 'normal' || !isCovering) return;
-  await pipe.send('Browser.setWindowBounds', { windowId, bounds: { left: left + 32, top: top + 32 } });
+  const aside = {
+    left: left + ASIDE,
+    top: top + ASIDE,
+    width: Math.min(width, screen.left + screen.width - left - ASIDE),
+    height: Math.min(height, screen.top + screen.height - top - ASIDE),
+  };
+  await pipe.send('Browser.setWindowBounds', { windowId, bounds: aside });
 }
 
 export async function bringToFront(pipe: Pipe, window: OpenWindow): Promise<void> {

@@ -10,7 +10,7 @@ import { openMailSite } from './mail.ts';
 import { type Answering, answerDialogs, type OpenWindow } from './page-dialogs.ts';
 import { AFTER_CRASH } from './questions.ts';
 import type { ReportWindowFailure, Shell } from './shell.ts';
-import { bringToFront, fitScreen, keepSize, stepAside } from './window-bounds.ts';
+import { bringToFront, keepSize, place } from './window-bounds.ts';
 
 const SIZE = { width: 1400, height: 900 };
 /** What a window shows until its page has painted: the ground of the splash. */
@@ -185,7 +185,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
       if (name !== firstName) {
         const arrived = arrival(name);
         browser.openWindow(splash(name));
-        await stepAside(pipe, await arrived, [...open.values()]).catch(() => {});
+        await arrived;
       }
       const window = open.get(name) ?? fail();
       const { target, session } = window;
@@ -195,7 +195,7 @@ export function startWindows(options: WindowsOptions, firstName: string): Window
         const context = { scope: 'renderer', errorDescription: errorText };
         options.onFailure('Renderer failed to load', { level: 'error', context });
       }
-      void fitScreen(pipe, window).catch(() => {});
+      void place(pipe, window, [...open.values()]).catch(() => {});
       // An older engine opens them by key only.
       if (options.developerTools)
         await pipe.send('Target.openDevTools', { targetId: target }).catch(() => {});
