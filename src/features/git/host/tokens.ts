@@ -107,11 +107,13 @@ let counter: Promise<string> | undefined;
 async function openCounter(): Promise<string> {
   const place =
     process.platform === 'win32' ? `\\\\.\\pipe\\kuv-ide-git-${randomUUID()}` : join(ownFolder(), 'sign-in');
-  const server = createServer({ allowHalfOpen: true }, (asked) => {
+  const server = createServer((asked) => {
     let question = '';
-    asked.setEncoding('utf8').on('data', (text: string) => (question += text));
     asked.on('error', () => {});
-    asked.on('end', async () => asked.end(await answerTo(question)));
+    asked.setEncoding('utf8').on('data', async (text: string) => {
+      question += text;
+      if (question.endsWith('\n\n')) asked.end(await answerTo(question));
+    });
   }).unref();
   await once(server.listen(place), 'listening');
   return place;
@@ -124,7 +126,12 @@ async function answerTo(question: string): Promise<string> {
   return found ? `username=${found.user}\npassword=${found.password}\n` : '';
 }
 
-const ASK = 'process.stdin.pipe(require("net").connect(process.env.KUV_IDE_SIGN_IN)).pipe(process.stdout)';
+/** An empty line ends the question: whoever closes their half of a line on Windows hears no answer. */
+const ASK = [
+  'process.stdin.on("end", () => line.write("\\n"))',
+  'pipe(line = require("net").connect(process.env.KUV_IDE_SIGN_IN), { end: false })',
+  'pipe(process.stdout)',
+].join('.');
 const HELPER = `!f() { test "$1" != get || "$KUV_IDE_NODE" -e '${ASK}'; }; f`;
 
 /** The environment in which git can sign in. For the same hosts it then asks no other program. */
