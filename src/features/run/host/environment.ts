@@ -4,6 +4,7 @@ import { readText, realPath } from '../../../real-path.ts';
 import { askedBy, type Brought, keptIn } from '../../consent/host/consent.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { isSamePath } from '../../workspace/paths.ts';
 import { ownPython } from './launch.ts';
 
 /** What it would start of a file's environment: one that was made elsewhere has come with the folder, and is asked about once. */
@@ -20,8 +21,8 @@ const PLACE = /^\s*(?:export )?VIRTUAL_ENV=(?:\$\(cygpath(?: -u)? )?["']?(.*?)["
 
 function isMadeHere(python: string): boolean {
   const place = dirname(dirname(python));
-  const [, named] = PLACE.exec(readText(join(dirname(python), 'activate'))) ?? [];
-  return [place, realPath(place)].some((path) => path === named);
+  const [, named = ''] = PLACE.exec(readText(join(dirname(python), 'activate'))) ?? [];
+  return [place, realPath(place)].some((path) => isSamePath(path, named));
 }
 
 /**
