@@ -14,6 +14,7 @@ test.each([
   ['with breaks of both kinds', 'a\r\nb\nc', 'a\r\nb\nc typed', 'A\r\nb\nc', 'A\r\nb\nc typed'],
   ['with such breaks that the editor has made alike', 'a\nb\nc\n', 'a\r\nb\nc\n', 'a\nB\nc\n', 'a\r\nB\nc\n'],
   ['the same', 'a\nb', 'a\nB', 'a\nB', 'a\nB'],
+  ['the same in one of two lines', 'a\nb\nc', 'a\nB\nc', 'a\nB\nC', 'a\nB\nC'],
   ['the same new line', 'a\nb\nc', 'a\nnew\nb\nc typed', 'a\nnew\nb\nc', 'a\nnew\nb\nc typed'],
   ['into an empty file', '', 'typed', 'typed', 'typed'],
   ['nothing in a line that was left blank', 'def a:\n    ', 'def a:\n', 'def a:\n    b', 'def a:\n    b'],

@@ -32,13 +32,22 @@ function mergeParts(from: readonly string[], mine: readonly string[], theirs: re
     // Editors take the blanks out of an empty line that one leaves: nobody has written there.
     const [isMine, areTheirs] = [here!, there!].map((now) => !isSameWriting(before, now));
     const isOfBoth = isMine! && areTheirs! && here!.join('\n') !== there!.join('\n');
-    const both = isOfBoth ? paragraphOfBoth(before, here!, there!) : undefined;
+    const both = isOfBoth
+      ? (linesOfBoth(before, here!, there!) ?? paragraphOfBoth(before, here!, there!))
+      : undefined;
     takesOut ||= isOfBoth && !both;
     parts.push(...from.slice(at, first), ...(both ?? (areTheirs || !ofOwn!.length ? there! : here!)));
     at = last;
   }
   parts.push(...from.slice(at));
   return { parts, takesOut };
+}
+
+/** Some lines one has changed alone, and others both in the same way. */
+function linesOfBoth(from: readonly string[], mine: readonly string[], theirs: readonly string[]) {
+  if (mine.length !== from.length || theirs.length !== from.length) return undefined;
+  const lines = from.map((line, at) => (mine[at] === line ? theirs[at]! : mine[at]!));
+  return theirs.every((line, at) => line === lines[at] || line === from[at]) ? lines : undefined;
 }
 
 /** Who writes prose has a whole paragraph in one line: there each may have changed other sentences. */
