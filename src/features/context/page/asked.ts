@@ -9,7 +9,9 @@ import { type Part, readWish } from '../../prompt/wish.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
 import { type Asked, type InView, isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
+import { isCode } from '../../workspace/language.ts';
 import { keepAlike, keepHere, keptHere } from '../../workspace/page/kept-here.ts';
+import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename } from '../../workspace/paths.ts';
 import { filesMentioned, foldersNamed, namedIn } from './targets.ts';
 
@@ -57,9 +59,10 @@ export function hear(prompts: readonly string[], inView: InView = inFront(), now
   const named = placesIn(own);
   const lasting = new Set(keptHere());
   // Many write their prompts elsewhere: what is pasted shows nothing, but it keeps texts here.
-  for (const [place, part] of own === now ? [] : placesIn(now)) if (part?.isPrivate) lasting.add(place);
+  for (const [place, part] of own === now ? [] : placesIn(now))
+    if (staysHere(place, part)) lasting.add(place);
   for (const [place, part] of named) {
-    if (part?.isPrivate) lasting.add(place);
+    if (staysHere(place, part)) lasting.add(place);
     else if (!part?.isHidden) lasting.delete(place);
   }
   const shown = new Set(outside(lasting, inView.shown));
@@ -80,6 +83,13 @@ export function hear(prompts: readonly string[], inView: InView = inFront(), now
     said: saidWith(withoutPasted(prompts[0] ?? ''), { ...inView, shown, ruledOut }),
   };
 }
+
+/** "Leave src/ out" may mean many things; of a folder without code, as one with letters, it means that nobody is to read them. */
+const staysHere = (place: string, part: Part | undefined): boolean =>
+  part?.isPrivate === true ||
+  (part?.isHidden === true &&
+    /[\\/]$/.test(place) &&
+    !workspaceFiles.peek().some(({ fullPath, name }) => fullPath.startsWith(place) && isCode(name)));
 
 /** What programs say stays here where the note above the prompt was told so, and where it is about such a text: "cat members.csv". */
 function saidWith(prompt: string, { said, shown, ruledOut }: Asked): Asked['said'] {

@@ -311,6 +311,20 @@ test('once somebody has let them, all texts of the folder go along, but for what
   expect((await page.fateOf(rain.path, run.audit)).why).toBe('ruled out');
 });
 
+test.each([
+  ['Keep patients/ private', false],
+  ['patients/ is confidential', false],
+  ['Nothing in patients/ may leave this machine', false],
+  ['Never send anything in patients/ to the agent', false],
+  ['Do not change anything in patients/', true],
+])('"%s" lets what is on show there go: %s', async (words, isSent) => {
+  await openFolder({ 'patients/anna.txt': 'measles', 'lib/a.js': 'a()' });
+  await documents.openFileByPath(at('patients/anna.txt'));
+  const { files } = await build(`${words}. Who has called? Move the private helpers to lib/`);
+  expect(files.some(({ path }) => path === 'lib/a.js')).toBe(true);
+  expect(files.some(({ path }) => path === 'patients/anna.txt')).toBe(isSent);
+});
+
 test('a long log that names hundreds of files holds nobody up', async () => {
   const names = Array.from({ length: 300 }, (_, at) => `src/part${at}/file${at}.js`);
   await openFolder(Object.fromEntries(names.map((name) => [name, 'a'])));
