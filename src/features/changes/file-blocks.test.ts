@@ -36,6 +36,7 @@ it.each([
   ['a tag before which it belongs', `\`</body>\`\n\n${block('<p>x</p>\n', 'html')}`],
   ['the systems that it is for', `**macOS/Linux:**\n${block('x\n', 'sh')}`],
   ['the program that it is for', `### Node.js\n${block('x\n', 'js')}`],
+  ['what it is an example of', `### Array.map\n${block('[1].map(String)\n', 'js')}`],
   ['an empty block', `## a.py\n${block(' \n')}`],
   ['a comment in a block', `${block('# config.py\n', 'py')}Then restart it.\n${block('npm start\n', 'sh')}`],
   ['a name after a block', `${block('x\n', 'py')}b.py\nis next.\n${block('y\n', 'py')}`],

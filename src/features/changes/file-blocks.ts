@@ -1,4 +1,5 @@
 /** Finds whole files in a reply's Markdown: a fenced block whose name stands on its fence or right above it. */
+import { detectLanguage, isCode } from '../workspace/language.ts';
 import type { FileActionRecord } from './actions.ts';
 import { fencedBlocks, indentBefore, unindented } from './fenced.ts';
 
@@ -12,6 +13,10 @@ const PLATFORM = /^(?:(?:[Nn]ode|Next|Nuxt|Vue|React|Express)\.js|[^/.]*\p{Lu}[^
 /** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
 const LANGUAGE = /^[a-z][\w+#-]*:/i;
 
+/** "Array.map" above a line of JavaScript: no file with such an ending holds any. */
+const isMember = (name: string, language: string): boolean =>
+  !name.includes('/') && detectLanguage(name) === 'plaintext' && isCode(`.${language}`);
+
 /** One `create_file` a path: its first block with text. */
 export function extractAiCreateFileActionsFromResponse(reply: string): FileActionRecord[] {
   const found = new Map<string, FileActionRecord>();
@@ -24,6 +29,7 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileActio
     const content = unindented(lines, indentBefore(reply, start)).join('\n');
     const title = above.slice(above.lastIndexOf('\n') + 1).slice(0, LONGEST_TITLE);
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
+    if (isMember(path, info)) continue;
     // What changes is shown there, with its signs.
     if (/^(?:diff|patch)\b/i.test(said)) continue;
     if (isOpen || !content.trim() || found.has(path) || !PATH.test(path) || PLATFORM.test(path)) continue;
