@@ -78,13 +78,14 @@ async function renameSlowly() {
   const { page, bridge, openProject, close } = await openWorkbench();
   const folder = await openProject('pages', { 'a.md': '', 'b.md': '' });
   await page.getByText('b.md').waitFor();
-  let answer = () => {};
-  const isDue = new Promise<void>((resolve) => (answer = resolve));
+  let answer = (_isDone = true) => {};
+  const isDue = new Promise<boolean>((resolve) => (answer = (isDone = true) => resolve(isDone)));
   bridge.handle(fileChannels.renameEntry, async ({ targetPath, newName }) => {
     const fullPath = join(folder, newName);
     renameSync(targetPath, fullPath);
-    await isDue;
-    return { fullPath };
+    if (await isDue) return { fullPath };
+    renameSync(fullPath, targetPath);
+    throw new Error('The disk is full.');
   });
 
   const tree = page.getByRole('tree');
@@ -112,5 +113,13 @@ test('who opens a file right after its renaming gets it under its new name', asy
   await tree.press('Enter');
   answer();
   await page.getByRole('tab', { name: 'z.md' }).waitFor();
+  close();
+});
+
+test('a file that could not be renamed opens as before', async () => {
+  const { page, tree, answer, close } = await renameSlowly();
+  await tree.press('Enter');
+  answer(false);
+  await page.getByRole('tab', { name: 'a.md' }).waitFor();
   close();
 });

@@ -85,13 +85,13 @@ async function moveEntry(
     if (moved.ok) repointOpenTabsAfterRename(from, moved.fullPath);
     return moved;
   });
+  const placeOf = (moved: Awaited<typeof moving>) => (moved.ok ? moved.fullPath : from);
   underWay.set(
     from,
-    moving.then((moved) => (moved.ok ? moved.fullPath : '')),
+    moving.then(placeOf, () => from),
   );
-  const answer = await moving;
+  const answer = await moving.finally(() => underWay.delete(from));
   if (answer.ok) await followRename(from, answer.fullPath);
-  underWay.delete(from);
   if (!answer.ok) return showFailure(answer.message, `${what} failed`);
   if (isNext) await reveal(answer.fullPath);
   showStatus(`${what}d`);
