@@ -17,6 +17,8 @@ it.each<[string, string, [string, string][]]>([
     '1. `src/g.py`\n   ```py\n   if x:\n     y()\n\n   z()\n   ```\n',
     [['src/g.py', 'if x:\n  y()\n\nz()\n']],
   ],
+  ['an ending that nobody knows', `### a.gohtml\n${block('<p>\n', 'html')}`, [['a.gohtml', '<p>\n']]],
+  ['what runs it, too', `### bin/start\n${block('#!/bin/sh\n', 'sh')}`, [['bin/start', '#!/bin/sh\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
   [
     'a heading, with blocks of its own',
@@ -36,6 +38,7 @@ it.each([
   ['a tag before which it belongs', `\`</body>\`\n\n${block('<p>x</p>\n', 'html')}`],
   ['the systems that it is for', `**macOS/Linux:**\n${block('x\n', 'sh')}`],
   ['the program that it is for', `### Node.js\n${block('x\n', 'js')}`],
+  ['two words for one thing', `### async/await\n${block('await x;\n', 'js')}`],
   ['what it is an example of', `### Array.map\n${block('[1].map(String)\n', 'js')}`],
   ['an empty block', `## a.py\n${block(' \n')}`],
   ['a comment in a block', `${block('# config.py\n', 'py')}Then restart it.\n${block('npm start\n', 'sh')}`],

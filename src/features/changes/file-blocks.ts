@@ -1,5 +1,6 @@
 /** Finds whole files in a reply's Markdown: a fenced block whose name stands on its fence or right above it. */
 import { detectLanguage, isCode } from '../workspace/language.ts';
+import { basename } from '../workspace/paths.ts';
 import type { FileActionRecord } from './actions.ts';
 import { fencedBlocks, indentBefore, unindented } from './fenced.ts';
 
@@ -13,9 +14,12 @@ const PLATFORM = /^(?:(?:[Nn]ode|Next|Nuxt|Vue|React|Express)\.js|[^/.]*\p{Lu}[^
 /** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
 const LANGUAGE = /^[a-z][\w+#-]*:/i;
 
-/** "Array.map" above a line of JavaScript: no file with such an ending holds any. */
-const isMember = (name: string, language: string): boolean =>
-  !name.includes('/') && detectLanguage(name) === 'plaintext' && isCode(`.${language}`);
+/**
+ * "Array.map" and "async/await" above lines of JavaScript: no file is called so that holds any, unless its first line says what runs
+ * it. Templates of pages have endings of all kinds.
+ */
+const isTopic = (name: string, language: string, text: string): boolean =>
+  language !== 'html' && isCode(`.${language}`) && detectLanguage(basename(name), text) === 'plaintext';
 
 /** One `create_file` a path: its first block with text. */
 export function extractAiCreateFileActionsFromResponse(reply: string): FileActionRecord[] {
@@ -29,7 +33,7 @@ export function extractAiCreateFileActionsFromResponse(reply: string): FileActio
     const content = unindented(lines, indentBefore(reply, start)).join('\n');
     const title = above.slice(above.lastIndexOf('\n') + 1).slice(0, LONGEST_TITLE);
     const path = info.includes('.') ? info : (NAME.exec(title)?.[1] ?? '');
-    if (isMember(path, info)) continue;
+    if (isTopic(path, info, content)) continue;
     // What changes is shown there, with its signs.
     if (/^(?:diff|patch)\b/i.test(said)) continue;
     if (isOpen || !content.trim() || found.has(path) || !PATH.test(path) || PLATFORM.test(path)) continue;
