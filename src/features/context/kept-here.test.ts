@@ -89,7 +89,8 @@ async function putElsewhere(): Promise<void> {
 
 test.each([
   ['grep -rn 1 .', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
-  ['git diff', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
+  ['grep -rn "1.*2" --include=*.js', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
+  ['git --no-pager diff', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
   ['cat *.csv pay/june.js', ['members.csv', 'pay']],
   ['ls -l pay', ['pay']],
   ['ls -l', []],

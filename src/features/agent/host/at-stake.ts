@@ -25,8 +25,7 @@ export async function filesAtStake(command: string): Promise<readonly string[]> 
   if (!program) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
   const paths = program === 'git' ? await notCommitted(all) : all;
-  // "find" without a place begins here.
-  const patterns = pathsIn(command.replace(/^\s*find\s+(?=-)/, '$&. ')).map(patternOf);
+  const patterns = placesIn(command).map(patternOf);
   const isMeant = (path: string) => patterns.some((pattern) => pattern.test(path));
   const meant = program === 'git' && canKeep(paths) ? paths : paths.filter(isMeant);
   return canKeep(meant) ? [...named, ...meant] : named;
@@ -36,12 +35,20 @@ const canKeep = (paths: readonly string[]): boolean =>
   paths.length <= MOST_FILES &&
   paths.reduce((sum, path) => sum + (targetAt(path)?.size ?? 0), 0) <= MOST_BYTES;
 
-/** What a word of the line may stand for, and rather too much: "draft*" also means what lies in "drafts". */
+/** What a line works on: what is there, and what a shell may put in place of its signs. Else it is all in the open folder. */
+export function placesIn(command: string): readonly string[] {
+  // In quotes they are signs of "grep" or "find".
+  const bare = pathsIn(command.replace(/(?<=\s)(?:-\S*|'[^']*'|"[^"]*")(?=\s|$)/g, ''));
+  const places = [...pathsIn(command).filter(targetAt), ...bare.filter((path) => /[*?[{]/.test(path))];
+  return places.length ? places : [activeWorkspace()];
+}
+
+/** All that a place may stand for, with what lies in it. */
 export const patternOf = (path: string): RegExp =>
   new RegExp(
-    `^${escapePattern(path)
-      .replace(/\\[[{].*/, '')
-      .replace(/\\[*?]/g, '[^/]*')}`,
+    `^${escapePattern(path.replace(/[\\/]$/, ''))
+      .replace(/\\[[{].*/, '.*')
+      .replace(/\\[*?]/g, '[^/]*')}(?:[\\\\/]|$)`,
   );
 
 /** What is committed as it stands, git itself brings back. Whole folders that it ignores, programs fill again. */

@@ -1,7 +1,7 @@
 /** What a command of the agent's may show to others, beside code: all of it belongs into the question whether it may run. */
 import { join, resolve } from 'node:path';
 import { isFolder, targetAt } from '../../../real-path.ts';
-import { pathsIn, treesIn } from '../../git/host/consent.ts';
+import { treesIn } from '../../git/host/consent.ts';
 import { readAny } from '../../git/host/git.ts';
 import { wordsInCommand } from '../../processes/host/command-words.ts';
 import { isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
@@ -11,7 +11,7 @@ import { programsIn } from '../../workspace/host/unasked.ts';
 import { NO_TEXT } from '../../workspace/language.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { followerIn, publishes } from '../command-rules.ts';
-import { patternOf } from './at-stake.ts';
+import { patternOf, placesIn } from './at-stake.ts';
 
 /** By name, as seen from the repository or the open folder. Code is told where the person keeps it from the agent, too. */
 export async function publishedBy(command: string, ruledOut: readonly string[]): Promise<string[]> {
@@ -59,14 +59,13 @@ async function lyingIn(words: readonly string[]): Promise<string[]> {
 
 /** Names may say as much as texts. */
 const READS =
-  /^\s*(?:awk|cat|diff|find|git\s+(?:diff|grep|show)|grep|head|ls(?=\s(?:.*\s)?(?:-\w*R|[^-\s]))|sed|sort|tail|uniq)\b/;
+  /^\s*(?:awk|cat|diff|find|git\s(?:.*\s)?(?:blame|diff|grep|log(?=.*\s-(?:p|-patch))|show)|grep|head|ls(?=\s(?:.*\s)?(?:-\w*R|[^-\s]))|sed|sort|tail|uniq)\b/;
 
 /** What somebody keeps from the agent, and a command may read out to it all the same: "grep -r" names none of it. */
 export function keptTextsIn(command: string, ruledOut: readonly string[]): string[] {
   if (!READS.test(command)) return [];
-  const named = pathsIn(command).filter((path) => /[*?]/.test(path) || targetAt(path));
-  const places = named.length ? named : [activeWorkspace()];
-  const patterns = places.map((path) => new RegExp(`${patternOf(path).source}(?:[\\\\/]|$)`));
+  const places = placesIn(command);
+  const patterns = places.map(patternOf);
   const isRead = (path: string) =>
     patterns.some((pattern) => pattern.test(path)) ||
     places.some((place) => isInFolderOf(new Set([path]), place));
