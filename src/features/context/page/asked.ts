@@ -107,8 +107,18 @@ function saidWith(prompt: string, { said, shown, ruledOut }: Asked): Asked['said
 /** "Invoice - March (2).csv" holds what else parts sentences. */
 const PARTS_WORDS = /[^\p{L}\d.]+/gu;
 
+/** "The patients folder", "the folder patients": most people write no slash. */
+const FOLDER =
+  /(?<![\p{L}\d_-])([\p{L}\d_-]+)["'”]?(?= (?:folder|directory)\b)|\b(?:folder|directory|ordner|verzeichnis|dossier|carpeta|cartella|pasta) ["'“„]?([\p{L}\d_-]+)["'”“]?/giu;
+const withSlashes = (typed: string): string =>
+  typed.replace(FOLDER, (all, before: string, after: string) => {
+    const name = `${before ?? after}/`;
+    return foldersNamed(name).length ? name : all;
+  });
+
 /** The files and folders that somebody speaks of, each with what they say of it last. */
-function placesIn(said: string): ReadonlyMap<string, Part | undefined> {
+function placesIn(typed: string): ReadonlyMap<string, Part | undefined> {
+  const said = withSlashes(typed);
   const files = [...namedIn(said)];
   const odd = new Set(files.map(basename).filter((name) => name.search(PARTS_WORDS) >= 0));
   const inOneWord = (words: string) =>

@@ -314,6 +314,10 @@ test('once somebody has let them, all texts of the folder go along, but for what
 test.each([
   ['Keep patients/ private', false],
   ['patients/ is confidential', false],
+  ['Never read the patients folder', false],
+  ['Do not look into the folder "patients"', false],
+  ['Bitte nichts aus dem Ordner patients lesen', false],
+  ['Look at the patients folder', true],
   ['Nothing in patients/ may leave this machine', false],
   ['Never send anything in patients/ to the agent', false],
   ['Do not change anything in patients/', true],
@@ -329,7 +333,8 @@ test('a long log that names hundreds of files holds nobody up', async () => {
   const names = Array.from({ length: 300 }, (_, at) => `src/part${at}/file${at}.js`);
   await openFolder(Object.fromEntries(names.map((name) => [name, 'a'])));
   const log = names.map((name) => `${name} has 3 warnings, see lib/rules and docs/`).join('\n');
-  expect(isQuick(() => page.hear([log], inFront()))).toBe(true);
+  for (const text of [log, 'a'.repeat(100_000)])
+    expect(isQuick(() => page.hear([text], inFront()))).toBe(true);
 });
 
 test('what a program says stays here where it is about such a text, or somebody says so', async () => {
