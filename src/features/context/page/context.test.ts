@@ -116,6 +116,15 @@ test('the agent sees open files with their unsaved text, each once, and never a 
   expect(run.audit.totalRedactions).toBe(1);
 });
 
+test('one prompt has one text of a file, whatever is typed while it is put together', async () => {
+  await openFolder({ 'prices.ts': 'const slow = 449;' });
+  const document = (await documents.openFileByPath(at('prices.ts')))!;
+  expect(await page.textToSend(document.path, 100, run.audit)).toBe('const slow = 449;');
+  document.replace('const slow = 449, b');
+  expect(await page.textToSend(document.path, 100, run.audit)).toBe('const slow = 449;');
+  expect(await page.textToSend(document.path, 100, createAudit())).toBe('const slow = 449, b');
+});
+
 test('only code goes along by itself, all else where it is in front or named', async () => {
   const files = { 'patients.csv': 'Hilde;dementia', 'notes.txt': 'ill', 'config.yaml': 'a: 1' };
   await openFolder({ ...files, 'patients.js': 'list();', 'Cargo.toml': '[package]' });

@@ -96,7 +96,9 @@ export async function textToSend(
   if (from !== undefined && (await textToSend(from, limit, audit)) === undefined) return undefined;
   const open = documentAt(path);
   const { why, text: written } = await fateOf(path, audit, { most: limit + 1 });
-  const text = audit.proposed.get(open?.path ?? path) ?? written;
+  const key = open?.path ?? path;
+  // What somebody types meanwhile would give one prompt two texts of the same file, and no change fits both.
+  const text = audit.proposed.get(key) ?? audit.sent.get(key) ?? written;
   const name = nameFor(path, open);
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
   if (why || text === undefined) return undefined;
@@ -104,7 +106,7 @@ export async function textToSend(
   audit.keptBack.delete(name);
   // Nobody takes a part for the whole: neither who reads it nor who writes it anew.
   if (text.length > limit) noteKeptBack(audit, name, 'long');
-  else audit.sent.set(open?.path ?? path, text);
+  else audit.sent.set(key, text);
   return text.slice(0, limit);
 }
 
