@@ -38,6 +38,7 @@ it.each([
   ['a tag before which it belongs', `\`</body>\`\n\n${block('<p>x</p>\n', 'html')}`],
   ['the systems that it is for', `**macOS/Linux:**\n${block('x\n', 'sh')}`],
   ['the program that it is for', `### Node.js\n${block('x\n', 'js')}`],
+  ['an address that it answers', `### /api/users\n${block('[]\n', 'json')}`],
   ['two words for one thing', `### async/await\n${block('await x;\n', 'js')}`],
   ['what it is an example of', `### Array.map\n${block('[1].map(String)\n', 'js')}`],
   ['an empty block', `## a.py\n${block(' \n')}`],

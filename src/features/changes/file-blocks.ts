@@ -7,8 +7,8 @@ import { fencedBlocks, indentBefore, unindented } from './fenced.ts';
 /** "### `src/app.py`", "File: src/app.py", "- path = src/app.py", "**src/app.py**:" */
 const NAME =
   /^\s*(?:#{1,6}\s|(?:[-*]\s+)?(?:file|filepath|path)\s*[:=-])?\s*(?:\d+[.)]\s+)?[*`]*([^\s`*#:]+)[*`]*:?[*`]*$/i;
-/** No tag either, like "</body>". */
-const PATH = /^[^\s:<>]*(?:[^\s:./<>]\.\w{1,8}|\/[^/\s:<>]+)$/;
+/** No tag either, like "</body>", and no address of a server's, like "/api/users". */
+const PATH = /^(?:[^\s:<>]*[^\s:./<>]\.\w{1,8}|[^\s:<>/][^\s:<>]*\/[^/\s:<>]+)$/;
 /** "macOS/Linux", "Node.js": what the commands below are for. */
 const PLATFORM = /^(?:(?:[Nn]ode|Next|Nuxt|Vue|React|Express)\.js|[^/.]*\p{Lu}[^/.]*(?:\/[^/.]+)+)$/u;
 /** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
