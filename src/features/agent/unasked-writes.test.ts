@@ -675,20 +675,24 @@ test.each([
   await expect.poll(now).toEqual(Object.values(mine));
 });
 
-test('in a large project, too, Undo brings back what "rm -r draft*" has meant', async () => {
-  const write = (path: string) => app.home.write(`${basename(project)}/${path}`, path);
-  for (let at = 0; at <= 2000; at++) write(`data/${at}.txt`);
-  const drafts = ['draft1.txt', 'drafts/novel.txt'];
-  drafts.forEach(write);
-  platform.script(TURN, stream(...asksToRun('rm -r draft*')));
-  platform.script(AFTER_COMMAND, stream(final('They are gone.')));
-  await ask('remove my drafts');
-  await button('OK').click();
-  await says('They are gone.');
-  expect(drafts.map(isThere)).toEqual([false, false]);
-  await button('Undo').click();
-  await expect.poll(() => drafts.map(isThere)).toEqual([true, true]);
-});
+test.each(['rm -r draft*', 'cp drafts/draft1.txt .'])(
+  'in a large project, too, Undo brings back what is gone with "%s"',
+  async (line) => {
+    const write = (path: string) => app.home.write(`${basename(project)}/${path}`, path);
+    for (let at = 0; at <= 2000; at++) write(`data/${at}.txt`);
+    const drafts = ['draft1.txt', 'drafts/draft1.txt'];
+    const now = () => drafts.map((path) => isThere(path) && read(path));
+    drafts.forEach(write);
+    platform.script(TURN, stream(...asksToRun(line)));
+    platform.script(AFTER_COMMAND, stream(final('Done so.')));
+    await ask('clean up my drafts');
+    await button('OK').click();
+    await says('Done so.');
+    expect(now()).not.toEqual(drafts);
+    await button('Undo').click();
+    await expect.poll(now).toEqual(drafts);
+  },
+);
 
 test('"run it" runs what the reply before it has proposed', async () => {
   const names = create('names.mjs', "export const name = 'Ada';\n");

@@ -12,11 +12,11 @@ const MOST_FILES = 2000;
 const MOST_BYTES = 50_000_000;
 
 /**
- * Agents look around with "sed -n" and "find", which is not to wait for all files. While git talks to a server or tells something it
- * throws nothing away, and running programs write their data.
+ * Agents look around with "sed -n" and "find", which is not to wait for all files. While git talks to a server, tells or adds
+ * something, it throws nothing away, and running programs write their data.
  */
 const MAY_LOSE =
-  /^\s*(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:clone|diff|fetch|log|pull|push|show|status)\b))\s/;
+  /^\s*(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:add|clone|commit|diff|fetch|log|pull|push|show|status)\b))\s/;
 
 /** By path, to be looked at before and after: all that it names or may mean, as far as it can be kept. */
 export async function filesAtStake(command: string): Promise<readonly string[]> {
@@ -27,13 +27,23 @@ export async function filesAtStake(command: string): Promise<readonly string[]> 
   const paths = program === 'git' ? await notCommitted(all) : all;
   const patterns = placesIn(command).map(patternOf);
   const isMeant = (path: string) => patterns.some((pattern) => pattern.test(path));
-  const meant = program === 'git' && canKeep(paths) ? paths : paths.filter(isMeant);
-  return canKeep(meant) ? [...named, ...meant] : named;
+  return [...named, ...nearest(program === 'git' ? paths : paths.filter(isMeant))];
 }
 
-const canKeep = (paths: readonly string[]): boolean =>
-  paths.length <= MOST_FILES &&
-  paths.reduce((sum, path) => sum + (targetAt(path)?.size ?? 0), 0) <= MOST_BYTES;
+/** Of too many, those that lie the least deep: "cp drafts/index.html ." replaces one of them. */
+function nearest(paths: readonly string[]): readonly string[] {
+  const depthOf = (path: string) => path.split(/[\\/]/).length;
+  let left = MOST_BYTES;
+  const fits = (path: string) => {
+    const rest = left - (targetAt(path)?.size ?? 0);
+    if (rest >= 0) left = rest;
+    return rest >= 0;
+  };
+  return paths
+    .toSorted((one, other) => depthOf(one) - depthOf(other))
+    .slice(0, MOST_FILES)
+    .filter(fits);
+}
 
 /** What a line works on: what is there, and what a shell may put in place of its signs. Else it is all in the open folder. */
 export function placesIn(command: string): readonly string[] {
