@@ -49,6 +49,11 @@ test('what one types after a press on the section is the message, and lands in n
   const files = (await page.getByRole('listbox', { name: 'Changed files' }).boundingBox())!;
   expect(y + height).toBeLessThan(files.y);
   expect(await message.inputValue()).toBe('Begin it all');
+  // Who goes on in a file has not read it yet.
+  await page.evaluate(() => {
+    const later = new InputEvent('input', { bubbles: true });
+    document.body.dispatchEvent(Object.defineProperty(later, 'timeStamp', { value: 1e9 }));
+  });
   // Nor does the keyboard find what it covers, or the next line stay below it.
   await keyboard.press('Tab');
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('Dismiss');

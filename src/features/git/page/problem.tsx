@@ -17,14 +17,15 @@ function Reason({ text }: { readonly text: string }) {
   useLayoutEffect(() => onFreeEscape(dismiss), []);
   useEffect(() => {
     const press = ({ target }: Event) => element.current!.contains(target as Node) || dismiss();
-    // It may lie over the message, and who goes on with that sees what they write.
+    // It may lie over the message, and who goes on with that sees what they write. Who writes elsewhere has yet to see it.
+    const covered = element.current!.parentElement!;
     const since = performance.now();
     const write = ({ timeStamp }: Event) => timeStamp - since > READ_MS && dismiss();
     addEventListener('pointerdown', press);
-    addEventListener('input', write);
+    covered.addEventListener('input', write);
     return () => {
       removeEventListener('pointerdown', press);
-      removeEventListener('input', write);
+      covered.removeEventListener('input', write);
     };
   }, []);
   return (
