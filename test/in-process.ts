@@ -17,7 +17,7 @@ import { populateGlobal } from 'vitest/runtime';
 import type { Connection } from '../src/bridge/connection.ts';
 import type { Bridge } from '../src/bridge/host/bridge.ts';
 import type { PageServer } from '../src/bridge/host/server.ts';
-import type { ToHost } from '../src/bridge/messages.ts';
+import { read, type ToHost } from '../src/bridge/messages.ts';
 import type { DesktopIDE } from '../src/bridge/table.ts';
 import { type Home, makeHome } from './home.ts';
 
@@ -118,7 +118,7 @@ function openLine() {
   const closed: (() => void)[][] = [[], []];
   const endOf = (own: number): Connection => ({
     async send(text, lane) {
-      const message: ToHost | undefined = own === 1 ? JSON.parse(text) : undefined;
+      const message = own === 1 ? read<ToHost>(text) : undefined;
       const channel = message && 'channel' in message ? message.channel : '';
       await (message && asked(channel, { lane, length: text.length }));
       if (!isCut) for (const take of takers[1 - own]!) take(text);

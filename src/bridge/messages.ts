@@ -1,4 +1,7 @@
-/** The few forms of message that the two ends of the bridge exchange, as JSON. */
+/**
+ * The few forms of message that the two ends of the bridge exchange, as JSON. A long text stands behind it, as it is:
+ * files and a terminal's output come by the megabyte.
+ */
 import type { PushNote } from './channel.ts';
 
 export type ToHost =
@@ -25,3 +28,43 @@ export type ToPage =
     }
   /** The host needs something of the person at this window: a file, a yes or no, leave to close. */
   | { readonly kind: 'question'; readonly id: number; readonly about: string; readonly payload?: unknown };
+
+const LONG_TEXT = 4096;
+/** How deep in a message a long text may lie: an answer holds drafts, by path, with their text. */
+const DEEPEST = 4;
+
+type Fields = Readonly<Record<string, unknown>>;
+
+export function written(message: ToHost | ToPage): string {
+  const at = placeOfLongText(message as Fields, DEEPEST);
+  if (!at) return JSON.stringify(message);
+  const { rest, text } = takeOut(message as Fields, at);
+  return `${JSON.stringify({ ...rest, at })}\n${text}`;
+}
+
+export function read<M extends ToHost | ToPage>(written: string): M {
+  // JSON itself holds no line break.
+  const end = written.indexOf('\n');
+  if (end < 0) return JSON.parse(written);
+  const { at, ...message } = JSON.parse(written.slice(0, end));
+  const holder = at.slice(0, -1).reduce((fields: Fields, name: string) => fields[name], message);
+  holder[at.at(-1)] = written.slice(end + 1);
+  return message;
+}
+
+/** The names that lead to the first long text; it must survive the way without JSON's escapes. */
+function placeOfLongText(fields: Fields, depth: number): string[] | undefined {
+  for (const [name, value] of Object.entries(fields)) {
+    if (typeof value === 'string' && value.length > LONG_TEXT && value.isWellFormed()) return [name];
+    if (typeof value !== 'object' || !value || Array.isArray(value) || depth === 1) continue;
+    const below = placeOfLongText(value as Fields, depth - 1);
+    if (below) return [name, ...below];
+  }
+  return undefined;
+}
+
+function takeOut(fields: Fields, [name = '', ...below]: readonly string[]): { rest: Fields; text: string } {
+  if (!below.length) return { rest: { ...fields, [name]: '' }, text: fields[name] as string };
+  const { rest, text } = takeOut(fields[name] as Fields, below);
+  return { rest: { ...fields, [name]: rest }, text };
+}

@@ -49,3 +49,28 @@ test('whatever is sent arrives whole, and in the order of its lane', () => {
     { numRuns: 100 },
   );
 });
+
+test('a very long message is fetched: others pass it, but not in its lane', async () => {
+  const arrived: string[] = [];
+  let offered = '';
+  let fetched = (_: string) => {};
+  const near = inPieces((frame) => far.hear(frame), {
+    offer(message) {
+      offered = message;
+      return '/text/1';
+    },
+  });
+  const far = inPieces((frame) => near.hear(frame), {
+    fetchFrom: () => new Promise((resolve) => (fetched = resolve)),
+  });
+  far.onText((text) => arrived.push(text));
+  const long = 'x🙂'.repeat(2_000_000);
+  near.send(long, 'files');
+  near.send('{"file":2}', 'files');
+  near.send('{"key":"a"}', 'terminal');
+  expect([arrived, offered === long]).toEqual([['{"key":"a"}'], true]);
+  fetched(offered);
+  await expect.poll(() => arrived.length).toBe(3);
+  expect(arrived[1] === long).toBe(true);
+  expect([arrived[2], offered]).toEqual(['{"file":2}', '']);
+});

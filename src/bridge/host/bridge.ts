@@ -7,7 +7,7 @@ import { sanitizeUserFacingMessage } from '../../features/messages/messages.ts';
 import { openNews } from '../../news.ts';
 import type { Answer, PushChannel, PushNote, Question, RequestChannel, SendChannel } from '../channel.ts';
 import type { Connection } from '../connection.ts';
-import type { ToHost, ToPage } from '../messages.ts';
+import { read, type ToHost, type ToPage, written } from '../messages.ts';
 
 /** One loaded workbench page. A reload ends it and opens another. */
 export interface PageWindow {
@@ -135,7 +135,7 @@ export function openBridge(onFailure: (error: unknown, scope: string) => void): 
     connect(connection, desktopWindow) {
       const page = new ConnectedPage(desktopWindow, connection);
       open.add(page);
-      connection.onText((text) => take(page, JSON.parse(text)));
+      connection.onText((text) => take(page, read(text)));
       connection.onClosed(() => {
         open.delete(page);
         page.end();
@@ -169,7 +169,7 @@ class ConnectedPage implements PageWindow {
   send(message: ToPage): void {
     // An answer may pass another; what the page is told stays in order.
     const lane = message.kind === 'push' ? message.kind : undefined;
-    if (this.isOpen) this.#connection.send(JSON.stringify(message), lane);
+    if (this.isOpen) this.#connection.send(written(message), lane);
   }
 
   /** Sends a message that the page answers; undefined once it has gone. */

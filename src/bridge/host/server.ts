@@ -14,7 +14,8 @@ import {
 } from 'node:http';
 import type { Socket } from 'node:net';
 import { extname, join, normalize, sep } from 'node:path';
-import { type Duplex, pipeline } from 'node:stream';
+import { type Duplex, pipeline, Readable } from 'node:stream';
+import { piecesOf } from '../pieces.ts';
 
 /** The name under which a desktop window knows the server: an address that outlives the port. */
 export const WORKBENCH_HOST = 'workbench.localhost';
@@ -62,6 +63,8 @@ export interface PageServer {
   readonly port: number;
   /** A path that opens the workbench once, in whatever browser asks for it. */
   oneTimePath(): string;
+  /** A place for one text at a time, which a page fetches. Gives back its path, which nobody can guess. */
+  openShelf(): { offer(text: string): string; close(): void };
   /** Takes the sockets of pages that hold the key. */
   onSocket(take: SocketTaker): void;
   /**
@@ -75,6 +78,8 @@ export interface PageServer {
 export async function startPageServer(pageFolder: string, userData: string): Promise<PageServer> {
   const key = randomBytes(24).toString('base64url');
   const oneTimePaths = new Set<string>();
+  /** By path. */
+  const shelves = new Map<string, string>();
   const sites = new Map<string, RequestListener>();
   let takeSocket: SocketTaker = (_, socket) => socket.destroy();
 
@@ -89,6 +94,7 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
     else if (oneTimePaths.has(path) && !isOfOthers(request.socket) && oneTimePaths.delete(path))
       sendKey(join(pageFolder, 'index.html'), key, response);
     else if (path.startsWith(ONE_TIME) || isSentByOthers(request)) refuse(response, 403);
+    else if (shelves.has(path)) sendText(shelves.get(path)!, response);
     else sendFile(pageFolder, path === '/' ? '/index.html' : path, response);
   });
   const port = await listen(server, preferredPort(userData));
@@ -108,6 +114,16 @@ export async function startPageServer(pageFolder: string, userData: string): Pro
       const path = ONE_TIME + randomBytes(18).toString('base64url');
       oneTimePaths.add(path);
       return path;
+    },
+    openShelf() {
+      const path = `/text/${randomBytes(18).toString('base64url')}`;
+      return {
+        offer(text) {
+          shelves.set(path, text);
+          return path;
+        },
+        close: () => void shelves.delete(path),
+      };
     },
     onSocket: (take) => {
       takeSocket = take;
@@ -198,6 +214,12 @@ function sendKey(page: string, key: string, response: ServerResponse): void {
   response.end(
     readFileSync(page, 'utf8').replace('<head>', `<head><meta name="workbench-key" content="${key}">`),
   );
+}
+
+/** In pieces: other requests go on meanwhile. */
+function sendText(text: string, response: ServerResponse): void {
+  response.writeHead(200, { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' });
+  pipeline(Readable.from(piecesOf(text)), response, () => {});
 }
 
 function sendFile(folder: string, path: string, response: ServerResponse): void {

@@ -13,13 +13,15 @@ export function acceptPages(server: PageServer, bridge: Bridge): void {
   server.onSocket(async (request, socket, head) => {
     const name = new URLSearchParams(request.url?.split('?')[1]).get('window');
     (await sockets).handleUpgrade(request, socket, head, (opened) =>
-      bridge.connect(connectionOf(opened), name || undefined),
+      bridge.connect(connectionOf(opened, server), name || undefined),
     );
   });
 }
 
-function connectionOf(socket: WebSocket): Connection {
-  const { hear, ...ends } = inPieces((frame) => socket.send(frame));
+function connectionOf(socket: WebSocket, server: PageServer): Connection {
+  const { offer, close } = server.openShelf();
+  const { hear, ...ends } = inPieces((frame) => socket.send(frame), { offer });
+  socket.on('close', close);
   socket.on('error', () => socket.terminate());
   socket.on('message', (data) => hear(String(data)));
   return { ...ends, onClosed: (run) => void socket.on('close', run) };

@@ -7,7 +7,7 @@ import { openCalls } from '../../calls.ts';
 import { type Channel, type PushNote, type Question, shaped } from '../channel.ts';
 import { type DevLogEntry, devLogEntry } from '../channels.ts';
 import type { Connection } from '../connection.ts';
-import type { ToHost, ToPage } from '../messages.ts';
+import { read, type ToHost, type ToPage, written } from '../messages.ts';
 import { type DesktopIDE, table } from '../table.ts';
 
 type Listener = (payload: unknown, note: PushNote) => unknown;
@@ -50,7 +50,7 @@ async function lookForHost(): Promise<void> {
 /** Called once, before the first question. */
 export function connectHost(host: Connection): void {
   connection = host;
-  host.onText((text) => take(JSON.parse(text)));
+  host.onText((text) => take(read(text)));
   host.onClosed(() => {
     hostIsThere.value = false;
     calls.failAll(new Error('Quorvia has stopped.'));
@@ -59,7 +59,7 @@ export function connectHost(host: Connection): void {
 
 /** What belongs to one channel, or to channels of one lane, reaches the host in its order. */
 const post = (message: ToHost, channel = ''): void =>
-  connection?.send(JSON.stringify(message), requests.get(channel)?.lane ?? (channel || undefined));
+  connection?.send(written(message), requests.get(channel)?.lane ?? (channel || undefined));
 
 function take(message: ToPage): void {
   if (message.kind === 'answer') calls.answer(message.id, message.answer);

@@ -29,7 +29,17 @@ function openSocket(): Connection {
     if (socket.readyState === WebSocket.CONNECTING) unsent.push(frame);
     else if (socket.readyState === WebSocket.OPEN) socket.send(frame);
   };
-  const { hear, ...ends } = inPieces(sendFrame);
+  const fetchFrom = async (path: string): Promise<string> => {
+    try {
+      return await (await fetch(path)).text();
+    } catch (failure) {
+      if (socket.readyState !== WebSocket.OPEN) throw failure;
+      // The engine breaks it off when the machine comes into another network.
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      return fetchFrom(path);
+    }
+  };
+  const { hear, ...ends } = inPieces(sendFrame, { fetchFrom });
   let hasOpened = false;
   socket.addEventListener('open', () => {
     hasOpened = true;

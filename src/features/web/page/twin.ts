@@ -1,6 +1,6 @@
 /** The bridge's other end in a browser tab: it answers in the page itself what a host would answer. */
 import type { Channel, PushChannel, PushNote } from '../../../bridge/channel.ts';
-import type { ToHost, ToPage } from '../../../bridge/messages.ts';
+import { read, type ToHost, type ToPage, written } from '../../../bridge/messages.ts';
 import { table } from '../../../bridge/table.ts';
 import { chatChannels } from '../../chat/channels.ts';
 import { sanitizeUserFacingMessage } from '../../messages/messages.ts';
@@ -13,7 +13,7 @@ type AnyWord = (payload: unknown, signal: AbortSignal) => object | Promise<objec
 
 /** Gives back what takes the page's messages. */
 export function createTwin(send: (text: string) => void): (text: string) => void {
-  const post = (message: ToPage) => send(JSON.stringify(message));
+  const post = (message: ToPage) => send(written(message));
   const tell = <P>({ name }: PushChannel<P>, payload: P, note?: PushNote) =>
     post({ kind: 'push', channel: name, payload, ...(note && { note }) });
 
@@ -46,7 +46,7 @@ export function createTwin(send: (text: string) => void): (text: string) => void
   });
 
   return (text) => {
-    const message: ToHost = JSON.parse(text);
+    const message = read<ToHost>(text);
     if (message.kind === 'request') void answer(message);
     else if (message.kind === 'given up') asked.get(message.id)?.abort();
     else if (message.kind === 'send') {
