@@ -655,7 +655,12 @@ test.each([
   'git clean -fdx',
   'echo Never>story.txt',
 ])('Undo brings back what is gone with "%s"', async (line) => {
-  const mine = { 'story.txt': 'Once upon a time\n', 'ideas/new.txt': 'An idea', 'keys.local': 'Secret' };
+  const mine = {
+    'story.txt': 'Once upon a time\n',
+    'ideas/new.txt': 'An idea',
+    'keys.local': 'Secret',
+    'own/diary.local': 'Dear diary',
+  };
   const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
   write('.git/info/exclude', '*.local\n');
   const now = () => Object.keys(mine).map((path) => isThere(path) && read(path));

@@ -5,6 +5,7 @@ import { escapePattern } from '../../../text.ts';
 import { pathsIn } from '../../git/host/consent.ts';
 import { leftOutOf } from '../../git/host/left-out.ts';
 import { repository } from '../../git/host/repository.ts';
+import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 
@@ -24,7 +25,7 @@ export async function filesAtStake(command: string): Promise<readonly string[]> 
   const [, program] = MAY_LOSE.exec(command) ?? [];
   if (!program) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
-  const paths = program === 'git' ? await notCommitted(all) : all;
+  const paths = program === 'git' ? await notCommitted(all, /\sclean\s/.test(command)) : all;
   const patterns = placesIn(command).map(patternOf);
   const isMeant = (path: string) => patterns.some((pattern) => pattern.test(path));
   return [...named, ...nearest(program === 'git' ? paths : paths.filter(isMeant))];
@@ -61,11 +62,11 @@ export const patternOf = (path: string): RegExp =>
       .replace(/\\[*?]/g, '[^/]*')}(?:[\\\\/]|$)`,
   );
 
-/** What is committed as it stands, git itself brings back. Whole folders that it ignores, programs fill again. */
-async function notCommitted(paths: readonly string[]): Promise<readonly string[]> {
+/** What is committed as it stands, git itself brings back. What it ignores, only "git clean" takes away: notes and data, too. */
+async function notCommitted(paths: readonly string[], isClean: boolean): Promise<readonly string[]> {
   const { root, files } = await repository().catch(() => ({ root: '', files: [] }));
-  const ignored = root && (await leftOutOf(root).catch(() => []));
-  const open = new Set([...files.map(({ filePath }) => join(root, filePath)), ...ignored]);
-  const folders = [...open].filter((path) => /[\\/]$/.test(path));
-  return paths.filter((path) => open.has(path) || folders.some((folder) => path.startsWith(folder)));
+  const ignored = root && isClean ? await leftOutOf(root).catch(() => []) : [];
+  const places = files.map(({ filePath }) => join(root, filePath));
+  const open = new Set([...places, ...ignored, ...ignored.map(asFolder)]);
+  return paths.filter((path) => open.has(path) || isInFolderOf(open, path));
 }
