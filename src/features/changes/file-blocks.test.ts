@@ -18,6 +18,7 @@ it.each<[string, string, [string, string][]]>([
     [['src/g.py', 'if x:\n  y()\n\nz()\n']],
   ],
   ['an ending that nobody knows', `### a.gohtml\n${block('<p>\n', 'html')}`, [['a.gohtml', '<p>\n']]],
+  ['one in code', `### a.inc\n${block("include 'b.inc';\n", 'php')}`, [['a.inc', "include 'b.inc';\n"]]],
   ['what runs it, too', `### bin/start\n${block('#!/bin/sh\n', 'sh')}`, [['bin/start', '#!/bin/sh\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
   [

@@ -14,12 +14,11 @@ const PLATFORM = /^(?:(?:[Nn]ode|Next|Nuxt|Vue|React|Express)\.js|[^/.]*\p{Lu}[^
 /** "js:src/app.js". Lines of a file that is there already are quoted as "12:15:src/app.js". */
 const LANGUAGE = /^[a-z][\w+#-]*:/i;
 
-/**
- * "Array.map" and "async/await" above lines of JavaScript: no file is called so that holds any, unless its first line says what runs
- * it. Templates of pages have endings of all kinds.
- */
+/** "Array.map" and "async/await" above code that uses them. An ending that nobody knows may still be one, and "b.inc" in quotes a file. */
 const isTopic = (name: string, language: string, text: string): boolean =>
-  language !== 'html' && isCode(`.${language}`) && detectLanguage(basename(name), text) === 'plaintext';
+  isCode(`.${language}`) &&
+  detectLanguage(basename(name), text) === 'plaintext' &&
+  new RegExp(`\\b${/\w+$/.exec(name)?.[0]}\\b(?!["'])`).test(text);
 
 /** One `create_file` a path: its first block with text. */
 export function extractAiCreateFileActionsFromResponse(reply: string): FileActionRecord[] {
