@@ -25,10 +25,13 @@ export async function filesAtStake(command: string): Promise<readonly string[]> 
   const [, program] = MAY_LOSE.exec(command) ?? [];
   if (!program) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
-  const paths = program === 'git' ? await notCommitted(all, /\sclean\s/.test(command)) : all;
   const patterns = placesIn(command).map(patternOf);
   const isMeant = (path: string) => patterns.some((pattern) => pattern.test(path));
-  return [...named, ...nearest(program === 'git' ? paths : paths.filter(isMeant))];
+  const isGit = program === 'git';
+  return [
+    ...named,
+    ...nearest(isGit ? await notCommitted(all, /\sclean\s/.test(command)) : all.filter(isMeant)),
+  ];
 }
 
 /** Of too many, those that lie the least deep: "cp drafts/index.html ." replaces one of them. */
