@@ -497,10 +497,12 @@ async function run(steps: readonly Step[]): Promise<void> {
       }
       case 'answer': {
         const prompt = prompts.get(page);
-        const path = documentAt(step.which)?.path ?? '';
-        const seen = prompt?.texts.get(path);
+        const document = documentAt(step.which);
+        if (!document || !prompt) return;
+        const { path } = document;
+        const seen = prompt.texts.get(path);
         // Where another window has moved the file, its words are there.
-        if (!prompt || !seen || seen.length > 100_000 || !existsSync(path)) return;
+        if (!seen || seen.length > 100_000 || !existsSync(path)) return;
         const line = `written by the agent ${++count}`;
         const edits = [{ range: { start_line: 1, end_line: 1 }, new_text: line }];
         const action = {
@@ -508,7 +510,8 @@ async function run(steps: readonly Step[]): Promise<void> {
           line: { type: 'apply_edit', path, edits },
           delete: { type: 'delete_file', path },
         }[step.how];
-        const textNow = async () => (await page.textOf(path).catch(() => '')) ?? '';
+        // Its folder may get another name meanwhile.
+        const textNow = async () => (await page.textOf(document.path).catch(() => '')) ?? '';
         // What others in the agent's name have begun ends first.
         await Promise.all(pages.map((each) => each.applyActions([])));
         const isNew = (word: string) => Number.parseInt(word.slice(4), 10) > prompt.count;
