@@ -78,8 +78,10 @@ async function openBareEditor(text: string, options: object = { language: 'plain
   await page.route('**/bare', (route) => route.fulfill({ contentType: 'text/html', body }));
   // Of the workbench's first script the component takes only what loads languages: the rest would open the workbench here.
   const code = readFileSync(join(folder, component!), 'utf8');
-  const [, load] = /import\{(\w+) as \w+\}from"\.\/index-/.exec(code) ?? [];
-  const script = `export const ${load} = (load) => load();`;
+  const [, names = ''] = /import\{([^}]+)\}from"\.\/index-/.exec(code) ?? [];
+  // Of some it takes one part alone, which the loaded gives back.
+  const load = '(load) => load().then((loaded) => (typeof loaded === "function" ? loaded() : loaded))';
+  const script = names.replace(/(\w+) as \w+,?/g, `export const $1 = ${load};`);
   await page.route('**/assets/index-*.js', (route) =>
     route.fulfill({ contentType: 'text/javascript', body: script }),
   );
