@@ -44,6 +44,8 @@ export const createAudit = (
 });
 export type RedactionAudit = ReturnType<typeof createAudit>;
 
+const normalizePath = (path: string): string => path.replaceAll('\\', '/').trim();
+
 /** Undefined for a file that may leave the machine, as far as its path tells. */
 export function whyBlocked(path: string): KeptBack | undefined {
   if (isSecretFile(path)) return 'secrets';
@@ -51,7 +53,7 @@ export function whyBlocked(path: string): KeptBack | undefined {
 }
 
 export function noteKeptBack(audit: RedactionAudit, path: string, why = whyBlocked(path)): void {
-  const name = path.replaceAll('\\', '/').trim();
+  const name = normalizePath(path);
   if (name && why) audit.keptBack.set(name, why);
 }
 
