@@ -25,13 +25,10 @@ export async function filesAtStake(command: string): Promise<readonly string[]> 
   const [, program] = MAY_LOSE.exec(command) ?? [];
   if (!program) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
+  if (program === 'git') return [...named, ...nearest(await notCommitted(all, /\sclean\s/.test(command)))];
   const patterns = placesIn(command).map(patternOf);
-  const isMeant = (path: string) => patterns.some((pattern) => pattern.test(path));
-  const isGit = program === 'git';
-  return [
-    ...named,
-    ...nearest(isGit ? await notCommitted(all, /\sclean\s/.test(command)) : all.filter(isMeant)),
-  ];
+  const meant = all.filter((path) => patterns.some((pattern) => pattern.test(path)));
+  return [...named, ...nearest(meant)];
 }
 
 /** Of too many, those that lie the least deep: "cp drafts/index.html ." replaces one of them. */

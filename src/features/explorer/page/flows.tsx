@@ -85,14 +85,14 @@ async function moveEntry(
     if (moved.ok) repointOpenTabsAfterRename(from, moved.fullPath);
     return moved;
   });
-  const placeOf = (moved: Awaited<typeof moving>) => (moved.ok ? moved.fullPath : from);
+  const next = moving.then((moved) => (moved.ok ? moved.fullPath : from));
   underWay.set(
     from,
-    moving.then(placeOf, () => from),
+    next.catch(() => from),
   );
   const answer = await moving.finally(() => underWay.delete(from));
-  if (answer.ok) await followRename(from, answer.fullPath);
   if (!answer.ok) return showFailure(answer.message, `${what} failed`);
+  await followRename(from, answer.fullPath);
   if (isNext) await reveal(answer.fullPath);
   showStatus(`${what}d`);
   const rowOf = () => document.querySelector(`#${rows.id} [data-row="${rows.at.peek()}"]`);
