@@ -71,27 +71,25 @@ function openPrices(columns: readonly Column[], amounts: readonly number[]) {
 
 /** What an account or a meter says: the figure of the row before, and the amount beside it, or the other way up. */
 function openBalances(amounts: readonly number[]) {
-  const levels = amounts.map((at) => ({ at, isDownwards: true, isUpwards: true, steps: 0 }));
+  let levels = amounts.flatMap((at) => [true, false].map((isUpwards) => ({ at, isUpwards, steps: 0 })));
   let before: Values | undefined;
   return {
     follow(values: Values): void {
-      for (const level of before ? levels : []) {
-        if (!level.isDownwards && !level.isUpwards) continue;
-        const change = Math.abs((values[level.at] ?? Number.NaN) - (before![level.at] ?? Number.NaN));
-        const isBeside = (row: Values) =>
-          change === 0 ||
-          row.some((value, at) => at !== level.at && Math.abs(Math.abs(value ?? 0) - change) < 1e-6);
-        level.isDownwards &&= isBeside(values);
-        level.isUpwards &&= isBeside(before!);
+      levels = levels.filter((level) => {
+        if (!before) return true;
+        const row = level.isUpwards ? before : values;
+        const isBeside = (wanted: number) =>
+          row.some((value, at) => at !== level.at && Math.abs(Math.abs(value ?? 0) - wanted) < 1e-6);
+        // The next customer's begins with the first amount.
+        if (row[level.at] && isBeside(Math.abs(row[level.at]!))) return true;
+        const change = Math.abs((values[level.at] ?? Number.NaN) - (before[level.at] ?? Number.NaN));
         // Small whole ones meet by chance.
         if (change >= 10 || !Number.isInteger(change)) level.steps++;
-      }
+        return change === 0 || isBeside(change);
+      });
       before = values;
     },
-    found: () =>
-      levels
-        .filter(({ isDownwards, isUpwards, steps }) => (isDownwards || isUpwards) && steps > 2)
-        .map(({ at }) => at),
+    found: () => levels.filter(({ steps }) => steps > 2).map(({ at }) => at),
   };
 }
 

@@ -135,8 +135,8 @@ const IS_DATE =
   /^(?:(?:19|20)\d\d(?:[-/]\d{1,2}|[-/.]\d{1,2}[-/.]\d{1,2})|\d{1,2}[-/.]\d{1,2}[-/.](?:\d{4}|\d{2})|(?:0?[1-9]|1[0-2])[./](?:19|20)\d\d)(?!\d)/;
 export const isDate = remembered((cell) => IS_DATE.test(cell));
 
-/** "-" and "—" stand for nothing. */
-export const isEmpty = remembered((cell) => !/[\p{L}\p{N}]/u.test(cell));
+/** "-" and "—" stand for nothing, "####" for what had no room in its column. */
+export const isEmpty = remembered((cell) => !/[\p{L}\p{N}#]/u.test(cell));
 
 /** What a column holds. Only amounts and durations are added up; what merely numbers things is a name. */
 export type Kind = 'amount' | 'duration' | 'clock' | 'number' | 'text';

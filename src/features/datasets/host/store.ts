@@ -22,7 +22,7 @@ const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
 /** A higher one has all summaries made anew. */
-const SUMMARY_VERSION = 6;
+const SUMMARY_VERSION = 7;
 
 interface Kept {
   readonly stamp: string;
