@@ -33,8 +33,9 @@ export function openAlone(columns: readonly Column[]) {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
   const witnesses = [openPrices(columns, amounts), openBalances(amounts), openCarried(amounts)];
   return {
-    follow(values: Values): void {
-      for (const witness of witnesses) witness.follow(values);
+    /** `currency`: each has a balance of its own. */
+    follow(values: Values, currency: string): void {
+      for (const witness of witnesses) witness.follow(values, currency);
     },
     found: () => witnesses.flatMap((witness) => witness.found()),
   };
@@ -72,9 +73,10 @@ function openPrices(columns: readonly Column[], amounts: readonly number[]) {
 /** What an account or a meter says: the figure of the row before, and the amount beside it, or the other way up. */
 function openBalances(amounts: readonly number[]) {
   let levels = amounts.flatMap((at) => [true, false].map((isUpwards) => ({ at, isUpwards, steps: 0 })));
-  let before: Values | undefined;
+  const last = new Map<string, Values>();
   return {
-    follow(values: Values): void {
+    follow(values: Values, currency: string): void {
+      const before = last.get(currency);
       levels = levels.filter((level) => {
         if (!before) return true;
         const row = level.isUpwards ? before : values;
@@ -87,7 +89,7 @@ function openBalances(amounts: readonly number[]) {
         if (change >= 10 || !Number.isInteger(change)) level.steps++;
         return change === 0 || isBeside(change);
       });
-      before = values;
+      last.set(currency, values);
     },
     found: () => levels.filter(({ steps }) => steps > 2).map(({ at }) => at),
   };

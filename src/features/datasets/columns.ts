@@ -176,7 +176,7 @@ const A_LOG = 8;
 const NUMBERS = [
   /(?:^|[^\p{L}])(?:id|no|nr|num|n[°º]|code|sku|ean|zip|plz|number|numéro|número)[.\s]*$|(?:nummer|nr|klasse|konto|kosten(?:stelle|art)|kst)\.?(?: \(|$)|^(?:id|nr|n[°º](?! ?de ))[^\p{L}]/iu,
   /^(?:line|shift|machine|station|plant|account|cost cent(?:er|re)|order|batch|lot|date|year|month|week|day|hour)$/i,
-  /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|datum|jahr|monat|woche|kw|tag|pos)\.?$/i,
+  /^(?:linie|schicht|maschine|anlage|werk|auftrag|charge|datum|jahr|monat|woche|kw|tag|pos(?:ition)?)\.?$/i,
   /^(?:ligne|équipe|année|mois|semaine|jour|línea|turno|máquina|fecha|año|mes|semana|día)$/i,
 ];
 const isNumbering = (name: string) => {

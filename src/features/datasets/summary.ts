@@ -96,12 +96,13 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
   }));
   const totals = openTotals(columns, add);
   const alone = openAlone(columns);
+  const money = survey.cells.findIndex(hasCurrencies);
   let rowCount = 0;
   /** In the first column. */
   let labelAbove = '';
 
   function add({ cells, values }: Row): void {
-    alone.follow(values);
+    alone.follow(values, cells[money] ?? '');
     rowCount++;
     labelAbove = labelIn(cells[0]) || labelAbove;
     for (const [at, column] of columns.entries()) column.add(labelIn(cells[at]), values[at]);
@@ -115,7 +116,6 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     const isCounted = isAddedUp(answers, found.left) === true;
     const noSums = new Set([...alone.found(), ...found.averages]);
     const ended = columns.map((column, at) => column.end(found.isStatement || noSums.has(at)));
-    const money = survey.cells.findIndex(hasCurrencies);
     const sides = groupings.find(({ at }) => hasSides(survey.cells[at]!));
     const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
       sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
@@ -127,6 +127,8 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     const tellerOf = openTellers(survey.cells, kinds, apart);
     const isAlone = (at: number) =>
       ended[at]!.kind === 'amount' &&
+      // "Amount in EUR" is the same for all.
+      !ended[at]!.name.split(/\P{L}+/u).some(isCode) &&
       (survey.cells[tellerOf(at)]?.labels.size ?? 0) > 1 &&
       // A total of both sides shows that they belong together.
       (apart === money || !found.sums.has(at));

@@ -108,7 +108,8 @@ function inTime(points: readonly Point[]): readonly Point[] {
   const numbers = points.map(({ label }) => (isDate(label) ? label.match(/\d+/g)! : ['9999']));
   const daysOf = (isMonthFirst: boolean) =>
     numbers.map(([first = '', second = '', third = '']) => {
-      const rest = isMonthFirst ? [third, first, second] : [third, second, first];
+      const year = third.padStart(4, '20');
+      const rest = isMonthFirst ? [year, first, second] : [year, second, first];
       const parts = first.length > 2 ? [first, second, third] : second.length > 2 ? [second, first] : rest;
       return parts.map((part) => part.padStart(2, '0')).join('');
     });
