@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt, realPath } from '../../../real-path.ts';
 import { rewriteFile } from '../../userdata/host/atomic-write.ts';
-import type { GitChangedFile, ResolveStrategy } from '../channels.ts';
+import type { ResolveStrategy } from '../channels.ts';
 import { takeSide } from '../conflict-marks.ts';
 import { isConflict } from '../status.ts';
 import { exactly, git, gitOnline, read, stage } from './git.ts';
@@ -24,21 +24,15 @@ export async function lookAtConflicts(
   { root, files }: Repository,
   use: 'question' | 'step',
 ): Promise<Conflicts> {
-  const open = files.filter(isConflict);
-  const paths = open.map(({ filePath }) => filePath);
+  const paths = files.filter(isConflict).map(({ filePath }) => filePath);
   if (!paths.length) return { marked: [], edited: [], deleted: [] };
   const marks = ['grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) ', '--', ...paths.map(exactly)];
   const withMarks = (await read(marks, { folder: root }).catch(noneFound)).split('\0');
   const changed = await changedSince(root).catch(() => (use === 'question' ? paths : []));
   const isThere = (path: string) => entryAt(join(root, path)) !== undefined;
-  const isSettled = ({ filePath, status }: GitChangedFile) =>
-    /^(?:UU|AA)$/.test(status) &&
-    changed.includes(filePath) &&
-    !withMarks.includes(filePath) &&
-    isThere(filePath);
   return {
     marked: paths.filter((path) => withMarks.includes(path)),
-    edited: open.filter(isSettled).map(({ filePath }) => filePath),
+    edited: paths.filter((path) => changed.includes(path) && !withMarks.includes(path) && isThere(path)),
     deleted: paths.filter((path) => !isThere(path)),
   };
 }

@@ -331,6 +331,43 @@ test('a merge is not taken back unasked where somebody has begun to settle it', 
   expect(readFileSync(join(root, 'b.txt'), 'utf8')).toBe('beside it\n');
 });
 
+test('what one has made of a file that one side has deleted is not replaced unasked', async () => {
+  const { ide, write, git, root } = await openDivided();
+  await ide.gitMergeBranch({ branch: 'side' });
+  write('gone.txt', 'Hours of work\n');
+  for (const strategy of ['ours', 'theirs'] as const) {
+    expect(await ide.gitResolveConflict({ filePath: 'gone.txt', strategy })).toMatchObject({
+      doubt: { message: expect.stringContaining('What stands there now would be lost') },
+    });
+  }
+  expect(readFileSync(join(root, 'gone.txt'), 'utf8')).toBe('Hours of work\n');
+  git('merge', '--abort');
+});
+
+test('a rebase is not taken back unasked with the conflicts that were settled before', async () => {
+  const { ide, write, git } = await openRepository({ 'a.txt': 'one\n', 'b.txt': 'one\n', 'c.txt': 'one\n' });
+  const commit = (message: string, ...names: readonly string[]) => {
+    for (const name of names) write(name, `${message}\n`);
+    git('commit', '-qam', message);
+  };
+  git('switch', '-qc', 'side');
+  commit('Carts', 'c.txt');
+  commit('Prices', 'a.txt');
+  commit('Taxes', 'b.txt');
+  git('switch', '-q', 'main');
+  commit('Theirs', 'a.txt', 'b.txt');
+  git('switch', '-q', 'side');
+  expect(() => git('rebase', 'main')).toThrow();
+  write('a.txt', 'Hours of work\n');
+  expect(await ide.gitMergeContinue()).toMatchObject({ conflicts: ['b.txt'] });
+  const message = 'What has been changed in the commit “Prices” since it began would be lost.';
+  expect(await ide.gitMergeAbort({})).toMatchObject({ doubt: { message } });
+  expect(await ide.gitMergeAbort({ sure: message })).toMatchObject({ ok: true });
+  // Nobody has settled anything yet.
+  expect(() => git('rebase', 'main')).toThrow();
+  expect(await ide.gitMergeAbort({})).toMatchObject({ ok: true });
+});
+
 test('a text in conflict is known by its marks also where the project has longer ones', async () => {
   const attributes = '*.md conflict-marker-size=12\n*.txt conflict-marker-size=20\n';
   const names = ['a.md', 'a.txt'];

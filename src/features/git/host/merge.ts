@@ -4,12 +4,13 @@
  */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { entryAt } from '../../../real-path.ts';
+import { entryAt, readText } from '../../../real-path.ts';
 import { type GitChangedFile, gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
 import { isStaged, listOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
 import { changedSince, lookAtConflicts, settle, stageSettled } from './conflicts.ts';
-import { exactly, gitOnline, read, readAny, requireSure, reword } from './git.ts';
+import { exactly, gitOnline, openFolder, read, readAny, requireSure, reword } from './git.ts';
+import { waysIn } from './looking.ts';
 import { type Repository, repository } from './repository.ts';
 import { withSubmodules } from './submodules.ts';
 
@@ -48,7 +49,7 @@ export function registerMerge(bridge: Bridge): void {
     // A rebase also takes what has been changed beside it; the others leave that alone.
     const isTaken = (file: GitChangedFile) => underway === 'rebase' || isStaged(file);
     const taken = files.filter(isTaken).map(({ filePath }) => filePath);
-    const lost = taken.filter((path) => changed.includes(path));
+    const lost = [...taken.filter((path) => changed.includes(path)), ...(await settledBefore())];
     if (lost.length) {
       const title = `Abort the ${underway}?`;
       const message = `What has been changed in ${listOf(lost)} since it began would be lost.`;
@@ -86,7 +87,7 @@ export function registerMerge(bridge: Bridge): void {
     }
     if (way !== 'mark-resolved' && edited.includes(filePath)) {
       const title = 'Replace what you have written?';
-      const message = `No marks of a conflict are left in ${filePath}. Its whole text would be replaced.`;
+      const message = `No marks of a conflict are left in ${filePath}. What stands there now would be lost.`;
       requireSure(sure, { title, message, confirmLabel: 'Replace', danger: true });
     }
     await settle(filePath, way);
@@ -94,6 +95,21 @@ export function registerMerge(bridge: Bridge): void {
     const done = way === 'mark-resolved' ? 'Marked resolved' : `Resolved with ${way}`;
     return { conflicts: [...conflicts], message: `${done}: ${filePath}` };
   });
+}
+
+/** Commits that a rebase has made by now, but for those that only have another place: their conflicts somebody has settled. */
+async function settledBefore(): Promise<string[]> {
+  const { place } = await waysIn(openFolder());
+  const [onto, before] = ['onto', 'orig-head'].map((name) =>
+    readText(join(place, 'rebase-merge', name)).trim(),
+  );
+  if (!onto) return [];
+  const made = ['--cherry-pick', '--right-only', `${before}...HEAD`, `^${onto}`];
+  const subjects = await readAny(['log', '--format=%s', ...made]);
+  return subjects
+    .split('\n')
+    .filter(Boolean)
+    .map((subject) => `the commit “${subject}”`);
 }
 
 export async function merge(other: string, ...options: readonly string[]): Promise<string> {
