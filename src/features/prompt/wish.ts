@@ -74,7 +74,7 @@ const finds = (kind: Kind, start?: string) => new RegExp(anyOf(kind, start));
 const [KEEP, WORK, READ, REMOVE] = [finds('keep'), finds('work'), finds('read'), finds('remove')];
 const [ONLY, REST, WHY, SECRET] = [finds('only'), finds('rest'), finds('why'), finds('secret')];
 const [ASKS, TALK, GOES_ON] = [finds('asks', '^ '), finds('talk', '^ '), finds('on', '^ ')];
-const AND = '(?:and|or|then|und|oder|et|ou|y|o|e|и)';
+const AND = '(?:and|or|then|now|und|oder|et|ou|y|o|e|и)';
 const ORDERS = finds('work', '^ ');
 /** "Explain the bug and fix it" */
 const ORDERS_TOO = finds('work', `(?:^| ${AND}) `);
