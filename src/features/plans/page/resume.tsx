@@ -11,7 +11,7 @@ import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { isLoadingChats } from '../../chat/page/keeping.ts';
 import { addNotes, dismiss, openIn, type Turn } from '../../chat/page/turn.ts';
 import { demoRunning } from '../../composer/page/composer.ts';
-import { openDialog } from '../../dialogs/page/dialogs.tsx';
+import { Form, Message, openDialog } from '../../dialogs/page/dialogs.tsx';
 import { showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { resumeQuestion, summaryIn } from '../checkpoint.ts';
@@ -69,22 +69,20 @@ const turnOf = (message: string): Turn | undefined =>
 /** Undefined when the person does not want to decide now: the plan then waits on its card. */
 const askToResume = (message: string): Promise<'resume' | 'discard' | undefined> =>
   openDialog((close) => (
-    <form
-      method="dialog"
-      onSubmit={(event) => {
-        event.preventDefault();
-        close('resume');
-      }}
+    <Form
+      title="Resume Composer plan?"
+      onSubmit={() => close('resume')}
+      buttons={
+        <>
+          <button type="button" onClick={() => close('discard')}>
+            Discard checkpoint
+          </button>
+          <button type="submit" class="primary" autofocus>
+            Resume plan
+          </button>
+        </>
+      }
     >
-      <h2 class="dialog-title">Resume Composer plan?</h2>
-      <div class="dialog-message">{resumeQuestion(message)}</div>
-      <footer>
-        <button type="button" onClick={() => close('discard')}>
-          Discard checkpoint
-        </button>
-        <button type="submit" class="primary" autofocus>
-          Resume plan
-        </button>
-      </footer>
-    </form>
+      <Message>{resumeQuestion(message)}</Message>
+    </Form>
   ));
