@@ -1,4 +1,5 @@
-import { existsSync, renameSync, symlinkSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { existsSync, readdirSync, readFileSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { button, openWorkbench, says } from '../../../../test/workbench.ts';
@@ -30,6 +31,22 @@ test("one's own file behind a link that came with a project is deleted only by w
   localStorage.setItem('kuv_ide_dialog_suppress_explorer_delete_confirm', 'cancel');
   await remove('README.md');
   await says('Delete item: “Cancel” is remembered.');
+  app.close();
+});
+
+test('a copy has what one sees, also what nobody has saved, and not what only running programs can use', async () => {
+  const app = await openWorkbench();
+  const project = await app.openProject('essay', { 'notes/a.txt': 'Once', 'notes/b.txt': '' });
+  const { openFileByPath } = await import('../../editor/page/documents.ts');
+  const document = (await openFileByPath(join(project, 'notes/a.txt')))!;
+  document.replace('Once upon a time');
+  execFileSync('mkfifo', [join(project, 'notes/pipe')]);
+  await app.desktopIDE.copyEntry({ targetPath: join(project, 'notes') });
+  await app.desktopIDE.pasteEntry({ parentPath: project });
+  expect(readdirSync(join(project, 'notes copy'))).toEqual(['a.txt', 'b.txt']);
+
+  const { folderPath } = await app.desktopIDE.duplicateWorkspace();
+  expect(readFileSync(join(folderPath!, 'notes/a.txt'), 'utf8')).toBe('Once upon a time');
   app.close();
 });
 

@@ -1,6 +1,6 @@
 /** Answers what the page asks about the files of the open folder. */
 import { mkdirSync, readdirSync, renameSync } from 'node:fs';
-import { cp, rm } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
@@ -12,6 +12,7 @@ import { flattenFileTree } from '../tree.ts';
 import { activePlace, activeWorkspace } from './active.ts';
 import { destinationOf, entryPath, requireWorkspacePath } from './guard.ts';
 import { followOpenFolder, onFilesChange, openFiles } from './open-files.ts';
+import { copyWhole } from './projects.ts';
 import {
   attempt,
   bytesFor,
@@ -136,8 +137,7 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     if (!from || !entryAt(from)) throw new Refusal('What was copied is no longer there');
     const fullPath = freePathFor(from, parentPath);
     requireWorkspacePath(fullPath);
-    const asItIs = { recursive: true, verbatimSymlinks: true, force: false, errorOnExist: true };
-    await cp(from, fullPath, asItIs).catch(refuse(fullPath));
+    await copyWhole(from, fullPath);
     openFiles().touch(fullPath);
     return { fullPath };
   });

@@ -84,8 +84,8 @@ Created with **${DISPLAY_NAME} (QAV)**.
 - Use **View → Toggle Live Preview** after you add a web page
 `;
 
-/** Copies a folder with everything in it; files of the same name at the target are replaced. */
-export async function copyFolder(from: string, to: string): Promise<string> {
+/** Copies a file, or a folder with everything in it; files of the same name at the target are replaced. */
+export async function copyWhole(from: string, to: string): Promise<string> {
   const target = resolve(to);
   if (liesIn(realPath(from), realPath(target))) {
     throw new Refusal('A folder cannot be copied into itself. Choose a place outside it.');
@@ -93,7 +93,8 @@ export async function copyFolder(from: string, to: string): Promise<string> {
   const isNew = !existsSync(target);
   try {
     // Links inside the folder keep leading to their neighbours, not back to the original.
-    await cp(from, target, { recursive: true, verbatimSymlinks: true, filter: canBeCopied });
+    const filter = (path: string) => path === from || canBeCopied(path);
+    await cp(from, target, { recursive: true, verbatimSymlinks: true, filter });
   } catch (error) {
     // Half a copy is none, and may have filled the disk.
     if (isNew) await rm(target, { recursive: true, force: true }).catch(() => {});

@@ -7,12 +7,12 @@ import { documentsFolder } from '../../../shell/folders.ts';
 import type { OpenDialog, Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { workspaceChannels } from '../channels.ts';
+import { SAVE_TYPED, workspaceChannels } from '../channels.ts';
 import { activeWorkspace, onWorkspaceChange, openWorkspace, requireFolder } from './active.ts';
 import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
 import { askBeforeLeaving, leaveWorkspace } from './leaving.ts';
-import { copyFolder, createProject, freePath } from './projects.ts';
+import { copyWhole, createProject, freePath } from './projects.ts';
 import { openRecentWorkspaces } from './recent.ts';
 
 interface WorkspaceHost {
@@ -91,7 +91,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
     return { folderPath: activeWorkspace() };
   });
 
-  registerCopies(handle, shell);
+  registerCopies(bridge, shell);
   registerPickers(handle, shell);
   registerWindows(bridge, shell);
 }
@@ -104,8 +104,18 @@ async function pick(shell: Shell, window: PageWindow, dialog: Omit<OpenDialog, '
   return resolve(path);
 }
 
-/** The open folder goes on elsewhere, under another name. */
-function registerCopies(handle: Handle, shell: Shell): void {
+/** The open folder goes on elsewhere, under another name. What one sees is what one copies. */
+function registerCopies({ handle, windows, ask }: Bridge, shell: Shell): void {
+  async function goOnInCopy(window: PageWindow, folder: string, chosen?: string) {
+    await leaveWorkspace(window);
+    for (const page of windows()) {
+      const isSaved = await ask(page, SAVE_TYPED, folder);
+      if (isSaved === false) throw new Refusal('Not copied: some of its texts could not be saved');
+    }
+    openWorkspace(await copyWhole(folder, chosen ?? freePath(`${folder}-copy`)), { by: window });
+    return { folderPath: activeWorkspace() };
+  }
+
   handle(workspaceChannels.saveWorkspaceAs, async (_, window) => {
     const folder = requireFolder();
     const chosen = await shell.showSaveDialog(window, {
@@ -113,17 +123,10 @@ function registerCopies(handle: Handle, shell: Shell): void {
       startAt: join(dirname(folder), `${basename(folder)}-copy`),
     });
     if (!chosen) throw new Refusal('Selection cancelled');
-    await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, chosen), { by: window });
-    return { folderPath: activeWorkspace() };
+    return goOnInCopy(window, folder, chosen);
   });
 
-  handle(workspaceChannels.duplicateWorkspace, async (_, window) => {
-    const folder = requireFolder();
-    await leaveWorkspace(window);
-    openWorkspace(await copyFolder(folder, freePath(`${folder}-copy`)), { by: window });
-    return { folderPath: activeWorkspace() };
-  });
+  handle(workspaceChannels.duplicateWorkspace, (_, window) => goOnInCopy(window, requireFolder()));
 }
 
 /** Paths for whoever asks: these open nothing by themselves. */
