@@ -4,6 +4,7 @@
  * pushes nothing more for the request, not even of a command that still runs for it.
  */
 import { push, request, send } from '../../bridge/channel.ts';
+import type { ShellOutcome } from '../chat/status-log.ts';
 import type { ToolPicture } from '../mcp/records.ts';
 import type {
   AgentRequest,
@@ -35,10 +36,10 @@ export const agentChannels = {
   /** The platform's events as they came, and the host's own; `readAgentEvent` reads them. */
   onAiAgentStreamEvent: push<unknown>('ide:ai-agent-stream-event', 'as is'),
 
-  /** The live output of an approved shell command. */
+  /** The live output of an approved shell command, and how many files it has changed that Undo cannot bring back. */
   onAgentTerminalRunStart: push<{ command: string }>('terminal:agent-run-start', 'as is'),
   onAgentTerminalChunk: push<{ kind: 'stdout' | 'stderr'; chunk: string }>('terminal:agent-chunk', 'as is'),
-  onAgentTerminalRunDone: push<{ command: string; ok: boolean; exit_code: number | null }>(
+  onAgentTerminalRunDone: push<ShellOutcome & { command: string; lost: number }>(
     'terminal:agent-run-done',
     'as is',
   ),

@@ -680,9 +680,13 @@ test.each([
   await expect.poll(now).toEqual(Object.values(mine));
 });
 
-test.each(['rm -r draft*', 'cp drafts/draft1.txt .'])(
-  'in a large project, too, Undo brings back what is gone with "%s"',
-  async (line) => {
+test.each([
+  ['rm -r draft*', 'Changed 2 files'],
+  ['cp drafts/draft1.txt .', 'Changed 1 file'],
+  ['rm -r data draft1.txt', '2 more files changed, which Undo cannot bring back'],
+])(
+  'in a large project, too, Undo brings back what is gone with "%s", or says what it cannot',
+  async (line, told) => {
     const write = (path: string) => app.home.write(`${basename(project)}/${path}`, path);
     for (let at = 0; at <= 2000; at++) write(`data/${at}.txt`);
     const drafts = ['draft1.txt', 'drafts/draft1.txt'];
@@ -694,6 +698,7 @@ test.each(['rm -r draft*', 'cp drafts/draft1.txt .'])(
     await button('OK').click();
     await says('Done so.');
     expect(now()).not.toEqual(drafts);
+    await says(told);
     await button('Undo').click();
     await expect.poll(now).toEqual(drafts);
   },

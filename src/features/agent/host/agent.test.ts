@@ -52,7 +52,7 @@ beforeAll(async () => {
     mcp: { callTool, noteCommand: async () => {} },
     serial,
     servers: { environment: async () => ({}), take: () => () => {}, end: async () => {} },
-    keepNamed: (_paths, _turn, run) => run(),
+    keepNamed: async (_paths, _turn, run) => ({ result: await run(), lost: 0 }),
   });
 });
 beforeEach(() => {

@@ -9,9 +9,6 @@ import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 
-const MOST_FILES = 2000;
-const MOST_BYTES = 50_000_000;
-
 /**
  * Agents look around with "sed -n" and "find", which is not to wait for all files. While git talks to a server, tells or adds
  * something, it throws nothing away, and running programs write their data.
@@ -19,7 +16,7 @@ const MOST_BYTES = 50_000_000;
 const MAY_LOSE =
   /^\s*(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:add|clone|commit|diff|fetch|log|pull|push|show|status)\b))\s/;
 
-/** By path, to be looked at before and after: all that it names or may mean, as far as it can be kept. */
+/** By path, to be looked at before and after: all that it names or may mean. */
 export async function filesAtStake(command: string): Promise<readonly string[]> {
   const named = pathsIn(command);
   const [, program] = MAY_LOSE.exec(command) ?? [];
@@ -31,19 +28,10 @@ export async function filesAtStake(command: string): Promise<readonly string[]> 
   return [...named, ...nearest(meant)];
 }
 
-/** Of too many, those that lie the least deep: "cp drafts/index.html ." replaces one of them. */
+/** Those first that lie the least deep: "cp drafts/index.html ." replaces one of them, and not all can be kept. */
 function nearest(paths: readonly string[]): readonly string[] {
   const depthOf = (path: string) => path.split(/[\\/]/).length;
-  let left = MOST_BYTES;
-  const fits = (path: string) => {
-    const rest = left - (targetAt(path)?.size ?? 0);
-    if (rest >= 0) left = rest;
-    return rest >= 0;
-  };
-  return paths
-    .toSorted((one, other) => depthOf(one) - depthOf(other))
-    .slice(0, MOST_FILES)
-    .filter(fits);
+  return paths.toSorted((one, other) => depthOf(one) - depthOf(other));
 }
 
 /** What a line works on: what is there, and what a shell may put in place of its signs. Else it is all in the open folder. */

@@ -188,13 +188,15 @@ async function answerShell(
       onBegun: (leave) => leaving.set(line.window, leave),
     });
   const atStake = await filesAtStake(command);
-  const [result, secrets] = await withoutNewSecrets(command, () => keepNamed(atStake, request.turn, run));
+  const [{ result, lost }, secrets] = await withoutNewSecrets(command, () =>
+    keepNamed(atStake, request.turn, run),
+  );
   leaving.delete(line.window);
   // A file that cannot be read names no server either.
   await mcp.noteCommand(folder, begunAt).catch(() => {});
   const { ok, exit_code } = result;
   const runsOn = ok && exit_code === null;
-  line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code });
+  line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code, lost });
   const preview = result.stdout.trim().slice(0, 1_200);
   line.tell(events, {
     type: 'status',

@@ -1,10 +1,11 @@
 /** What the agent and the host tell of the active run, as it arrives. */
 import type { PushNote } from '../../../bridge/channel.ts';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { counted } from '../../../text.ts';
 import { changesOfTurn } from '../../changes/page/apply.ts';
 import { isProviderRateLimitMessage } from '../../chat/busy.ts';
 import { normalizeAiErrorMessage } from '../../chat/errors.ts';
-import { noteMissing } from '../../chat/page/turn.ts';
+import { addNotes, noteMissing } from '../../chat/page/turn.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -45,6 +46,8 @@ export function listenToAgent(): void {
     forRun((run, outcome) => {
       run.log = finishShellRow(run.log, outcome);
       stopWaiting();
+      const { lost } = outcome;
+      if (lost) addNotes(run.turn, `${counted(lost, 'more file')} changed, which Undo cannot bring back`);
       // It may have replaced a file that it names.
       void changesOfTurn(run.turn.id ?? '').then((changes) => noteMissing(run.turn, changes));
     }),

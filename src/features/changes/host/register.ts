@@ -46,14 +46,14 @@ interface ChangesHost {
 }
 
 /**
- * Runs a command of the agent's, written for a turn. What it does to files that its line names is kept like any other change: `cp a b`
- * says nothing of what stood in "b".
+ * Runs a command of the agent's, written for a turn. What it does to the files at stake is kept like any other change: `cp a b` says
+ * nothing of what stood in "b". Of many the first are kept; `lost` counts the others that it has changed.
  */
 export type KeepNamed = <T>(
   paths: readonly string[],
   turn: string | undefined,
   run: () => Promise<T>,
-) => Promise<T>;
+) => Promise<{ readonly result: T; readonly lost: number }>;
 
 export function registerChanges({ bridge, userData, unsavedTest, startedByGit }: ChangesHost): KeepNamed {
   const storeOf = keepReplacedFiles(userData, 'replaced');
@@ -82,26 +82,21 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
     const isMeant = (file: ReplacedFile) => path === undefined || isWithin(path, file.path);
-    const undone = found.files.filter(isMeant).flatMap((file) => {
+    const files = found.files.filter(isMeant);
+    const undone = files.flatMap((file) => {
       const done = { path: file.path, ...textsOf(store, batch, file) };
       const isText =
         !file.before === (done.before === undefined) && !file.left.at(-1) === (done.after === undefined);
       return isText ? done : [];
     });
-    const announce = (path: string, hash: string) => changing.tell([{ path, before: hash }]);
-    const { waiting, ...result } = takeBack(
-      store,
-      { id: batch, files: found.files.filter(isMeant) },
-      unsavedTest(unsaved, from),
-      {
-        isFollowed: ({ path }) =>
-          store
-            .batches()
-            .some(({ id, files }) => id > batch && files.some((file) => file.path === path && !isVoid(file))),
-        takeOut: (file) => leadBack(file.path, textsOf(store, batch, file), announce),
-        before: announce,
-      },
-    );
+    changing.tell(files.map((file) => ({ path: file.path, before: hashThere(file.path) ?? '' })));
+    const { waiting, ...result } = takeBack(store, { id: batch, files }, unsavedTest(unsaved, from), {
+      isFollowed: ({ path }) =>
+        store
+          .batches()
+          .some(({ id, files }) => id > batch && files.some((file) => file.path === path && !isVoid(file))),
+      takeOut: (file) => leadBack(file.path, textsOf(store, batch, file)),
+    });
     store.settle(
       batch,
       found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
@@ -124,28 +119,35 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 
   return async (paths, turn, run) => {
     const store = storeOf(requireFolder());
-    const before = new Map<string, Entry & { stamp: string }>();
+    const before = new Map<string, { readonly stamp: string; readonly there?: Entry }>();
     // What the person writes there meanwhile is theirs.
     const leave = onFileSaved(({ path }) => void before.delete(path));
+    let [files, bytes] = [MOST_FILES, MOST_BYTES];
     for (const path of paths) {
-      for (const [file, there] of fileOfAgent(path)) before.set(file, { ...there, stamp: stampOf(file) });
+      const file = files > 0 ? fileOfAgent(path) : path;
+      if (!file || before.has(file)) continue;
+      const stamp = stampOf(file);
+      const there = files > 0 ? fileAt(file, bytes) : undefined;
+      if (there) [files, bytes] = [files - 1, bytes - there.bytes.length];
+      before.set(file, { stamp, ...(there && { there }) });
       await nextTurn();
     }
     // What changes while these are read, a running program goes on writing.
     for (const [file, { stamp }] of before) if (stampOf(file) !== stamp) before.delete(file);
     const result = await run().finally(leave);
+    const changed = [...before].filter(([path, { stamp }]) => stampOf(path) !== stamp);
+    const lost = changed.filter(([, { there }]) => !there).length;
     try {
-      const changed = [...before].flatMap(([path, there]) => {
-        if (stampOf(path) === there.stamp) return [];
+      const kept = changed.flatMap(([path, { there }]) => {
         const now = fileAt(path);
         const left = now?.hash ?? '';
-        return left === there.hash ? [] : { path, there, left, ...(now && { after: now.bytes }) };
+        return !there || left === there.hash ? [] : { path, there, left, ...(now && { after: now.bytes }) };
       });
-      if (changed.length) store.keep('', changed, turn);
+      if (kept.length) store.keep('', kept, turn);
     } catch {
       // What has come of the command counts more.
     }
-    return result;
+    return { result, lost };
   };
 }
 
@@ -158,28 +160,26 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
   return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
 }
 
-/** In bytes. */
-const LARGE = 20_000_000;
+/** Who waits for a command waits for these to be read, too. */
+const [MOST_FILES, MOST_BYTES] = [2000, 50_000_000];
 
 const stampOf = (path: string): string => {
   const { ctimeMs, size } = entryAt(path) ?? {};
   return `${ctimeMs} ${size}`;
 };
 
-/** The file at a path that can be kept. */
-function fileAt(path: string) {
-  const there = isFile(path) && statSync(path).size < LARGE && entryThere(path);
+function fileAt(path: string, mostBytes = MOST_BYTES) {
+  const there = isFile(path) && statSync(path).size <= mostBytes ? entryThere(path) : undefined;
   return there && 'bytes' in there ? there : undefined;
 }
 
-/** The same with its real path, where it is the agent's to change. */
-function fileOfAgent(path: string) {
+/** The real path of a file that is the agent's to change. */
+function fileOfAgent(path: string): string {
   try {
     const file = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
-    const there = fileAt(file);
-    return there ? [[file, there] as const] : [];
+    return isFile(file) ? file : '';
   } catch {
-    return [];
+    return '';
   }
 }
 

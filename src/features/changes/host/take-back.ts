@@ -28,15 +28,13 @@ interface Way {
   readonly isFollowed?: (file: ReplacedFile) => boolean;
   /** Takes only the batch's own doing out of a file that was changed since. False where it cannot be told from the rest. */
   readonly takeOut: (file: ReplacedFile) => boolean;
-  /** Runs before a file changes, with the hash of what stands there. */
-  readonly before?: (path: string, hash: string) => void;
 }
 
 export function takeBack(
   store: ReplacedFiles,
   batch: Pick<Batch, 'id' | 'files'>,
   isUnsaved: (path: string) => boolean,
-  { evenChanged = () => false, isFollowed = () => false, takeOut, before: announce }: Way,
+  { evenChanged = () => false, isFollowed = () => false, takeOut }: Way,
 ): TakenBack {
   const restored = new Set<string>();
   const kept = new Set<string>();
@@ -56,10 +54,7 @@ export function takeBack(
       if (now === undefined || isUnsaved(path) || isFollowed(file)) leave(file);
       else if (now === before) continue;
       else if (left.includes(now) || evenChanged(path, now)) {
-        attempt(path, () => {
-          announce?.(path, now);
-          restore(store, batch.id, file);
-        });
+        attempt(path, () => restore(store, batch.id, file));
         openFiles().touch(path);
         restored.add(path);
       } else if (now && takeOut(file)) restored.add(path);
@@ -81,17 +76,12 @@ export function takeBack(
  * Has a file read as if a change had never been, from `before` to `after`: what was written there since stays. False where that has
  * changed the same lines.
  */
-export function leadBack(
-  path: string,
-  { before, after }: Partial<BatchTexts>,
-  announce?: Way['before'],
-): boolean {
+export function leadBack(path: string, { before, after }: Partial<BatchTexts>): boolean {
   const there = entryThere(path);
   const current = there && 'bytes' in there ? textIn(there.bytes) : undefined;
   if (current === undefined || before === undefined || after === undefined) return false;
   const { text, takesOut } = mergeTexts(after, current, before);
   if (takesOut || text === current) return false;
-  announce?.(path, there!.hash);
   writeTextFile(path, bytesFor(path, text));
   openFiles().touch(path);
   return true;

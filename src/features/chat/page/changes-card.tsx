@@ -148,27 +148,41 @@ interface FilesProps {
   readonly onUndo?: ((file: ChangedFile) => void) | undefined;
 }
 
-const Files = ({ files, onOpen, onUndo }: FilesProps) => (
-  <ul>
-    {files.map((file) => (
-      <li key={file.path}>
-        <FileIcon name={file.name} />
-        <button type="button" class="file-link" aria-label={file.name} onClick={() => onOpen(file)}>
-          <FileName name={file.name} />
+/** Thousands, as a command may delete, take the page seconds to draw. */
+const MOST_SHOWN = 50;
+
+function Files({ files, onOpen, onUndo }: FilesProps) {
+  const [isWhole, setWhole] = useState(false);
+  const more = isWhole ? 0 : files.length - MOST_SHOWN;
+  return (
+    <>
+      <ul>
+        {(more > 0 ? files.slice(0, MOST_SHOWN) : files).map((file) => (
+          <li key={file.path}>
+            <FileIcon name={file.name} />
+            <button type="button" class="file-link" aria-label={file.name} onClick={() => onOpen(file)}>
+              <FileName name={file.name} />
+            </button>
+            <FolderName path={folderOf(file.path)} />
+            <em class="cut" data-tip={file.note || undefined}>
+              {file.note}
+            </em>
+            <ins>{file.plus > 0 && `+${file.plus}`}</ins>
+            <del>{file.minus > 0 && `-${file.minus}`}</del>
+            {onUndo && (
+              <IconButton icon={Undo2} label={`Undo ${file.name}`} size={14} onClick={() => onUndo(file)} />
+            )}
+          </li>
+        ))}
+      </ul>
+      {more > 0 && (
+        <button type="button" class="quiet" onClick={() => setWhole(true)}>
+          Show {more} more
         </button>
-        <FolderName path={folderOf(file.path)} />
-        <em class="cut" data-tip={file.note || undefined}>
-          {file.note}
-        </em>
-        <ins>{file.plus > 0 && `+${file.plus}`}</ins>
-        <del>{file.minus > 0 && `-${file.minus}`}</del>
-        {onUndo && (
-          <IconButton icon={Undo2} label={`Undo ${file.name}`} size={14} onClick={() => onUndo(file)} />
-        )}
-      </li>
-    ))}
-  </ul>
-);
+      )}
+    </>
+  );
+}
 
 const folderOf = (path: string): string => relativePath(folder.value, path).replace(/\/?[^/]*$/, '');
 
@@ -176,6 +190,7 @@ const count = (files: number, how = '') => counted(files, `${how && `${how} `}fi
 
 /** One entry for each file, however many changes it had. */
 function byFile(changes: readonly ChangedFile[]): ChangedFile[] {
-  const paths = new Set(changes.map(({ path }) => path));
-  return [...paths].map((path) => joined(changes.filter((change) => change.path === path)));
+  const files = new Map<string, ChangedFile[]>();
+  for (const change of changes) files.set(change.path, [...(files.get(change.path) ?? []), change]);
+  return [...files.values()].map(joined);
 }
