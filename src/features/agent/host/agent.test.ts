@@ -41,6 +41,7 @@ beforeAll(async () => {
       const isEvent = name === agentChannels.onAiAgentStreamEvent.name;
       heard.push(isEvent ? [note?.run, payload] : [note?.run, name, payload]);
     },
+    deliver: async () => {},
   } as unknown as Bridge;
   serial = openSerial(bridge);
   registerAgent({
@@ -241,7 +242,7 @@ describe('the answer to a pause for a shell command', () => {
     const [start, chunk, done, status, ...rest] = await untilEnd(4);
     expect([start, done]).toEqual([
       [4, 'terminal:agent-run-start', { command }],
-      [4, 'terminal:agent-run-done', { command, ok: false, exit_code: 3 }],
+      [4, 'terminal:agent-run-done', { command, ok: false, exit_code: 3, lost: 0 }],
     ]);
     expect(chunk).toEqual([4, 'terminal:agent-chunk', { kind: 'stdout', chunk: '3\n' }]);
     expect(status).toEqual([
