@@ -287,7 +287,7 @@ function keysOf(row: TreeRow): Readonly<Record<string, () => unknown>> {
     ArrowRight: () => row.isDirectory && (row.isOpen ? rows.go(at + 1) : fold()),
     ArrowLeft: () => (row.isOpen ? fold() : above >= 0 && rows.go(above)),
     F2: () => renameEntryFlow(row),
-    Delete: () => deleteEntryFlow(row),
+    Delete: () => deleteEntryFlow(row, { isByKey: true }),
   };
 }
 

@@ -7,7 +7,7 @@ import { fileChannels } from '../../workspace/channels.ts';
 
 test("one's own file behind a link that came with a project is deleted only by who knows where it lies", async () => {
   const app = await openWorkbench({ files: { 'Pictures/ada.txt': 'Ada' } });
-  const project = await app.openProject('gift', { 'notes.txt': '' });
+  const project = await app.openProject('gift', { 'notes.txt': '', 'README.md': '' });
   const own = join(app.home.folder, 'Pictures/ada.txt');
   symlinkSync('../Pictures', join(project, 'photos'));
   const { deleteEntryFlow } = await import('./flows.tsx');
@@ -27,6 +27,11 @@ test("one's own file behind a link that came with a project is deleted only by w
   // The link itself is the project's.
   await remove('photos');
   expect([existsSync(join(project, 'photos')), existsSync(own)]).toEqual([false, true]);
+  // The file is on show, and the key was meant for its text.
+  await app.page.getByText('README.md').first().click();
+  await app.page.getByRole('tree').press('Delete');
+  await says('Delete "README.md"? This cannot be undone.');
+  await button('Cancel').click();
 
   localStorage.setItem('kuv_ide_dialog_suppress_explorer_delete_confirm', 'cancel');
   await remove('README.md');

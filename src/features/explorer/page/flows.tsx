@@ -152,10 +152,11 @@ export async function paste(at: FolderEntry): Promise<void> {
   showStatus(`Copied as ${basename(answer.fullPath)}`);
 }
 
-export async function deleteEntryFlow({
-  name,
-  fullPath,
-}: Pick<FolderEntry, 'name' | 'fullPath'>): Promise<void> {
+/** Who has clicked a file and presses a key may mean its text: that is asked also where others are answered from memory. */
+export async function deleteEntryFlow(
+  { name, fullPath }: Pick<FolderEntry, 'name' | 'fullPath'>,
+  { isByKey = false } = {},
+): Promise<void> {
   const isMeant = async (unsaved: readonly string[]) => {
     const found = await desktopIDE.findOriginal(fullPath);
     if (!found.ok) {
@@ -168,7 +169,7 @@ export async function deleteEntryFlow({
     const files = unsaved.map((path) => `"${basename(path)}"`).join(', ');
     const warning = files && ` Unsaved text in ${files} goes with it.`;
     const question = `Delete "${name}"?${elsewhere}${warning} This cannot be undone.`;
-    const key = files || elsewhere ? '' : 'explorer_delete_confirm';
+    const key = files || elsewhere || isByKey ? '' : 'explorer_delete_confirm';
     return confirmWithRemember('Delete item', question, key, { danger: true });
   };
   const isGone = await deleteWithTexts(fullPath, isMeant, async () => {
