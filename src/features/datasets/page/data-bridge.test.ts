@@ -49,9 +49,17 @@ test('what a file leaves open, and a name that is taken, the form asks about, wi
     const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
     return datasets.map(({ name, answers }) => `${name} ${answers?.mark}`);
   };
+  await page.getByLabel('MIS module').waitFor();
+  const module = document.querySelector<HTMLSelectElement>('#dataBridgeModuleSelect')!;
+  module.value = 'finance';
+  module.dispatchEvent(new Event('change', { bubbles: true }));
   await importIt('1020');
   await expect.poll(stored).toEqual(['export ,']);
   await page.getByText('Imported export locally').waitFor();
+  // Whoever comes back next month has chosen no module yet.
+  for (const name of ['Back to MIS Reports', 'Open Data Bridge']) {
+    await page.getByRole('button', { name }).click();
+  }
   await importIt('1.02', 'Keep both, this one as "export 2"');
   await expect.poll(stored).toEqual(['export 2 .', 'export ,']);
   await page.getByText('Imported export 2 locally').waitFor();

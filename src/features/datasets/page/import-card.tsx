@@ -87,10 +87,14 @@ async function showTable(table: string): Promise<void> {
 
 export function ImportCard() {
   const file = picked.value;
-  const module = useSignal<string>(MIS_MODULES[0].id);
+  const chosen = useSignal('');
   const isBusy = useSignal(false);
   const name = datasetName.value.trim() || file?.fileName || '';
-  const taken = file && whoHas(name, module.value, bridgeInfo.value?.datasets ?? []);
+  const datasets = bridgeInfo.value?.datasets ?? [];
+  // What comes again goes where it went before.
+  const known = MIS_MODULES.find(({ id }) => whoHas(name, id, datasets)) ?? MIS_MODULES[0];
+  const module = chosen.value || known.id;
+  const taken = file && whoHas(name, module, datasets);
   // Agreed to for that one alone: another name may be another's.
   const isReplacing = taken?.older.id === replaced.value;
 
@@ -100,7 +104,7 @@ export function ImportCard() {
     isBusy.value = true;
     const answer = await desktopIDE.enterpriseBridgeImportFile({
       filePath: file.filePath,
-      module: module.peek() || 'general',
+      module,
       name: taken && !isReplacing ? taken.freeName : name,
       sourceHint: 'desktop_import',
       answers: answers.peek(),
@@ -153,11 +157,7 @@ export function ImportCard() {
       <div class="data-bridge-fields">
         <Field id="dataBridgeModuleSelect" label="MIS module">
           {(ids) => (
-            <select
-              {...ids}
-              value={module.value}
-              onChange={(event) => (module.value = event.currentTarget.value)}
-            >
+            <select {...ids} value={module} onChange={(event) => (chosen.value = event.currentTarget.value)}>
               {MIS_MODULES.map(({ id, label }) => (
                 <option key={id} value={id}>
                   {label}
