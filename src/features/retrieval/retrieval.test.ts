@@ -3,7 +3,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { json } from '../../../dev/platform/answers.ts';
+import { held, json } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { eventually } from '../../../test/eventually.ts';
 import { type Host, openHost } from '../../../test/in-process.ts';
@@ -48,8 +48,8 @@ function embedded(): string[] {
   return texts;
 }
 
-const search = async (query: string, topK?: number) => {
-  const { hits = [], ...answer } = await desktopIDE.ragSearch({ query, ...(topK && { topK }) });
+const search = async (query: string, topK?: number, unsaved: string[] = []) => {
+  const { hits = [], ...answer } = await desktopIDE.ragSearch({ query, unsaved, ...(topK && { topK }) });
   return { ...answer, found: hits.map(({ path, name }) => `${path} ${name}`) };
 };
 
@@ -295,6 +295,20 @@ test('once somebody has pressed Stop, or opened another folder, nothing more is 
   host!.home.write('other/own.js', 'round();');
   await desktopIDE.openWorkspace({ folderPath: join(host!.home.folder, 'other') });
   await isOver();
+});
+
+test('what a prompt keeps here while the index is being sent goes no more', async () => {
+  const june = Array.from({ length: 90 }, (_, at) => [`pay/${at}.js`, `const june = ${at};`]);
+  await start(Object.fromEntries(june));
+  const slow = held(json({ embeddings: Array(16).fill([1, 2]) }));
+  platform.script(EMBED, slow);
+  const isBuilt = desktopIDE.ragRebuild({});
+  await eventually(() => platform.requests(EMBED).length, 'the first texts');
+  embedded();
+  await search('shop', 1, [join(folderPath, 'pay/')]);
+  slow.release();
+  expect(await isBuilt).toMatchObject({ ok: true, building: false });
+  expect(embedded().join()).toMatch(/^(?!.*june).*A shop/s);
 });
 
 test('only what has changed is sent again, also after a restart', async () => {

@@ -109,11 +109,16 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     const isBuilding = () => tell({ building: true, needsSignIn: false, lastError: '' });
     if (!before.chunkCount) isBuilding();
     try {
-      const paths = await filesOf(workspace);
-      let wanted = await work('prepare', home, paths);
+      let leftOut = unsaved;
+      const prepare = async () => work('prepare', home, await filesOf(workspace));
+      let wanted = await prepare();
       if (wanted.length) isBuilding();
       // All at once would be many megabytes here, and the host stands still while memory is tidied.
-      while (wanted.length) wanted = await work('learn', home, await vectorsFor(wanted, signal));
+      while (wanted.length) {
+        if (leftOut === unsaved) wanted = await work('learn', home, await vectorsFor(wanted, signal));
+        // A prompt may have kept some of it here since.
+        else [leftOut, wanted] = [unsaved, await prepare()];
+      }
       return tell({ ...NOTHING, workspace, ...(await work('finish', home)) });
     } catch (error) {
       const lastError = signal.aborted ? '' : sanitizeUserFacingMessage((error as Error).message);
@@ -133,7 +138,7 @@ export function openSearchIndex({ work, platform, endpoint, folder, isSignedIn, 
     rebuild,
     /** Before each of these: the files with unsaved text. */
     leaveOut(typedIn: readonly string[]): void {
-      unsaved = new Set(typedIn);
+      if (String([...unsaved]) !== String(typedIn)) unsaved = new Set(typedIn);
     },
 
     stop(): void {
