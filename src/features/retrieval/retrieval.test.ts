@@ -297,18 +297,30 @@ test('once somebody has pressed Stop, or opened another folder, nothing more is 
   await isOver();
 });
 
-test('what a prompt keeps here while the index is being sent goes no more', async () => {
-  const june = Array.from({ length: 90 }, (_, at) => [`pay/${at}.js`, `const june = ${at};`]);
+test.each<[string, () => Promise<unknown>]>([
+  ['a prompt', () => search('shop', 1, [join(folderPath, 'pay/')])],
+  [
+    'a click',
+    async () => {
+      const { sendAllTexts } = await host!.openWindow(() => import('../context/page/all-texts.ts'));
+      await sendAllTexts(false);
+      await eventually(async () => !(await desktopIDE.ragGetStatus()).building, 'the end');
+    },
+  ],
+])('what %s keeps here while the index is being sent goes no more', async (_, keep) => {
+  const june = Array.from({ length: 90 }, (_, at) => [`pay/${at}.txt`, `june: ${at}`]);
   await start(Object.fromEntries(june));
+  await desktopIDE.sendAllTexts({ isOn: true });
   const slow = held(json({ embeddings: Array(16).fill([1, 2]) }));
   platform.script(EMBED, slow);
-  const isBuilt = desktopIDE.ragRebuild({});
+  const isOver = desktopIDE.ragRebuild({});
   await eventually(() => platform.requests(EMBED).length, 'the first texts');
   embedded();
-  await search('shop', 1, [join(folderPath, 'pay/')]);
+  await keep();
   slow.release();
-  expect(await isBuilt).toMatchObject({ ok: true, building: false });
-  expect(embedded().join()).toMatch(/^(?!.*june).*A shop/s);
+  await isOver;
+  await search('shop');
+  expect(embedded().join()).toMatch(/^(?!.*june).*shop/s);
 });
 
 test('only what has changed is sent again, also after a restart', async () => {

@@ -7,6 +7,8 @@ import { forgetAnswers } from './sendable.ts';
 
 export async function sendAllTexts(isOn: boolean): Promise<void> {
   await desktopIDE.sendAllTexts({ isOn });
+  // The search index may still be sending them. The next prompt goes on with the rest.
+  if (!isOn) desktopIDE.ragStop();
   lookAgain();
   forgetAnswers();
 }
