@@ -138,6 +138,18 @@ describe.each(STATES)('a text that is %s', (state) => {
   );
 });
 
+test('nor what is wrong with it, where a prompt asks for the faults of all tabs', async () => {
+  const { alsoShown, askedNow } = await import('./page/asked.ts');
+  const { sendable } = await import('./page/sendable.ts');
+  const { openFileByPath } = await import('../editor/page/documents.ts');
+  const tabs = [
+    (await openFileByPath(join(root, 'lib/pay/june.js')))!,
+    (await openFileByPath(join(root, 'a.js')))!,
+  ];
+  const all = tabs.map(({ path }) => path);
+  expect(await sendable(tabs, alsoShown(askedNow(), all))).toEqual([tabs[1]]);
+});
+
 test('a click gives it after all, also below an answer about what a program has said', async () => {
   const { askQavAboutOutput } = await import('../agent/page/ask-about-output.ts');
   platform.reset();

@@ -1,5 +1,6 @@
 /** Tells which faults a turn has brought into files: those that stood there before are none of its business. */
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { alsoShown } from '../../context/page/asked.ts';
 import { fateOf } from '../../context/page/sendable.ts';
 import { documentAt } from '../../editor/page/documents.ts';
 import type { LintDiagnostic } from '../../problems/diagnostic.ts';
@@ -15,7 +16,7 @@ const MOST_FILES = 24;
 async function faultsIn(changed: readonly string[], asked: Asked): Promise<LintDiagnostic[]> {
   const all = changed.slice(0, MOST_FILES);
   // What is said of a file quotes it.
-  const fates = await Promise.all(all.map((path) => fateOf(path, { ...asked, shown: new Set(all) })));
+  const fates = await Promise.all(all.map((path) => fateOf(path, alsoShown(asked, all))));
   const files = all.filter((_, at) => !fates[at]!.why);
   const paths = files.map((path) => relativePath(folder.peek(), path));
   const { diagnostics = [] } = await desktopIDE.lintFiles({ paths });

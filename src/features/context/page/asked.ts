@@ -42,6 +42,12 @@ export function askedNow({ shown, said }: InView = inFront()): Asked {
 const outside = (folders: ReadonlySet<string>, paths: Iterable<string>): string[] =>
   [...paths].filter((path) => !isInFolderOf(folders, path));
 
+/** Where some texts go that nobody has named, as the rules for the agent do; of a folder that is kept here none. */
+export const alsoShown = <A extends Asked>(asked: A, paths: readonly string[]): A => ({
+  ...asked,
+  shown: new Set([...asked.shown, ...outside(asked.ruledOut, paths)]),
+});
+
 onMoved(({ from, to }) => keepAlike(from, to));
 
 interface Heard extends Asked {

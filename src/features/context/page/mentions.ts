@@ -10,6 +10,7 @@ import { type Diagnostic, diagnostics } from '../../status/page/status.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { relativePath } from '../../workspace/paths.ts';
+import { alsoShown } from './asked.ts';
 import type { Draft } from './draft.ts';
 import { addMentionedSelection } from './editor.ts';
 import { sendable } from './sendable.ts';
@@ -97,7 +98,11 @@ async function addDocs(draft: Draft): Promise<void> {
 
 async function addProblems({ context, run }: Draft): Promise<void> {
   const open = documents.peek().slice(0, MOST_TABS_CHECKED);
-  const checked = await sendable(open, { ...run.audit, shown: new Set(open.map(({ path }) => path)) });
+  const asked = alsoShown(
+    run.audit,
+    open.map(({ path }) => path),
+  );
+  const checked = await sendable(open, asked);
   const marked = collectWorkspaceLintDiagnostics(checked);
   const problems = marked.length ? marked : diagnostics.peek().slice(0, MOST_REPORTS).map(asProblem);
   context.problems_mention = true;

@@ -4,6 +4,7 @@ import { withoutUnseen } from '../../../unseen.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
 import type { RedactionAudit } from '../redact.ts';
+import { alsoShown } from './asked.ts';
 import { textToSend } from './sendable.ts';
 
 /** In this order. One that ends in "/rules" may be a folder of rule files. */
@@ -37,8 +38,8 @@ export const rulesIn = (text = ''): string[] =>
 
 async function readRules(name: string, path: string, audit: RedactionAudit): Promise<string> {
   // They are written for the agent.
-  const asked = { ...audit, shown: new Set([path]) };
-  const text = withoutUnseen((await textToSend(path, RULES_MAX_CHARS + 1, asked)) ?? '').trim();
+  const found = await textToSend(path, RULES_MAX_CHARS + 1, alsoShown(audit, [path]));
+  const text = withoutUnseen(found ?? '').trim();
   return text ? `# Project rules (${name})\n${text}` : '';
 }
 
