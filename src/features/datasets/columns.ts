@@ -113,9 +113,10 @@ export function openColumn(name: string, isFirst: boolean) {
     if (isNumbering(name) || numbers.some((label) => /^0\d/.test(label))) return 'number';
     const greatest = Math.max(...numbers.map(Number));
     const isAlike = figures.count > 1 && numbers.every(({ length }) => length === numbers[0]!.length);
-    // Customers come again and again; of thousands only round amounts do.
+    // Customers and companies come again and again; of ungrouped thousands only round amounts do.
     const odd = numbers.filter((label) => !label.endsWith('0'));
-    if (isAlike && greatest >= 1000 && odd.length > 9 && figures.count >= 2 * numbers.length) return 'serial';
+    const isRepeated = figures.count >= 2 * numbers.length && (isGrouped || odd.length > 9);
+    if (isAlike && greatest >= 1000 && isRepeated) return 'serial';
     // So long, and all of one length: what stands on labels and orders. Beside 1,200 a 4100 is an account.
     if (isAlike && greatest >= (isGrouped ? 1000 : 1e8)) {
       // No years and no long numbers that begin alike: these may count something as well.

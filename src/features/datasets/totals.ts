@@ -28,6 +28,8 @@ const MAY_BE_TOTAL = new RegExp(
 );
 /** "Max" is somebody's name, too. */
 const IS_MEASURE = new RegExp(`^(?:${AVERAGE}|maxim(?:um|alwert)|minim(?:um|alwert))[\\s:.]*$`, 'iu');
+/** What an account begins and ends with is no booking. In a statement, with one name in each row, it has its place. */
+const IS_BALANCE = /^(?:(?:opening|closing) balance|(?:anfangs|end)(?:saldo|bestand)|kontostand)[\s:.]*$/i;
 /** "Total"; "Total June" and "Tagessumme", unless a customer is named so; or what the rows above have on average. */
 const readName = remembered((cell) => {
   if (MAY_BE_TOTAL.test(cell)) return IS_TOTAL.test(cell) ? 'total' : 'perhaps';
@@ -72,6 +74,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     const { texts, values } = row;
     const name = readName(texts[0] ?? '');
     if (name === 'measure') return true;
+    if (columns.length > summed.length + 1 && texts.some((text) => IS_BALANCE.test(text))) return true;
     const given = summed.filter((at) => values[at] !== undefined);
     if (!given.length) return name === 'total' && summed.length > 0;
     const isNamed = texts.some((text) => /total|perhaps/.test(readName(text)));
