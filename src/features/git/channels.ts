@@ -165,7 +165,8 @@ export const gitChannels = {
   gitStageAll: request<void, Staged & { within?: string }>('ide:git-stage-all'),
   gitUnstageFile: step<OneFile>('ide:git-unstage-file'),
   gitUnstageAll: request('ide:git-unstage-all'),
-  gitCommit: step<{ message: string }, { output: string }>('ide:git-commit'),
+  /** `changed`: files that it has as they were staged, and not as they are now. */
+  gitCommit: step<{ message: string }, { output: string; changed: string[] }>('ide:git-commit'),
   /** In whose name git commits, in all repositories of this person. */
   gitSetAuthor: step<{ name: string; email: string }>('ide:git-set-author'),
 

@@ -4,7 +4,7 @@ import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { gitChannels } from '../channels.ts';
-import { shortStatus } from '../status.ts';
+import { isStaged, shortStatus } from '../status.ts';
 import { stageSettled } from './conflicts.ts';
 import { diffOf } from './differences.ts';
 import {
@@ -79,7 +79,11 @@ export function registerWorkingTree(bridge: Bridge): void {
     if (conflicts.length) throw new Refusal('Settle the conflicts first', { conflict: true, conflicts });
     // Who has nothing to commit need not say who they are.
     await git(['commit', '--dry-run']).catch(explainNothingStaged);
-    return { output: await git(['commit', '-m', words]) };
+    const changed = (await repository()).files.filter((file) => isStaged(file) && /[MD]$/.test(file.status));
+    return {
+      output: await git(['commit', '-m', words]),
+      changed: changed.map(({ filePath }) => filePath),
+    };
   });
   bridge.handle(gitChannels.gitSetAuthor, async ({ name, email }) => {
     if (!name?.trim() || !email?.trim()) throw new Refusal('Enter a name and an e-mail address');

@@ -95,10 +95,14 @@ export function writeCommitMessage(text: string): void {
   writeForFolder(DRAFT, text);
 }
 
-/** Who has forgotten to save a file believes that it went along. */
-function sayCommitted(): string {
+/** Who has forgotten to save a file, or to stage it again, believes that it went along. */
+function sayCommitted({ changed }: { readonly changed: readonly string[] }): string {
   const unsaved = typedIn([rootOfRepository()]).map(({ name }) => asName(name));
-  return unsaved.length ? `Commit created without ${unsaved.join(', ')}: not saved yet` : 'Commit created';
+  const lacks = [
+    unsaved.length && `${unsaved.join(', ')}: not saved yet`,
+    changed.length && `what is new in ${changed.map(asName).join(', ')}: not staged yet`,
+  ].filter(Boolean);
+  return `Commit created${lacks.length ? ` without ${lacks.join(', and without ')}` : ''}`;
 }
 
 export async function commit(): Promise<void> {

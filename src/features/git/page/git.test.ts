@@ -118,6 +118,15 @@ test('a commit names what it lacks because nobody has saved it', async () => {
   await page.getByLabel('Commit message').fill('Begin');
   await page.getByRole('button', { name: 'Commit', exact: true }).click();
   await page.getByText('Commit created without b.txt: not saved yet').waitFor();
+
+  // What is typed into a staged file goes there, and not into the commit.
+  git('add', 'b.txt');
+  (await openFileByPath(join(root, 'b.txt')))!.replace('three\n');
+  await page.getByRole('option', { name: 'b.txt, Added, staged' }).waitFor();
+  await page.getByLabel('Commit message').fill('Go on');
+  await page.getByRole('button', { name: 'Commit', exact: true }).click();
+  await page.getByText('Commit created without what is new in b.txt: not staged yet').waitFor();
+  expect(git('show', 'HEAD:b.txt')).toBe('one\n');
 });
 
 test('what has changed shows in one file after another, whatever is folded in the one before', async () => {
