@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { afterAll, afterEach, expect, test, vi } from 'vitest';
 import { json } from '../../../../dev/platform/answers.ts';
 import { startPlatform } from '../../../../dev/platform/platform.ts';
@@ -46,14 +47,28 @@ test('a failure reaches the platform once, cut to what its intake takes', async 
   ]);
 });
 
-test('a failure that quotes what it has read tells no secret', async () => {
+test('a failure tells no secret, and nothing of what it quotes', async () => {
   const reports = open({ KUV_IDE_CLIENT_ERROR_TOKEN: 'secret' });
-  const words = 'Cannot read "DB_PASSWORD=hunter22-and-more"';
-  reports.reportError(new Error(words));
-  reports.reportPageFailure({ message: `Page: ${words}`, stack: words });
-  const told = JSON.stringify(await intake(2));
-  expect(told).toContain('DB_PASSWORD=[REDACTED]');
-  expect(told).not.toContain('hunter22');
+  const rows = 'Hilde;88888\nAda;77777';
+  const failures = [
+    () => JSON.parse(rows),
+    () => readFileSync("/nowhere/Hilde's will.txt"),
+    () => {
+      throw new Error('“Hilde Ott.pdf” has DB_PASSWORD=hunter22-and-more');
+    },
+  ];
+  for (const fail of failures) {
+    try {
+      fail();
+    } catch (error) {
+      reports.reportError(error);
+      reports.reportPageFailure(error as Error);
+    }
+  }
+  const told = JSON.stringify(await intake(6));
+  expect(told).toMatch(/is not valid JSON.*ENOENT: no such file or directory.*DB_PASSWORD=\[REDACTED\]/);
+  expect(told).toContain('reports.test.ts:');
+  expect(told).not.toMatch(/Hilde|Ada|will|hunter/);
 });
 
 test('what the page reports keeps its layer, whatever it sends', async () => {

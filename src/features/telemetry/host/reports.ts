@@ -22,16 +22,20 @@ interface MessageDetails {
 
 export type Reports = ReturnType<typeof createReports>;
 
+/** Failures quote the names of files, and what they have read there. */
+const QUOTED = /(?<![\p{L}\p{N}])(?:(["'`]).*?\1|“.*?”)(?![\p{L}\p{N}])/gsu;
+
 interface ReportTargets {
   readonly config: Config;
   readonly platform: PlatformClient;
-  /** Takes the secrets out of a text: what fails often quotes what it was reading. */
+  /** Takes the secrets out of a text. */
   readonly scrubText: (text: string) => string;
   /** Default: the service's client where it is installed. It is no part of the application. */
   readonly loadService?: () => Promise<TrackingService>;
 }
 
 export function createReports({ config, platform, scrubText, loadService = importService }: ReportTargets) {
+  const toTell = (text: string) => scrubText(text).replace(QUOTED, '“…”');
   const isThrottled = createThrottle();
   const service = startService(config, loadService);
 
@@ -76,14 +80,14 @@ export function createReports({ config, platform, scrubText, loadService = impor
     reportError(error: unknown, context: Context = {}): void {
       const found = error instanceof Error ? error : new Error(String(error ?? '') || 'Unknown error');
       const { name } = found;
-      const [message, stack] = [scrubText(found.message), scrubText(found.stack ?? '')];
+      const [message, stack] = [toTell(found.message), toTell(found.stack ?? '')];
       const cause = Object.assign(new Error(message), { name, stack });
       capture(context, timeoutTags(message), (tracking) => tracking.captureException(cause)).catch(ignore);
       forward({ layer: 'main', level: 'error', message, stack, context }).catch(ignore);
     },
 
     reportMessage(said: string, { level = '', context = {}, ...details }: MessageDetails = {}): void {
-      const [message, stack] = [scrubText(said), scrubText(details.stack ?? '')];
+      const [message, stack] = [toTell(said), toTell(details.stack ?? '')];
       const severity = level || 'error';
       capture(context, timeoutTags(message), (tracking) => tracking.captureMessage(message, severity)).catch(
         ignore,
