@@ -1,4 +1,4 @@
-/** Presses in the text for which the component would do nothing. */
+/** Presses in the text for which the component would do nothing, or something else than was meant. */
 import type * as Monaco from 'monaco-editor/editor.js';
 
 /**
@@ -31,6 +31,32 @@ export function markFromEdge(editor: Monaco.editor.IStandaloneCodeEditor): void 
     pane.querySelector('.view-lines')!.dispatchEvent(pressed);
   };
   pane.addEventListener('mousedown', press, { capture: true });
+}
+
+/**
+ * Who drags with Alt into other lines marks a column, as in most editors. The component would mark these lines whole, beside the
+ * cursor that was there, and the next letter would take their place.
+ */
+export function markColumns(editor: Monaco.editor.IStandaloneCodeEditor): void {
+  const pane = editor.getContainerDomNode();
+  let start: Monaco.Position | null | undefined;
+  const press = ({ clientX, clientY, button, altKey, ctrlKey, metaKey, shiftKey }: PointerEvent) => {
+    const isMeant = button === 0 && altKey && !(ctrlKey || metaKey || shiftKey);
+    start = isMeant ? editor.getTargetAtClientPoint(clientX, clientY)?.position : undefined;
+  };
+  const move = ({ clientX, clientY, buttons }: PointerEvent) => {
+    const { position } = (start && buttons && editor.getTargetAtClientPoint(clientX, clientY)) || {};
+    if (!start || !position || position.lineNumber === start.lineNumber) return;
+    const addCursorsWith = (multiCursorModifier: 'alt' | 'ctrlCmd') =>
+      editor.updateOptions({ multiCursorModifier });
+    // With this one, a drag with Alt is what marks a column.
+    addCursorsWith('ctrlCmd');
+    addEventListener('pointerup', () => addCursorsWith('alt'), { once: true });
+    editor.setPosition(start);
+    start = undefined;
+  };
+  pane.addEventListener('pointerdown', press, { capture: true });
+  pane.addEventListener('pointermove', move, { capture: true });
 }
 
 /**
