@@ -2,9 +2,9 @@
 import 'monaco-editor/languages/features/html/html.worker.js';
 import { HTMLWorker } from 'monaco-editor/languages/features/html/htmlWorker.js';
 
-/** Where its server has the address "/shop.css" from, nobody knows here: that is no link. */
+/** Where its server has the address "/shop.css" from, or "{{ url }}" in a template, nobody knows here: that is no link. */
 const resolveReference = (reference: string, base: string): string =>
-  !reference.startsWith('/') && URL.canParse(reference, base) ? new URL(reference, base).href : '';
+  !/^\/|[{<]/.test(reference) && URL.canParse(reference, base) ? new URL(reference, base).href : '';
 
 HTMLWorker.prototype.findDocumentLinks = async function (address: string): Promise<unknown[]> {
   const document = this._getTextDocument(address);

@@ -75,6 +75,8 @@ test('a link in a page leads beside it, and one that only its server knows is no
     'https://example.org/a',
     '/css/site.css',
     'mailto:a@b.c',
+    "{{ url_for('index') }}",
+    '<%= item.url %>',
   ];
   const text = addresses.map((to) => `<a href="${to}">x</a>`).join('\n');
   const links: { target: string }[] = await workerFor('pages/a.html', text).findDocumentLinks(
