@@ -147,6 +147,22 @@ const CASES: readonly (readonly [string, (shop: Shop, program: string) => void])
       hook('data/hooks/pre-receive');
     },
   ],
+  [
+    'one that lies beside the folder',
+    ({ git, hook }) => {
+      git('clone', '-q', '--bare', '.', '../hub.git');
+      git('remote', 'set-url', 'origin', '../hub');
+      hook('../hub.git/hooks/pre-receive');
+    },
+  ],
+  [
+    'one to which a path leads back, wherever the folder lies',
+    ({ git, hook }) => {
+      git('clone', '-q', '--bare', '.', 'hub');
+      git('remote', 'set-url', 'origin', '/proc/self/cwd/hub');
+      hook('hub/hooks/pre-receive');
+    },
+  ],
 ];
 
 test.each(CASES)('%s starts after a yes only, and then for good', async (_, bring) => {
@@ -394,8 +410,11 @@ test('what would start or lead elsewhere is told whole, and what does no harm is
   }
   rmSync(join(root, '.lfsconfig'));
   git('init', '-q', '--bare', 'hub');
+  writeAt(join(root, 'hub/hooks/update'), '#!/bin/sh\n', 0o755);
   for (const [remote, what] of [
-    ['./hub', ['all hooks in ./hub']],
+    ['./hub', ['./hub: hooks/update']],
+    ['/tmp/../proc/self/cwd/hub', ['branch.main.remote = /tmp/../proc/self/cwd/hub']],
+    ['/srv/git/hub.git', []],
     ['.', []],
   ] as const) {
     git('config', 'branch.main.remote', remote);

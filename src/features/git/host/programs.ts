@@ -3,7 +3,7 @@
  * settings of its own, also of its submodules. Looking starts nothing of it.
  */
 import { existsSync, readdirSync, readlinkSync } from 'node:fs';
-import { join, relative, resolve } from 'node:path';
+import { isAbsolute, join, relative, resolve } from 'node:path';
 import { isFile, isFolder, liesIn, readText, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { serverOf, withoutCredentials } from '../remote-url.ts';
@@ -18,9 +18,9 @@ export async function programsOf(ways: Ways, seen = new Set<string>()): Promise<
   const found = namedBy({ ...ways, settings: [...settings, ...(await ofLargeFiles(top))] });
   const addFrom = (path: string, programs: readonly Program[]) =>
     found.push(...programs.map(({ purpose, what }) => ({ purpose, what: `${path}: ${what}` })));
-  for (const path of await submodulesIn(ways)) {
-    const inside = await waysIn(join(top, path)).catch(orNone);
-    if (inside && !seen.has(inside.place)) addFrom(path, await programsOf(inside, seen));
+  for (const path of [...(await submodulesIn(ways)), ...remotesIn(ways)]) {
+    const other = await waysIn(resolve(top, path)).catch(orNone);
+    if (other && !seen.has(other.place)) addFrom(path, await programsOf(other, seen));
   }
   for (const data of dataIn(join(shared, 'modules'))) {
     const other = seen.has(data) ? undefined : await waysOfData(data).catch(orNone);
@@ -39,7 +39,7 @@ function namedBy(ways: Ways): Program[] {
     ...pushedElsewhere(settings).map((setting) => ({ purpose: SERVERS, what: line(setting) })),
     ...oldRemotesIn(ways).map((what) => ({ purpose: SERVERS, what })),
     ...hooksOf(ways),
-    ...[...links, ...goingOn, ...remotesIn(ways)].map((what) => ({ purpose: STEPS, what })),
+    ...[...links, ...goingOn].map((what) => ({ purpose: STEPS, what })),
   ];
 }
 
@@ -65,7 +65,8 @@ function pushedElsewhere(settings: readonly Setting[]): Setting[] {
     const [isAddress, remote] = /^(?:lfs|remote\.(.*))\.(?:lfs)?(?:push)?url$/s.exec(key) ?? [];
     const isChoice = /^(?:remote\.pushdefault|branch\..*\.(?:push)?remote)$/s.test(key);
     const server = serverOf(isChoice ? (addressOf(value) ?? value) : isAddress ? value : '');
-    return isOfFolder && server !== '' && server !== serverOf((remote && addressOf(remote)) ?? usual);
+    const isOther = server !== '' && server !== serverOf((remote && addressOf(remote)) ?? usual);
+    return isOfFolder && (isOther || (ADDRESSES.test(key) && LEADS_BACK.test(value)));
   });
 }
 
@@ -113,16 +114,19 @@ const oldRemotesIn = ({ top, shared }: Ways): string[] =>
 
 const ADDRESSES = /^(?:remote\.pushdefault|remote\..*\.(?:push)?url|branch\..*\.(?:push)?remote)$/s;
 
-/** Repositories among the files that commits are pushed to: their hooks start here. Git takes a folder "origin" for one, too. */
+/**
+ * Repositories among the files or beside them that commits are pushed to, which starts their hooks here. Git takes a folder "origin"
+ * for one, too. Where a whole path leads elsewhere, only the person can have known that place.
+ */
 const remotesIn = ({ top, settings }: Ways): string[] =>
   ['origin', ...settings.flatMap(({ key, value }) => (ADDRESSES.test(key) ? value : []))]
-    .filter((address) => {
-      const path = resolve(top, address);
-      return (
-        path !== top && liesIn(top, path) && ['/HEAD', '/.git', '.git'].some((end) => existsSync(path + end))
-      );
-    })
-    .map((address) => `all hooks in ${address}`);
+    .map((address) => address.replace(/^file:\/\//, ''))
+    .filter((path) => !isAbsolute(path) || liesIn(top, path))
+    .flatMap((path) => [path, `${path}.git`])
+    .filter((path) => ['HEAD', '.git'].some((name) => existsSync(resolve(top, path, name))));
+
+/** Whole paths that lead to the folder itself wherever it lies, or may do so: "/proc/self/cwd/hub". */
+const LEADS_BACK = /^(?:~|file:.*%|(?:file:\/\/)?\/(?:(?:proc|dev)\/|(?:.*\/)?\.{0,2}\/))/s;
 
 /** Those that are in use: git looks into each. */
 async function submodulesIn({ top, place }: Ways): Promise<string[]> {
