@@ -109,26 +109,41 @@ it('follows the end of a growing reply only while the person is there', async ()
   await expect.poll(left).toBe(0);
 });
 
-it('leaves a button under the pointer that is about to press it, and goes on to the end then', async () => {
+it('stands still for who is about to press a button or marks words, and goes on to the end then', async () => {
   const { page } = opened;
   await page.evaluate(() => {
     column.addTurn('first', 'One.\n\n'.repeat(40));
     column.begin('second');
   });
   const copy = article('One.').getByRole('button', { name: 'Copy' });
-  await settled();
-  await copy.hover();
-  const heights = await copy.evaluate(async (button) => {
-    const height = () => button.getBoundingClientRect().y;
-    const before = height();
-    column.latestTurn.peek()!.raw.value = 'A line.\n\n'.repeat(100);
-    while (document.querySelector('.transcript')!.scrollHeight < 3000)
+  const height = () => copy.evaluate((button) => button.getBoundingClientRect().y);
+  const grow = (lines: number) =>
+    page.evaluate(async (lines) => {
+      column.latestTurn.peek()!.raw.value = 'A line.\n\n'.repeat(lines);
+      while (document.querySelector('.transcript')!.scrollHeight < lines * 25)
+        await new Promise(requestAnimationFrame);
       await new Promise(requestAnimationFrame);
-    await new Promise(requestAnimationFrame);
-    return [before, height()];
-  });
-  expect(heights[1]).toBe(heights[0]);
-  await expect.poll(() => copy.evaluate((button) => button.getBoundingClientRect().y)).toBeLessThan(0);
+    }, lines);
+  await settled();
+  const { x, y } = (await article('One.').getByText('One.').last().boundingBox())!;
+  await page.mouse.move(x + 1, y + 5);
+  await page.mouse.down();
+  await page.mouse.move(x + 20, y + 5);
+  const before = await height();
+  await grow(10);
+  expect(await height()).toBe(before);
+  await page.mouse.up();
+  // Longer than anybody aims.
+  await page.waitForTimeout(1600);
+  expect(await height()).toBe(before);
+  await page.mouse.click(x + 100, y + 5);
+  await expect.poll(height).toBeLessThan(before);
+
+  await copy.hover();
+  const there = await height();
+  await grow(100);
+  expect(await height()).toBe(there);
+  await expect.poll(height).toBeLessThan(0);
 });
 
 it('copies the reply that the button stands on, without its keys', async () => {

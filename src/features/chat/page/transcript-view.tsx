@@ -7,6 +7,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
 import { hasDesktop } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
+import { isMarked } from '../../../ui/marked.ts';
 import { ImageThumb } from '../../composer/page/image-preview.tsx';
 import { splitAtMentions } from '../../composer/page/mentions.ts';
 import { activeChat, type Bubble, type Chat, followsEnd, lookedUp, type UserBubble } from './chats.ts';
@@ -118,7 +119,7 @@ const Introduction = () => (
 /** So near the end, in px, a person still counts as being there. */
 const NEAR_END = 96;
 
-/** So long, in ms, the pointer may stand on a button before it is pressed. */
+/** So long, in ms, the pointer may rest there before it presses a button, or marks words. */
 const AIMING_MS = 1500;
 
 function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
@@ -129,9 +130,9 @@ function followEnd(scroller: HTMLElement, content: HTMLElement): () => void {
   const toEnd = () => {
     clearTimeout(later);
     if (!followsEnd.peek()) return;
-    const left = movedAt + AIMING_MS - performance.now();
+    const left = isMarked(scroller) ? AIMING_MS : movedAt + AIMING_MS - performance.now();
     // What one is about to press stays under the pointer.
-    if (left > 0 && scroller.querySelector(':is(a, button, summary):hover')) {
+    if (left > 0) {
       later = setTimeout(toEnd, left);
       return;
     }

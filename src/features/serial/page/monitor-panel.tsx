@@ -2,6 +2,7 @@
 import './serial.css';
 import { type Signal, useSignalEffect } from '@preact/signals';
 import { useEffect, useLayoutEffect, useMemo, useRef } from 'preact/hooks';
+import { isMarked } from '../../../ui/marked.ts';
 import { goBackFrom } from '../../workbench/page/focus.ts';
 import type { SerialPortInfo } from '../channels.ts';
 import { iotLogLineMatchesHighlight } from '../highlight.ts';
@@ -256,9 +257,6 @@ const LINE_HEIGHT = 18;
 /** Who has scrolled up reads there; at the end one follows again. */
 const isAtEnd = ({ scrollHeight, scrollTop, clientHeight }: Element) =>
   scrollHeight - scrollTop - clientHeight < LINE_HEIGHT;
-/** Who marks lines, or has marked some, needs them where they are. */
-const isMarked = (area: Element) =>
-  area.matches(':active') || (String(getSelection()) !== '' && area.contains(getSelection()!.anchorNode));
 
 function Output() {
   const area = useRef<HTMLDivElement>(null);
