@@ -92,8 +92,16 @@ test('the work of the agent comes to the front only where nobody has touched the
   await expect.poll(() => read('mine.txt')).toBe(`first\n${sentence} to its end`);
   expect(read('new.txt')).toBe('by the agent\n');
 
-  await ask('create next.txt', [create('next.txt', 'next\n')]);
+  // Who goes through the files meanwhile stays at their row: F2 and Delete mean that.
+  const row = app.page.locator('.file-tree [data-current]');
+  await ask('create next.txt', [create('next.txt', 'next\n')], async () => {
+    await press('Control+Shift+E');
+    await press('End');
+  });
+  const chosen = await row.innerText();
   await shownTab('next.txt').waitFor();
+  await app.page.getByRole('treeitem', { name: 'next.txt' }).waitFor();
+  expect(await row.innerText()).toBe(chosen);
 
   // One that was there before takes the place of none: the next F5 would run it.
   await ask('change old.txt', [create('old.txt', 'changed\n')]);

@@ -3,17 +3,17 @@ import './explorer.css';
 import { signal, useSignalEffect } from '@preact/signals';
 import { ChevronRight, Folder, FolderOpen } from 'lucide-preact';
 import type { TargetedKeyboardEvent, TargetedMouseEvent } from 'preact';
+import { onceDrawn } from '../../../ui/drawn.ts';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FileName } from '../../../ui/file-name.tsx';
 import { ListView, rowAt } from '../../../ui/list-view.tsx';
 import { type MenuEntry, openMenu } from '../../../ui/menu.tsx';
-import { currentDocument, documents, type OpenDocument } from '../../editor/page/documents.ts';
+import { currentDocument } from '../../editor/page/documents.ts';
 import { openPicked } from '../../editor/page/go-to.ts';
 import { fileMark } from '../../git/page/marks.ts';
 import { picture } from '../../preview/page/pictures.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
-import { isIn } from '../../workbench/page/focus.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
@@ -45,16 +45,12 @@ const DEEPEST = 12;
 /** While Alt is held, tips show whole paths. */
 const isAltHeld = signal(false);
 
-/** The file that was in front before. */
-let last: OpenDocument | undefined;
-
 export function Explorer() {
   useSignalEffect(() => {
-    const document = currentDocument.value;
-    // Who deletes files here goes on with the next row, not with the file that comes to the front in place of one.
-    const isInstead = last && !documents.peek().includes(last) && isIn(`#${rows.id}`);
-    last = document;
-    if (document && !isInstead) void reveal(document.path);
+    const shown = currentDocument.value;
+    // Who goes through the files here is at their row, whatever comes to the front by itself or in place of a deleted one.
+    const isInHand = () => document.activeElement?.id === rows.id && rows.current.peek();
+    if (shown) onceDrawn(() => isInHand() || void reveal(shown.path));
   });
   return (
     <div class="explorer">

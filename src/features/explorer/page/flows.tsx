@@ -144,11 +144,12 @@ export async function paste(at: FolderEntry): Promise<void> {
     .map(saveDocument);
   await Promise.all(saves);
   showStatus(`Copying ${name}…`, 0);
+  const isStillThere = rows.goTo(rows.current.peek()?.fullPath ?? at.fullPath);
   const answer = await desktopIDE.pasteEntry({ parentPath });
   if (!answer.ok) return showFailure(answer.message, 'Copy failed');
   keepAlike(from, answer.fullPath);
   await listAround(answer.fullPath);
-  await reveal(answer.fullPath);
+  if (isStillThere()) await reveal(answer.fullPath);
   showStatus(`Copied as ${basename(answer.fullPath)}`);
 }
 
