@@ -96,7 +96,7 @@ function moveOnto(temporary: string, target: string): void {
 }
 
 /**
- * What a JSON file holds, or the fallback when it is missing. A file that is there but may not be read, or does
+ * What a JSON file holds, or the fallback when it is missing. A file that is there but cannot be read, or does
  * not parse, is set aside under another name first, so that the next write does not destroy what a person could
  * still mend.
  */
@@ -105,7 +105,7 @@ export function readJsonFile<T>(path: string, fallback: T): T {
   try {
     text = readFileSync(path, 'utf8');
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EACCES') setAside(path);
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') setAside(path);
     return fallback;
   }
   try {

@@ -107,6 +107,13 @@ test('a settings file with a stray comma is set aside, not lost', () => {
   expect(readFileSync(join(folder, kept!), 'utf8')).toBe('{"theme": "vs",}');
 });
 
+test.skipIf(process.platform !== 'linux')('so is one on a disk that fails at it', () => {
+  const file = join(folder, 'chat-tabs.json');
+  symlinkSync('/proc/self/mem', file);
+  expect(readJsonFile(file, {})).toEqual({});
+  expect(readdirSync(folder)).toEqual([expect.stringContaining('chat-tabs.json.unreadable-')]);
+});
+
 test('a workspace has one private folder, however it is reached', () => {
   const userData = openUserData(folder);
   mkdirSync(join(folder, 'project'));
