@@ -680,6 +680,32 @@ test.each([
   await expect.poll(now).toEqual(Object.values(mine));
 });
 
+test('what a program of the agent has done to code is told, and comes back with Undo', async () => {
+  const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
+  write('src/cart.js', 'let mine = 1;\n');
+  write('src/shop.js', 'let shop = 2;\n');
+  write('orders.json', '[]');
+  const edits =
+    "for (const f of ['src/cart.js', 'package-lock.json', 'orders.json']) fs.writeFileSync(f, '{}');";
+  write('package-lock.json', '{ "lockfileVersion": 3 }');
+  platform.script(
+    TURN,
+    stream(...asksToRun('node mend.js', create('mend.js', `const fs = require('fs');\n${edits}`))),
+  );
+  platform.script(AFTER_COMMAND, stream(final('Replaced it everywhere.')));
+  await ask('write a script that replaces let by const, and run it');
+  await button('OK').click();
+  await says('Changed 3 files');
+  await button('Undo').click();
+  await says('3 files undone');
+  expect(['src/cart.js', 'package-lock.json', 'orders.json'].map(read)).toEqual([
+    'let mine = 1;\n',
+    '{ "lockfileVersion": 3 }',
+    // It is the program's own.
+    '{}',
+  ]);
+});
+
 test.each([
   ['rm -r draft*', 'Changed 2 files'],
   ['cp drafts/draft1.txt .', 'Changed 1 file'],

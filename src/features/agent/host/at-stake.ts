@@ -8,20 +8,30 @@ import { repository } from '../../git/host/repository.ts';
 import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
+import { isCode } from '../../workspace/language.ts';
+import { followerIn } from '../command-rules.ts';
 
 /**
  * Agents look around with "sed -n" and "find", which is not to wait for all files. While git talks to a server, tells or adds
- * something, it throws nothing away, and running programs write their data.
+ * something, it throws nothing away.
  */
 const MAY_LOSE =
   /^\s*(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:add|clone|commit|diff|fetch|log|pull|push|show|status)\b))\s/;
+
+/** Starts a program that may format or rewrite the project's code. */
+const runsProgram = (command: string): boolean =>
+  followerIn(command) !== '' || /^\s*(?:node|deno|php|python3?|go)\s/.test(command);
+
+/** All else that it writes is its data. Code whose packages are noted in another way than they are locked installs no more. */
+const isOfCode = (path: string): boolean => isCode(path) || /[-.]lock\b/.test(path);
 
 /** By path, to be looked at before and after: all that it names or may mean. */
 export async function filesAtStake(command: string): Promise<readonly string[]> {
   const named = pathsIn(command);
   const [, program] = MAY_LOSE.exec(command) ?? [];
-  if (!program) return named;
+  if (!program && !runsProgram(command)) return named;
   const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
+  if (!program) return [...named, ...nearest(all.filter(isOfCode))];
   if (program === 'git') return [...named, ...nearest(await notCommitted(all, /\sclean\s/.test(command)))];
   const patterns = placesIn(command).map(patternOf);
   const meant = all.filter((path) => patterns.some((pattern) => pattern.test(path)));

@@ -187,9 +187,8 @@ async function answerShell(
       takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
-  const atStake = await filesAtStake(command);
   const [{ result, lost }, secrets] = await withoutNewSecrets(command, () =>
-    keepNamed(atStake, request.turn, run),
+    keepNamed(() => filesAtStake(command), request.turn, run),
   );
   leaving.delete(line.window);
   // A file that cannot be read names no server either.

@@ -46,11 +46,11 @@ interface ChangesHost {
 }
 
 /**
- * Runs a command of the agent's, written for a turn. What it does to the files at stake is kept like any other change: `cp a b` says
+ * Runs a command of the agent's, written for a turn. What it does to the files `atStake` is kept like any other change: `cp a b` says
  * nothing of what stood in "b". Of many the first are kept; `lost` counts the others that it has changed.
  */
 export type KeepNamed = <T>(
-  paths: readonly string[],
+  atStake: () => Promise<readonly string[]>,
   turn: string | undefined,
   run: () => Promise<T>,
 ) => Promise<{ readonly result: T; readonly lost: number }>;
@@ -117,13 +117,13 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return { batches };
   });
 
-  return async (paths, turn, run) => {
+  return async (atStake, turn, run) => {
     const store = storeOf(requireFolder());
     const before = new Map<string, { readonly stamp: string; readonly there?: Entry }>();
     // What the person writes there meanwhile is theirs.
     const leave = onFileSaved(({ path }) => void before.delete(path));
     let [files, bytes] = [MOST_FILES, MOST_BYTES];
-    for (const path of paths) {
+    for (const path of await atStake()) {
       const file = files > 0 ? fileOfAgent(path) : path;
       if (!file || before.has(file)) continue;
       const stamp = stampOf(file);
