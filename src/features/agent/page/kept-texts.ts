@@ -5,13 +5,13 @@
 import { recordOf, textOf } from '../../../json.ts';
 import { asName, counted } from '../../../text.ts';
 import { addOffer } from '../../chat/page/turn.ts';
+import { offerAllTexts } from '../../context/page/all-texts.ts';
 import { rulesIn } from '../../context/page/rules.ts';
 import { fateOf, isOffered } from '../../context/page/sendable.ts';
 import { namedIn } from '../../context/page/targets.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isPersonal } from '../../workspace/page/tree.ts';
 import { relativePath } from '../../workspace/paths.ts';
 import type { Run } from './run.ts';
 
@@ -33,15 +33,10 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   if (!kept.length) return false;
   const names = kept.map((path) => asName(relativePath(root, path)));
   const isOne = names.length === 1;
-  const which = isOne ? '' : `These are ${names.join(', ')}.`;
-  // Where no code lies, all texts are offered beside it.
-  const isUnasked = !isPersonal && fates.some(({ why }) => why === 'unasked');
-  const why =
-    isUnasked && 'Only code goes along by itself. The settings of the agent let all texts of this folder go.';
   const label = `Ask again with ${isOne ? names[0] : counted(names.length, 'more file')}`;
   addOffer(turn, {
     label,
-    hint: [which, why].filter(Boolean).join(' '),
+    hint: isOne ? '' : `These are ${names.join(', ')}.`,
     isAside: true,
     isAgain: true,
     run() {
@@ -51,5 +46,8 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
       return runCommand('regenerate', { turn, more });
     },
   });
+  if (fates.some(({ why }) => why === 'unasked')) {
+    offerAllTexts(turn, () => runCommand('regenerate', { turn }));
+  }
   return true;
 }
