@@ -93,7 +93,7 @@ test.each([
     true,
     `npx netlify deploy --prod --dir=dist|npx surge ./dist shop.surge.sh|npx surge|npx vercel --prod|npx vercel@latest|npx gh-pages -d build
     node_modules/.bin/gh-pages -d dist|npm run deploy|npm run deploy:prod|yarn deploy|npx firebase deploy --only hosting|npx ftp-deploy
-    npx wrangler pages deploy dist|npm publish --access public|pnpm publish -r|vite build && surge dist`,
+    npx wrangler pages deploy dist|npx localtunnel --port 8000|npx ngrok http 3000|npm publish --access public|pnpm publish -r|vite build && surge dist`,
   ],
   [
     false,

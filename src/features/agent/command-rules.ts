@@ -106,7 +106,9 @@ export function followerIn(command: string): string {
 /** Whether a folder may go online with a line of these words: neither with an installation nor with a change of a database. */
 export const publishes = (words: readonly string[]): boolean =>
   words.some((word) =>
-    /^(?:.*\.bin\/|[\w-]+-)?(?:deploy|publish|gh-pages|surge|vercel)(?:[@:].*)?$/.test(word),
+    /^(?:.*\.bin\/|[\w-]+-)?(?:deploy|publish|gh-pages|surge|vercel|localtunnel|ngrok)(?:[@:].*)?$/.test(
+      word,
+    ),
   ) && !words.some((word) => /^(?:add|env|i|install|login|migrate|uninstall)$/.test(word));
 
 /** What follows a redirection at the start is its file; the program that runs comes only after that. */

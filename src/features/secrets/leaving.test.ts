@@ -209,7 +209,8 @@ test('whoever lets the agent put a folder online sees which texts lie there, als
   expect(await shownBefore('npx surge dist')).toEqual(['pay.csv', 'logo.png']);
   expect(await shownBefore('npm run deploy')).toEqual(['pay.csv', 'logo.png']);
   expect(await shownBefore('npx vercel --prod')).toContain('notes.txt');
-  for (const line of ['npm run build', 'npm run publish', 'git switch deploy'])
+  expect(await shownBefore('docker buildx build -t ada/site --push .')).toContain('notes.txt');
+  for (const line of ['npm run build', 'npm run publish', 'git switch deploy', 'docker build -t site .'])
     expect(await shownBefore(line)).toEqual([]);
   const names = await shownBefore('npm run deploy', { prompt: 'Put it online. Never read dist/prices.js' });
   expect(names).toEqual(['prices.js', 'pay.csv', 'logo.png']);

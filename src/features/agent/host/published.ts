@@ -20,7 +20,8 @@ export async function publishedBy(command: string, ruledOut: readonly string[]):
   // Also those behind the names of the project's scripts.
   const words = wordsInCommand([command], activeWorkspace());
   const isPush = words.includes('git') && words.includes('push');
-  const isFolder = followerIn(command) !== '' && publishes(words);
+  const isImage = [command, ...words].some((line) => /^docker\b.*\bpush\b/.test(line));
+  const isFolder = isImage || (followerIn(command) !== '' && publishes(words));
   const found = isPush ? await pushedBy(command) : isFolder ? await lyingIn(words) : [];
   const told = found.filter((path) => !isProgram(path) || isRuledOut(path, kept));
   const names = [...new Set(told.map((path) => relativePath(activeWorkspace(), path)))].sort();
