@@ -57,7 +57,7 @@ test.each([
   await ide.openWorkspace({ folderPath: folder });
   const line = (command: string) => () => ide.shellMayStart({ command });
   const steps = [
-    ...['', 'npm test', 'git st', 'cmake -B build', 'git -C part commit'].map(line),
+    ...['', 'npm test', 'go build .', 'git st', 'cmake -B build', 'git -C part commit'].map(line),
     ...[() => ide.gitStageFile({ filePath: 'a.txt' }), () => ide.gitCreateBranch({ name: 'mine' })],
   ];
   for (const order of [steps, steps.toReversed()]) {

@@ -693,13 +693,15 @@ test.each<[string, (git: ReturnType<typeof gitAt>, folder: string) => string]>([
   const folder = join(host.home.folder, 'parcel');
   gitAt(folder)('init', '-q');
   await ide.openWorkspace({ folderPath: prepare(gitAt(folder), folder) });
-  expect(await ide.shellMayStart({ command: '' })).toMatchObject({
-    ok: false,
-    asks: {
-      programs: expect.arrayContaining([
-        { purpose: expect.any(String), what: expect.stringMatching(/mark/) },
-      ]),
-    },
-  });
+  for (const command of ['', 'go build .']) {
+    expect(await ide.shellMayStart({ command })).toMatchObject({
+      ok: false,
+      asks: {
+        programs: expect.arrayContaining([
+          { purpose: expect.any(String), what: expect.stringMatching(/mark/) },
+        ]),
+      },
+    });
+  }
   expect(existsSync(join(host.home.folder, 'mark'))).toBe(false);
 });

@@ -19,8 +19,8 @@ export function isAllowed({ shared }: Ways): boolean {
   return [shared, around].some((place) => place && keptIn(place).has(GIT));
 }
 
-/** `isPrompt`: that of a shell only looks. */
-async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Brought | undefined> {
+/** `isLook`: git is to change nothing. */
+async function broughtIn(folder: string, { isLook = false } = {}): Promise<Brought | undefined> {
   const ways = await waysIn(folder).catch(orNone);
   if (!ways || isAllowed(ways)) return undefined;
   const programs = await programsOf(ways);
@@ -29,7 +29,7 @@ async function broughtIn(folder: string, { isPrompt = false } = {}): Promise<Bro
     /^(?:extensions\.partialclone|remote\..*\.promisor)$/s.test(key),
   );
   const isForLook = ({ purpose }: Program) => purpose === LOOKS || (isPartial && purpose === SERVERS);
-  if (isPrompt && !programs.some(isForLook)) return undefined;
+  if (isLook && !programs.some(isForLook)) return undefined;
   return { folder: ways.top, programs, allow: () => keptIn(ways.shared).add([GIT]) };
 }
 
@@ -38,9 +38,10 @@ export const requireConsent = (folder: string): Promise<void> => requireYes(() =
 
 /** The same wherever a command line leads git. An empty one stands for a shell that shows the state of git as soon as it opens. */
 export async function requireConsentForShell(command: string): Promise<void> {
-  const isPrompt = !command;
-  if (!isPrompt && !/\bgit\b/i.test(command)) return;
-  for (const folder of foldersIn(command)) await requireYes(() => broughtIn(folder, { isPrompt }));
+  const isLook = !/\bgit\b/i.test(command);
+  // Go asks git for the version of what it builds.
+  if (command && isLook && !/\bgo\s/.test(command)) return;
+  for (const folder of foldersIn(command)) await requireYes(() => broughtIn(folder, { isLook }));
 }
 
 /** What a command line may name, whatever stands there: `git -C ~/shop/api status`. */
