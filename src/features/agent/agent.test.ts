@@ -1123,6 +1123,21 @@ describe('a turn', () => {
     await says('I created after.txt.');
   });
 
+  test.each(['continue', 'Try again!'])(
+    '"%s" sends a held prompt again, and nothing after it',
+    async (words) => {
+      platform.script(TURN, stream({ end: 'broken' }), stream(final('Here it is.')));
+      await ask('create held.txt');
+      await says('Tap Retry to resend your last Agent prompt');
+      const count = await app.page.getByRole('article').count();
+      await ask(words);
+      await says('Here it is.');
+      expect(await prompt().inputValue()).toBe('');
+      expect(await app.page.getByRole('article').count()).toBe(count);
+      expect(platform.requests(TURN)).toHaveLength(2);
+    },
+  );
+
   test('keeps what the agent has ready while a command waits for an answer', async () => {
     const change = { type: 'create_file', path: 'new.js', content: 'new\n' };
     platform.script(TURN, stream(...asksToRun('node new.js', change)));

@@ -126,9 +126,13 @@ const BUT = /^(?:but|and|aber|und|mais|pero|mas|ma|maar|ale|но)\s/i;
 /** Whether one word is only said to be polite. */
 export const isPolite = (word: string): boolean => TALK.test(plain(word));
 
+const ONLY_ON = new RegExp(`^${anyOf('on', ' ')} $`);
+/** "Continue" or "try again" alone. */
+export const onlyGoesOn = (prompt: string): boolean => ONLY_ON.test(plain(prompt));
+
 /** "Hello!", "thanks" or "continue" speaks of no file; "summarize" does. */
 export const isLone = (prompt: string): boolean =>
-  /^ \S+ $/.test(plain(prompt)) && (isPolite(prompt) || GOES_ON.test(plain(prompt)));
+  (/^ \S+ $/.test(plain(prompt)) && isPolite(prompt)) || onlyGoesOn(prompt);
 
 /** Whoever pastes an issue, a mail or a log sends several lines. */
 export const mayQuote = (prompt: string): boolean => prompt.trim().includes('\n');

@@ -83,7 +83,7 @@ export const WORDS = {
     tranne, maar, zonder, behalve, ale, bez, но, без, кроме, lekin`,
   /** Begins what goes on with the work before. */
   on: `
-    yes, ok, okay, sure, continue, go on, go ahead, proceed, do it, next, phase, implement phase, ja, weiter, oui, vas y, si,
+    yes, ok, okay, sure, continue, go on, go ahead, proceed, do it, again, try again, retry, next, phase, implement phase, ja, weiter, oui, vas y, si,
     dale, sigue, sim, tak, да, продолжаи, evet, devam, haan, 继续, 好, はい, 続けて, 네, 계속, نعم, כן`,
   /** Begins what is only said to be polite. */
   talk: `

@@ -15,6 +15,7 @@ import type { AiContextPayload } from '../../context/page/context.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { asksForDemoTool } from '../../prompt/mentions.ts';
 import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
+import { onlyGoesOn } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { hold, letGo, retryHeld, startStream } from './attempts.ts';
 import { endWork } from './control.ts';
@@ -52,6 +53,10 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   };
   // Who words a held prompt anew wants that one no more.
   if (isWritten && isInPlaceOf(hold.peek()?.prompt ?? '')) letGo();
+  if (hold.peek()?.canRetry && onlyGoesOn(text)) {
+    emptyComposer();
+    return retryHeld({ byPerson: true });
+  }
   const isNext = text !== (hold.peek()?.prompt ?? text);
   if (currentRun.peek() || isNext) {
     if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, subject)) emptyComposer();
