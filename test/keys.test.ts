@@ -505,14 +505,17 @@ describe.skipIf(!program)('in the real window', () => {
     press('ctrl+shift+e');
   });
 
-  test('one undo takes a new name back in all files', async () => {
+  test('one undo takes a new name back in all files, also one that was typed while others wrote above it', async () => {
     await open('invoice.js');
     await open('tax.js');
     const text = async () => (await inEditor().textContent())!.replaceAll('\u00a0', ' ');
     await inEditor().getByText('rate').first().dblclick();
     press('F2');
     await app.page.locator('.rename-box input:focus').waitFor();
-    press(...'share', 'Return');
+    press('s', 'h');
+    app.home.write('shop/tax.js', '// by law\nexport const rate = 0.2;\n');
+    await expect.poll(text).toContain('by law');
+    press('a', 'r', 'e', 'Return');
     await expect.poll(text).toContain('const share');
     await open('invoice.js');
     await expect.poll(text).toContain('{ share }');

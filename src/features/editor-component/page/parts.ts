@@ -101,8 +101,8 @@ interface Wanted {
 /** F2 and the menu both go through `run`. */
 export interface Renames {
   run(): Promise<void>;
-  readonly _renameWidget: {
-    getDomNode(): HTMLElement;
+  readonly _renameWidget: Monaco.editor.IContentWidget & {
+    _position: Monaco.IPosition;
     /** The new name; else whether the text gets the keyboard back. */
     getInput(
       where: Monaco.IRange,

@@ -23,13 +23,14 @@ export const onNameChanged = nameChanged.on;
 export function renameAtOnce(editor: CodeEditor): void {
   const renames = renamesOf(editor);
   renames.run = async () => {
-    const [model, position] = [editor.getModel()!, editor.getPosition()!];
-    const { word: old = '' } = model.getWordAtPosition(position) ?? {};
+    const model = editor.getModel()!;
+    const { word: old = '' } = model.getWordAtPosition(editor.getPosition()!) ?? {};
     const answer = await askForName(editor, renames);
     if (typeof answer === 'boolean') return answer ? editor.focus() : undefined;
     editor.focus();
     const behind = holdKeysForText();
     showStatus('Renaming…', 0);
+    const position = editor.getPosition()!;
     const renaming = changeName(editor, renames, { model, position, name: answer.newName });
     const isDone = await renaming.catch(() => false);
     if (isDone) showStatus('Renamed');
@@ -46,7 +47,14 @@ function askForName(editor: CodeEditor, { _renameWidget: box }: Renames) {
   const { word, ...columns } = editor.getModel()!.getWordAtPosition({ lineNumber: line, column }) ?? nothing;
   const where = { startLineNumber: line, endLineNumber: line, ...columns };
   const answer = box.getInput(where, word, false, undefined, { token: NEVER, dispose() {} });
-  const changes = editor.onDidChangeModelContent(() => box.cancelInput(true));
+  // Others may write around the name meanwhile: the box goes along with it.
+  const changes = editor.onDidChangeModelContent(() => {
+    const at = editor.getPosition()!;
+    const now = editor.getModel()!.getWordAtPosition(at);
+    if (now?.word !== word) return box.cancelInput(true);
+    box._position = { ...at, column: now.startColumn };
+    editor.layoutContentWidget(box);
+  });
   const field = box.getDomNode().querySelector('input')!;
   // It shows with the next picture, and gets the keyboard later still. What it marks then is what its attributes say.
   editor.render(true);
