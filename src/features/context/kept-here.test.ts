@@ -93,6 +93,7 @@ test.each([
   ['git --no-pager diff', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
   ['cat *.csv pay/june.js', ['members.csv', 'pay']],
   ['ls -l pay', ['pay']],
+  ['git ls-files pay', ['pay']],
   ['ls -l', []],
   ['head a.js', []],
 ])('the question for "%s" names what it may read out', async (command, names) => {

@@ -60,7 +60,7 @@ async function lyingIn(words: readonly string[]): Promise<string[]> {
 
 /** Names may say as much as texts. */
 const READS =
-  /^\s*(?:awk|cat|diff|find|git\s(?:.*\s)?(?:blame|diff|grep|log(?=.*\s-(?:p|-patch))|show)|grep|head|ls(?=\s(?:.*\s)?(?:-\w*R|[^-\s]))|sed|sort|tail|uniq)\b/;
+  /^\s*(?:awk|cat|diff|find|git\s(?:.*\s)?(?:blame|diff|grep|ls-files|log(?=.*\s-(?:p|-patch))|show)|grep|head|ls(?=\s(?:.*\s)?(?:-\w*R|[^-\s]))|sed|sort|tail|uniq)\b/;
 
 /** What somebody keeps from the agent, and a command may read out to it all the same: "grep -r" names none of it. */
 export function keptTextsIn(command: string, ruledOut: readonly string[]): string[] {
