@@ -33,7 +33,7 @@ export async function publishedBy(command: string, ruledOut: readonly string[]):
 async function pushedBy(command: string): Promise<string[]> {
   const [, pushed = ''] = /\spush\b(.*)/.exec(command) ?? [];
   const added = ['log', '-z', '--format=', '--name-only', '--diff-filter=A', '--ignore-missing'];
-  const from = [...branchesIn(pushed), '--not', '--remotes', '--'];
+  const from = ['--not', '--remotes', '--not', ...branchesIn(pushed), '--'];
   const of = async (root: string) =>
     (await readAny([...added, ...from], { folder: root }))
       .split('\0')
@@ -41,12 +41,13 @@ async function pushedBy(command: string): Promise<string[]> {
   return (await Promise.all(treesIn(command).map(of))).flat();
 }
 
-/** What a push sends, as the words behind it say. */
+/** What a push sends, as the words behind it say: "+--output=notes.txt:x" would have the mere look write there. */
 function branchesIn(pushed: string): string[] {
   const words = pushed.match(/[^\s"']+/g) ?? [];
   if (words.some((word) => /^--(?:all|branches|mirror)$/.test(word))) return ['--branches'];
   const [, ...named] = words.filter((word) => !word.startsWith('-'));
-  return named.length ? named.flatMap((name) => name.replace(/^\+|:.*/g, '') || []) : ['HEAD'];
+  const names = named.length ? named.flatMap((name) => name.replace(/^\+|:.*/g, '') || []) : ['HEAD'];
+  return ['--end-of-options', ...names];
 }
 
 /** All in the folders that are named, also what git leaves out; else in the open one, as only the program knows its settings. */

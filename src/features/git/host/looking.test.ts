@@ -196,6 +196,28 @@ test('a look at a repository starts none of the programs that its configuration 
   );
 });
 
+test('no word of others is an option for a mere look: it would write files elsewhere, or start programs', async () => {
+  const person = await openPerson();
+  const { home, ide, gitIn, trap, started, open } = person;
+  makeRepository(person, 'shop', { 'a.txt': 'one' });
+  gitIn('shop', 'config', 'diff.external', trap('external'));
+  await open('shop');
+  const notes = home.write('notes.txt', 'mine');
+  for (const words of [
+    `+--output=${notes}:x`,
+    `origin +--output=${notes}:x`,
+    'origin HEAD +--ext-diff:x +-p:x',
+  ])
+    await ide.agentPublishes({ command: `git push ${words}`, ruledOut: [] });
+  expect(readFileSync(notes, 'utf8')).toBe('mine');
+
+  home.write('shop/.git/rebase-merge/onto', 'HEAD');
+  home.write('shop/.git/rebase-merge/orig-head', `--output=${notes}`);
+  await ide.gitMergeAbort({});
+  expect(existsSync(`${notes}...HEAD`)).toBe(false);
+  expect(started()).toEqual([]);
+});
+
 test('a repository counts only where its files lie beside its ".git"', async () => {
   const person = await openPerson();
   const { home, ide, gitIn } = person;

@@ -104,7 +104,7 @@ async function settledBefore(): Promise<string[]> {
     readText(join(place, 'rebase-merge', name)).trim(),
   );
   if (!onto) return [];
-  const made = ['--cherry-pick', '--right-only', `${before}...HEAD`, `^${onto}`];
+  const made = ['--cherry-pick', '--right-only', '--end-of-options', `${before}...HEAD`, `^${onto}`];
   const subjects = await readAny(['log', '--format=%s', ...made]);
   return subjects
     .split('\n')
