@@ -5,6 +5,7 @@ import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { leadsToServer } from '../../workspace/host/guard.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { orNone, type Ways, waysIn } from './looking.ts';
 import { programsOf } from './programs.ts';
@@ -44,11 +45,15 @@ export async function requireConsentForShell(command: string): Promise<void> {
   for (const folder of foldersIn(command)) await requireYes(() => broughtIn(folder, { isLook }));
 }
 
-/** What a command line may name, whatever stands there: `git -C ~/shop/api status`. */
+/**
+ * What a command line may name, whatever stands there: `git -C ~/shop/api status`. Not on another server: the agent's are looked at
+ * before somebody has agreed to them.
+ */
 export function pathsIn(command: string): string[] {
   const words = command.match(/(?:"[^"]*"|'[^']*'|\\.|[^\s"'\\])+/g) ?? [];
   const named = words.flatMap((word) => [word, word.replace(/^(?:.*>|[^=]*=|-C)/, '')]).map(asShellReads);
-  return named.map((path) => resolve(activeWorkspace(), path));
+  const homes = () => [activeWorkspace()];
+  return named.map((path) => resolve(activeWorkspace(), path)).filter((path) => !leadsToServer(path, homes));
 }
 
 /** The open one, and those that a command line names. */
