@@ -8,13 +8,12 @@ import { showStatus } from '../../status/page/status.ts';
 import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { chordOf } from '../../workbench/page/keymap.ts';
 import { hasFolder } from '../../workspace/page/folder.ts';
-import { activeChat, type Chat, chats, isAtWork, newChat } from './chats.ts';
-import { closeChat, hasWaiting, isAwake, isBlank, reopenLast, showChat } from './keeping.ts';
+import { activeChat, type Chat, chats, isAtWork } from './chats.ts';
+import { beginChat, closeChat, hasWaiting, isAwake, reopenLast, showChat } from './keeping.ts';
 
 export function addChatCommands(): void {
   const begin = () => {
-    const unused = chats.peek().find((chat) => isBlank(chat) && !chat.name.peek());
-    activeChat.value = unused ?? newChat();
+    beginChat();
     openComposer();
   };
   addCommands(

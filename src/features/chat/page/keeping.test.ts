@@ -266,6 +266,25 @@ test('what is typed while the chats are on their way stays', async () => {
   expect(shown()).toEqual(['in the shop', 'Yes.', '> typed early']);
 });
 
+test.each(['', 'typed early'])(
+  'a new chat that one begins meanwhile takes no half prompt of another: "%s"',
+  async (early) => {
+    page.addTurn('in the shop', 'Yes.');
+    page.promptText.value = 'half a prompt';
+    await keep();
+    page.close();
+    page = await host.openWindow(load);
+    page.onAsked(async (channel) => {
+      if (channel !== 'ide:read-workspace-chat-tabs') return;
+      page.beginChat();
+      page.promptText.value += early;
+    });
+    await open('shop');
+    expect(shown()).toEqual([`> ${early}`]);
+    expect(titles()).toEqual(['in the shop', 'New chat']);
+  },
+);
+
 test('the newest ten chats stay, each with what was said and written in it', async () => {
   for (let chat = 1; chat <= 12; chat++) {
     if (chat > 1) page.activeChat.value = page.newChat();

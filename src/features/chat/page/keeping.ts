@@ -241,10 +241,19 @@ async function bringBack(folderPath: string): Promise<void> {
       const isOwn = answer.payload?.active === sessionStorage.getItem(OWN_ACTIVE);
       showEarlier(answer, isNew && answer.isShared && !isOwn);
     }
-    isNew = loading.value = false;
+    isNew = wantsOwn = loading.value = false;
   });
   home = folderPath;
   saveIn(SOON);
+}
+
+/** Somebody has asked for a new chat while the folder's were on their way. */
+let wantsOwn = false;
+
+export function beginChat(): void {
+  wantsOwn = loading.peek();
+  const unused = chats.peek().find((chat) => isBlank(chat) && !chat.name.peek());
+  activeChat.value = unused ?? newChat();
 }
 
 interface Earlier {
@@ -266,7 +275,7 @@ function showEarlier({ payload, since }: Earlier, isBesideOthers: boolean): void
   const [typed] = begun;
   const hasUnsent = shown.draft.peek() !== '' || shown.images.peek().length > 0;
   const { savedAt = 0 } = payload?.sessions.at(at) ?? {};
-  const isOfAnother = (savedAt > 0 && savedAt < since) || (isBesideOthers && hasUnsent);
+  const isOfAnother = wantsOwn || (savedAt > 0 && savedAt < since) || (isBesideOthers && hasUnsent);
   if (begun.length === 1 && !typed!.bubbles.peek().length && !hasUnsent && !isOfAnother) {
     shown.draft.value = typed!.draft.peek();
     shown.images.value = typed!.images.peek();
