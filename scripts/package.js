@@ -37,7 +37,9 @@ export async function makePackage({
 
   cpSync(join(root, 'scripts', 'quorvia.js'), join(top, 'quorvia'));
   cpSync(join(root, 'src', 'public', 'logo.svg'), join(top, 'quorvia.svg'));
-  if (process.platform === 'win32') writeFileSync(join(top, 'quorvia.cmd'), '@node "%~dp0quorvia" %*\r\n');
+  // Windows would take a "node.exe" of the project in which somebody types `quorvia .` before any other.
+  const line = '@for %%i in (node.exe) do @"%%~$PATH:i" "%~dp0quorvia" %*';
+  if (process.platform === 'win32') writeFileSync(join(top, 'quorvia.cmd'), `${line}\r\n`);
 
   const copy = (path, filter = () => true) => {
     const from = join(root, path);
