@@ -3,7 +3,7 @@ import { existsSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { final, json, stream, TURN } from '../../../dev/platform/answers.ts';
+import { AFTER_COMMAND, asksToRun, final, json, stream, TURN } from '../../../dev/platform/answers.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
 
@@ -435,6 +435,18 @@ test('what a prompt leaves out is not shown as the agent mends its work either',
   await ask('Create c.js without members.csv');
   await expect.poll(() => platform.requests(TURN).length).toBe(2);
   expect(JSON.stringify(platform.requests(TURN).map(({ body }) => body))).not.toContain('41000');
+  await button('Send').waitFor();
+});
+
+test('the question for a command names what this prompt alone keeps here, too', async () => {
+  await app.openProject('band', { 'a.js': 'export const a = 1;\n', 'members.csv': 'Hilde;41000\n' });
+  platform.script(TURN, stream(...asksToRun('grep -rn 1 .')));
+  platform.script(AFTER_COMMAND, stream(final('Well.')));
+  await ask('Fix a.js, and leave members.csv alone');
+  await says('OK runs it locally');
+  const told = document.querySelectorAll<HTMLElement>('.changed-first li');
+  expect(Array.from(told, ({ dataset }) => dataset.tip)).toEqual(['members.csv']);
+  await button('Cancel').click();
   await button('Send').waitFor();
 });
 

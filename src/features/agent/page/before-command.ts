@@ -53,7 +53,8 @@ export async function changesBefore(run: Run, command: string) {
   };
   const lookOnline = async () => {
     await refreshTree();
-    return desktopIDE.agentPublishes({ command, ruledOut: keptHere() });
+    const ruledOut = [...new Set([...keptHere(), ...run.errand.asked.ruledOut])];
+    return desktopIDE.agentPublishes({ command, ruledOut });
   };
   const { files: published = [], kept = [], fetched = '' } = await lookOnline();
   return {
