@@ -73,7 +73,7 @@ share(async () => {
       KUV_IDE_BROWSER_ARGS: `--remote-debugging-port=0 --log-net-log=${log}`,
     },
     files: {
-      'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><p style="height: 3000px">',
+      'w/index.html': '<link rel="stylesheet" href="a.css"><h1>Hello</h1><input><p style="height: 3000px">',
       'w/start.js': "require('fs').writeFileSync('started', '')",
       'w/a.css': 'h1 { color: rgb(1, 1, 1) }',
       'w/read.md': '# Read\n\n[on](docs/next.md#further)\n\n![dot](docs/dot.svg)\n\n```js\nread(1);\n```',
@@ -181,7 +181,17 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   await expect.poll(() => heading.evaluate(() => scrollY)).toBe(500);
 
   await heading.evaluate(() => scrollTo(0, 0));
+  await pointAtFrame();
+  // Who fills in a form there keeps their words when others change the page.
+  const field = page.frameLocator('iframe').getByRole('textbox');
+  await field.click();
+  await page.keyboard.type('Ada');
+  home.write('w/a.css', 'h1 { color: rgb(3, 3, 3) }');
+  await page.waitForTimeout(1_500);
+  expect(await field.inputValue()).toBe('Ada');
   await page.getByRole('treeitem', { name: 'start.js' }).click();
+  home.write('w/a.css', 'h1 { color: rgb(4, 4, 4) }');
+  await expect.poll(color).toBe('rgb(4, 4, 4)');
   await pointAtFrame();
   // Whoever has written the page may ask for these keys.
   const engine = await page.context().newCDPSession(page);

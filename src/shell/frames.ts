@@ -241,8 +241,10 @@ const AGAIN_MS = 500;
 async function untilServed(address: string): Promise<void> {
   const { hostname, port, protocol } = new URL(address);
   const at = Number(port) || (protocol === 'https:' ? 443 : 80);
+  // Only browsers know the names below it.
+  const host = hostname.replace(/^\[|\]$|^.+\.(?=localhost)|\.$/g, '');
   for (let tries = 0; tries < MOST_TRIES; tries++) {
-    if (await isTaken(at, hostname.replace(/^\[|\]$/g, ''))) return;
+    if (await isTaken(at, host)) return;
     await sleep(AGAIN_MS);
   }
 }

@@ -301,14 +301,14 @@ export function isAddressed(path: string): boolean {
 }
 
 /** Loads the page on show again. */
-export function reloadCurrent({ isSilent = false } = {}): void {
+export function reloadCurrent({ isSilent = false, isUnasked = false } = {}): void {
   if (problem.peek()?.kind === 'project') return void openBestPreview();
   if (!isOpen.peek() || !currentUrl.peek()) return;
   // What could not be shown may be there by now.
   if (problem.peek())
     return void (isFollowing ? openDevServer({ isSilent }) : navigate(currentUrl.peek(), { isSilent }));
   const load = () => {
-    order.value = { address: order.peek().address, isAnew: true };
+    order.value = { address: order.peek().address, isAnew: true, isUnasked };
     if (!isSilent) showStatus('Live preview refreshed');
   };
   if (known && isOfProject(currentUrl.peek())) void bringUp(known, begin(), load);
@@ -368,6 +368,8 @@ function follow(address: string): void {
   currentUrl.value = address;
 }
 
+const isInPage = () => document.activeElement?.matches('.preview iframe') === true;
+
 const ABORTED = -3;
 const MAY_NOT_SHOW = -20;
 const ERR_CONNECTION_REFUSED = -102;
@@ -376,7 +378,7 @@ const PASSWORD_MISSING = -338;
 function hearFailure(code: number, url: string): void {
   if (code === ABORTED) return;
   // The frame hides, and gives the keyboard to nobody.
-  if (document.activeElement?.matches('.preview iframe')) focusPreview();
+  if (isInPage()) focusPreview();
   if (code === MAY_NOT_SHOW) {
     follow('');
     fail({ kind: 'blocked' }, BLOCKED);
@@ -425,7 +427,9 @@ export function hearFiles({ isData }: { readonly isData: boolean }): void {
   if (isData && !areSaved) return;
   areSaved = false;
   whenNobodyTypes(() => {
-    if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true });
+    // Who fills in a form there has saved nothing: others have.
+    const isUnasked = isInPage();
+    if (isFileUrl(currentUrl.peek())) reloadCurrent({ isSilent: true, isUnasked });
   });
 }
 
