@@ -61,7 +61,7 @@ export const runChannels = {
   /**
    * Answers before the first output is pushed; a language that is compiled is compiled first.
    */
-  runStart: request<RunStart, MayAsk>('ide:run-start', 'as is'),
+  runStart: request<RunStart>('ide:run-start', 'as is'),
   /** Nothing more is heard of what this has stopped. */
   runStop: request('ide:run-stop'),
   runValidate: request<RunTarget, { valid: boolean }>('ide:run-validate', 'as is'),

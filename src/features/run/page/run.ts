@@ -6,7 +6,7 @@ import { tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { activeChat, turnsIn } from '../../chat/page/chats.ts';
 import { openIn } from '../../chat/page/turn.ts';
-import { mayStart, withConsent } from '../../consent/page/ask.tsx';
+import { mayStart } from '../../consent/page/ask.tsx';
 import { showInFront } from '../../context/page/asked.ts';
 import { addContextSource } from '../../context/page/sources.ts';
 import { currentDocument } from '../../editor/page/documents.ts';
@@ -259,7 +259,7 @@ async function start(
   beginOutput({ runtime, targetPath, args });
   badge.value = { tone: 'info', label: `Running (${runtime})` };
   answerWhenAsked(run, { areSaved: true });
-  const begun = await withConsent(() => desktopIDE.runStart({ runtime, targetPath, args }));
+  const begun = await desktopIDE.runStart({ runtime, targetPath, args });
   // It was stopped while it was compiled.
   if (!isActive.peek() || own !== lastStart) return undefined;
   const text = early;
