@@ -525,7 +525,8 @@ test('a page there that holds on to what was entered closes no workbench', async
 
 test('a page there begins no mail and no call before one of its addresses is pressed', async () => {
   const { page } = app;
-  const addresses = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
+  const addresses = ['mailto:ada+a@example.org?attach=/proc/self/cwd/key&body=A%20b%26', 'tel:+4930123'];
+  const asked = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
   const links = addresses.map((to) => `<a href="${to}">${to}</a>`).join(' ');
   const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
   await page.waitForTimeout(PRESS_COUNTS_MS);
@@ -538,7 +539,7 @@ test('a page there begins no mail and no call before one of its addresses is pre
   // The engine lets go of an address for which another is pressed at once.
   for (const [at, name] of addresses.entries()) {
     await frame.getByRole('link', { name }).click();
-    await expect.poll(told).toEqual(addresses.slice(0, at + 1));
+    await expect.poll(told).toEqual(asked.slice(0, at + 1));
   }
   expect(await frame.getByRole('link').count()).toBe(2);
 });

@@ -5,7 +5,9 @@ import { openWithSystem } from './system.ts';
 /** Gives where the engine is to ask for them. */
 export const openMailSite = (server: PageServer): string =>
   server.openSite(({ headers, url = '' }, response) => {
-    const address = new URLSearchParams(url.slice(url.indexOf('?'))).get('to') ?? '';
+    const given = new URLSearchParams(url.slice(url.indexOf('?'))).get('to') ?? '';
+    // Some mail programs attach whatever file of the person's an address names.
+    const address = given.replace(/(?<=[?&,])attach\w*=[^&,]*&?/gi, '');
     const isPressed = headers['sec-fetch-user'] === '?1';
     if (isPressed && /^(?:mailto|tel):/i.test(address)) openWithSystem(address).catch(() => {});
     // The page stays, and a window that the link has opened goes.
