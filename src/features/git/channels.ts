@@ -164,7 +164,8 @@ export const gitChannels = {
   /** `within`: name of the open folder, where the repository goes around all of a person's files: only the folder's are staged. */
   gitStageAll: request<void, Staged & { within?: string }>('ide:git-stage-all'),
   gitUnstageFile: step<OneFile>('ide:git-unstage-file'),
-  gitUnstageAll: request('ide:git-unstage-all'),
+  /** `areBound`: some are in conflict, or came with a merge, and stay. */
+  gitUnstageAll: request<void, { areBound: boolean }>('ide:git-unstage-all'),
   /** `changed`: files that it has as they were staged, and not as they are now. */
   gitCommit: step<{ message: string }, { output: string; changed: string[] }>('ide:git-commit'),
   /** In whose name git commits, in all repositories of this person. */

@@ -7,7 +7,7 @@ import { rewriteFile } from '../../userdata/host/atomic-write.ts';
 import type { ResolveStrategy } from '../channels.ts';
 import { takeSide } from '../conflict-marks.ts';
 import { isConflict } from '../status.ts';
-import { exactly, git, gitOnline, read, stage } from './git.ts';
+import { exactly, git, gitOnline, read, readAny, stage } from './git.ts';
 import { type Repository, repository } from './repository.ts';
 
 /** Of the rest, one side's text stands there, and nobody has said yet whether it stays. */
@@ -47,6 +47,18 @@ function noneFound(error: Error): string {
 export async function changedSince(root: string): Promise<string[]> {
   const list = ['diff', '--name-only', '--no-renames', '-z', '--text', '-G^', 'AUTO_MERGE', '--'];
   return (await read(list, { folder: root })).split('\0').filter(Boolean);
+}
+
+/**
+ * Files that nobody can take out of the next commit: those in conflict would pass for settled, and without what a merge has changed
+ * it would undo there what others have done.
+ */
+export async function boundToCommit(): Promise<readonly string[]> {
+  const { root, underway, conflicts } = await repository();
+  if (underway !== 'merge') return conflicts;
+  const list = ['diff', '--name-only', '--no-renames', '-z', 'HEAD', 'AUTO_MERGE', '--'];
+  const changed = await readAny(list, { folder: root });
+  return [...conflicts, ...changed.split('\0').filter(Boolean)];
 }
 
 /** Those that were in conflict, in what is under way now. */

@@ -100,7 +100,7 @@ test('a repository begins here: what is staged before its first commit can be un
   gitAt(join(host.home.folder, 'shop'))('update-ref', '-d', 'HEAD');
   await ide.gitStageAll();
   expect((await ide.getGitFiles()).files).toEqual([{ status: 'A ', filePath: 'a.txt' }]);
-  expect(await ide.gitUnstageAll()).toEqual({ ok: true });
+  expect(await ide.gitUnstageAll()).toEqual({ ok: true, areBound: false });
   expect(await ide.gitStageFile({ filePath: 'a.txt' })).toEqual({ ok: true });
   expect(await ide.gitUnstageFile({ filePath: 'a.txt' })).toEqual({ ok: true });
   expect((await ide.getGitFiles()).files).toEqual([{ status: '??', filePath: 'a.txt' }]);
@@ -297,6 +297,25 @@ test('a side is taken where both have changed the same lines, and what is correc
   write('a.txt', lines('both', '5 theirs'));
   expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
   expect(git('show', 'HEAD:a.txt')).toBe(lines('both', '5 theirs'));
+});
+
+test('whatever is unstaged in a merge, its commit has what others have changed, and conflicts stay open', async () => {
+  const { ide, write, git, statuses } = await openRepository({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
+  const commit = (text: string, ...names: readonly string[]) => {
+    for (const name of names) write(name, text);
+    git('add', '.');
+    git('commit', '-qm', text);
+  };
+  git('switch', '-qc', 'side');
+  commit('Theirs', 'a.txt', 'b.txt', 'new.txt');
+  git('switch', '-q', 'main');
+  commit('Ours', 'a.txt');
+  await ide.gitMergeBranch({ branch: 'side' });
+  write('mine.txt', 'mine\n');
+  await ide.gitStageAll();
+  expect(await ide.gitUnstageAll()).toEqual({ ok: true, areBound: true });
+  expect(await ide.gitUnstageFile({ filePath: 'b.txt' })).toMatchObject({ ok: false });
+  expect(await statuses()).toEqual({ 'a.txt': 'UU', 'b.txt': 'M ', 'new.txt': 'A ', 'mine.txt': '??' });
 });
 
 test('a merge is not taken back unasked where somebody has begun to settle it', async () => {

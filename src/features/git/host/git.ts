@@ -79,11 +79,18 @@ export const readAny = (args: readonly string[], options: Looking = {}): Promise
 /** A path is never taken for a pattern, wherever in the repository the open folder lies. */
 export const exactly = (path: string): string => `:(top,literal)${path}`;
 
+type ChangeOfIndex = (places: readonly string[], except?: readonly string[]) => Promise<unknown>;
+const changeIndex =
+  (...command: readonly string[]): ChangeOfIndex =>
+  (places, except = []) => {
+    const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
+    return git([...command, '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
+  };
+
 /** Puts what has changed at such places, or is gone there, into the next commit. `except` are paths. */
-export async function stage(places: readonly string[], except: readonly string[] = []): Promise<void> {
-  const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
-  await git(['add', '--all', '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
-}
+export const stage = changeIndex('add', '--all');
+/** Takes it out again. */
+export const unstage = changeIndex('reset', '--quiet');
 
 /** Fails until the person has agreed to just this. */
 export function requireSure(sure: string | undefined, doubt: Doubt): void {

@@ -5,7 +5,7 @@ import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { gitChannels } from '../channels.ts';
 import { isStaged, shortStatus } from '../status.ts';
-import { stageSettled } from './conflicts.ts';
+import { boundToCommit, stageSettled } from './conflicts.ts';
 import { diffOf } from './differences.ts';
 import {
   begin,
@@ -18,6 +18,7 @@ import {
   refuseWithoutRepository,
   reword,
   stage,
+  unstage,
 } from './git.ts';
 import { newFilesIn } from './new-secrets.ts';
 import { repository } from './repository.ts';
@@ -63,12 +64,19 @@ export function registerWorkingTree(bridge: Bridge): void {
     };
   });
   bridge.handle(gitChannels.gitUnstageFile, async ({ filePath, oldPath }) => {
-    await git(['reset', '--quiet', '--', ...[given(filePath), oldPath ?? []].flat().map(exactly)]);
+    const path = given(filePath);
+    if ((await boundToCommit()).includes(path)) {
+      throw new Refusal(
+        `${path} came with the merge: without it the commit would undo what others have changed`,
+      );
+    }
+    await unstage([path, oldPath ?? []].flat().map(exactly));
     return {};
   });
   bridge.handle(gitChannels.gitUnstageAll, async () => {
-    await git(['reset', '--quiet', '--', ':(top)']);
-    return {};
+    const staying = await boundToCommit();
+    await unstage([':(top)'], staying);
+    return { areBound: staying.length > 0 };
   });
   bridge.handle(gitChannels.gitDiffFile, ({ filePath, oldPath }) => diffOf(given(filePath), oldPath));
 

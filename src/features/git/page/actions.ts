@@ -64,8 +64,13 @@ export async function stageAll(): Promise<void> {
 }
 
 export async function unstageAll(): Promise<void> {
-  await act({ only: 'files', done: 'Unstaged all changes', failed: 'Git unstage failed' }, () =>
-    desktopIDE.gitUnstageAll(),
+  await act(
+    {
+      only: 'files',
+      done: ({ areBound }) => `Unstaged all changes${areBound ? ' but those of the merge' : ''}`,
+      failed: 'Git unstage failed',
+    },
+    () => desktopIDE.gitUnstageAll(),
   );
 }
 
