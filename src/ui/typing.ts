@@ -18,6 +18,7 @@ export function fieldAt({ clientX, clientY }: MouseEvent): HTMLElement | null {
 const PAUSE_MS = 1000;
 let lastKeyAt = Number.NEGATIVE_INFINITY;
 let isPointerUsed = false;
+let touches = 0;
 
 const isText = (event: KeyboardEvent): boolean => {
   const { target, key } = event;
@@ -34,17 +35,25 @@ export function watchTyping(): void {
   const hear = (event: KeyboardEvent) => {
     lastKeyAt = isText(event) ? performance.now() : Number.NEGATIVE_INFINITY;
     isPointerUsed = false;
+    touches++;
   };
   addEventListener('keydown', hear, options);
   const press = () => {
     lastKeyAt = Number.NEGATIVE_INFINITY;
     isPointerUsed = true;
+    touches++;
   };
   addEventListener('pointerdown', press, options);
 }
 
 /** The person has pressed something with the pointer, and no key since. */
 export const isPointerInUse = (): boolean => isPointerUsed;
+
+/** The person asks for something at this moment. Called later, it says whether they still wait, and have touched nothing since. */
+export function waitsFromNow(): () => boolean {
+  const before = touches;
+  return () => touches === before;
+}
 
 const left = () => lastKeyAt + PAUSE_MS - performance.now();
 

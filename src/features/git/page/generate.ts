@@ -1,7 +1,7 @@
 /** Drafts the subject of the next commit with the AI. Nothing is committed: the person reads it first. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { isSomebodyAtText } from '../../../ui/typing.ts';
+import { waitsFromNow } from '../../../ui/typing.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keptHere } from '../../workspace/page/kept-here.ts';
@@ -27,7 +27,7 @@ export async function generateAiCommitMessage(field: HTMLTextAreaElement): Promi
 }
 
 async function generate(field: HTMLTextAreaElement): Promise<void> {
-  const [from, written] = [folder.peek(), commitMessage.peek()];
+  const [from, written, isWaiting] = [folder.peek(), commitMessage.peek(), waitsFromNow()];
   // Git would tell what somebody has deleted in an editor. "Stage All" is next, and saves it as well.
   if (!(await saveTyped(changedFiles.peek()))) return;
   await refreshTree();
@@ -45,7 +45,7 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
     return showStatus('The AI sent no usable commit message — try Generate again', 5000);
   }
   // Somebody who has gone on writing keeps their own words, and the keyboard where they write.
-  const isElsewhere = isSomebodyAtText() && document.activeElement !== field;
+  const isElsewhere = !isWaiting() && document.activeElement !== field;
   if (folder.peek() !== from || commitMessage.peek() !== written || (isElsewhere && written)) {
     return showStatus(`Suggested: ${subject}`, 8000);
   }

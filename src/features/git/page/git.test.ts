@@ -194,7 +194,11 @@ test('a message that the AI has written leaves the keyboard with who writes on e
     platform.script('sorvik/generate', answer);
     await page.getByRole('button', { name: 'Generate' }).click();
     if (field) await page.getByLabel(field).fill('h');
-    if (field) await page.getByLabel(field).press('h');
+    // A click is enough: what they type next is for that place.
+    if (field)
+      await page
+        .getByLabel(field)
+        .evaluate((to) => to.dispatchEvent(new Event('pointerdown', { bubbles: true })));
     answer.release();
     await page
       .getByText(field && subject !== stands ? `Suggested: ${subject}` : /^Commit message drafted/)

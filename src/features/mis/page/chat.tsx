@@ -5,7 +5,6 @@ import { Sparkles } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { onceDrawn } from '../../../ui/drawn.ts';
 import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { signIn } from '../../account/page/account.ts';
 import { sanitizeContext } from '../../context/redact.ts';
@@ -39,7 +38,6 @@ export function Chat() {
   const messages = useSignal<readonly Message[]>([GREETING]);
   const isPending = useSignal(false);
   const log = useRef<HTMLDivElement>(null);
-  const field = useRef<HTMLInputElement>(null);
   const left = useRef<AbortController>(undefined);
   useEffect(() => {
     left.current = new AbortController();
@@ -64,7 +62,6 @@ export function Chat() {
     if (!answer) return;
     messages.value = [...messages.peek(), answer];
     isPending.value = false;
-    onceDrawn(() => field.current?.focus());
   }
 
   const { failed, needsSignIn } = messages.value.at(-1)!;
@@ -109,14 +106,12 @@ export function Chat() {
       <GoesAlong />
       <form onSubmit={() => void askTyped()}>
         <input
-          ref={field}
           id="evMisAiInput"
           type="text"
           autocomplete="off"
           aria-label="Business question"
           placeholder="e.g. Why is Pack Line B below target? Show inventory ageing risks."
           value={question.value}
-          disabled={isPending.value}
           onInput={(event) => {
             question.value = event.currentTarget.value;
           }}
