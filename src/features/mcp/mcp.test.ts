@@ -54,14 +54,14 @@ test('nothing of a folder starts before the person has agreed to the very comman
   const { desktopIDE, decide, call, host } = await openFolder({
     it: {
       ...touch('started'),
-      env: { A_KEY: 'hidden', B: 'x y', GIT_ASKPASS: './ask', GOAUTH: './in' },
+      env: { A_KEY: 'hidden', B: 'x y', GIT_ASKPASS: './ask', GOAUTH: './in', 'C=1 ls\n#': '' },
       cwd: 'sub',
     },
   });
   const [row] = (await desktopIDE.mcpList()).servers!;
   expect(row).toMatchObject({ ok: false, message: 'Not allowed yet' });
   expect(row!.command).toContain(
-    `A_KEY=… B="x y" GIT_ASKPASS=./ask GOAUTH=./in ${process.execPath} -e "require('fs')`,
+    `A_KEY=… B="x y" GIT_ASKPASS=./ask GOAUTH=./in "C=1 ls\\n#"="" ${process.execPath} -e "require('fs')`,
   );
   expect(await call('any')).toMatchObject({
     ok: false,

@@ -116,7 +116,7 @@ const quoted = (part: string) => (/^[\w@%+=:,./\\-]+$/.test(part) ? part : JSON.
 /** What starts, as a person reads it before they agree. */
 export function describeCommand({ command, args, env, cwd }: ServerEntry, folder: string): string {
   const variables = Object.entries(env).map(
-    ([name, value]) => `${name}=${isSecretName(name) ? '…' : quoted(value)}`,
+    ([name, value]) => `${quoted(name)}=${isSecretName(name) ? '…' : quoted(value)}`,
   );
   const line = [...variables, quoted(command), ...args.map(quoted)].join(' ');
   // Under a well-known name something else may come then.
