@@ -770,6 +770,26 @@ test('new files of secrets are staged by name alone, and named when all else is'
   });
 });
 
+test('installed packages are staged by name alone, unless git knows the folder already', async () => {
+  const { ide, write, statuses } = await openRepository({ 'action/node_modules/core/a.js': 'one\n' });
+  const installed = [
+    'node_modules/express/a.js',
+    'api/node_modules/cors/a.js',
+    'venv/pyvenv.cfg',
+    'venv/lib/a.py',
+  ];
+  for (const name of [...installed, 'api/index.js', 'action/node_modules/new/a.js']) write(name, 'two\n');
+  const packages = ['api/node_modules/', 'node_modules/', 'venv/'];
+  expect(await ide.gitStageAll()).toEqual({ ok: true, left: packages });
+  expect(await statuses()).toEqual({
+    'action/node_modules/new/a.js': 'A ',
+    'api/index.js': 'A ',
+    ...Object.fromEntries(packages.map((name) => [name, '??'])),
+  });
+  expect(await ide.gitStageFile({ filePath: 'node_modules/' })).toEqual({ ok: true });
+  expect(await statuses()).toMatchObject({ 'node_modules/express/a.js': 'A ' });
+});
+
 test("a repository around all of a person's files has no others staged with those of a project", async () => {
   const { ide, write, statuses, git, root } = await openRepository({});
   const home = join(root, '..');

@@ -4,11 +4,12 @@ import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { holdsPrivateKey } from '../../secrets/forms.ts';
 import { holdsSecret } from '../../secrets/texts.ts';
+import { UNLISTED } from '../../workspace/host/folder-files.ts';
 import { beginningOf } from '../../workspace/host/reading.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
 import { treesIn } from './consent.ts';
-import { exactly, git, openFolder, read } from './git.ts';
+import { allBut, exactly, git, openFolder, read } from './git.ts';
 
 /** In bytes. */
 const BEGINNING = 4_000;
@@ -22,16 +23,30 @@ const holdsKeys = (path: string): boolean =>
 /** What the agent keeps in mind may tell of customers, and nobody has written that for others. */
 const MEMORIES = /(?:^|\/)\.qav\/memories\.json$/;
 
+const listNew = async (folder: string, ...args: readonly string[]): Promise<string[]> => {
+  const list = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z'];
+  return (await read([...list, ...args], { folder })).split('\0').filter(Boolean);
+};
+
 /** Where git does not leave them out, new files of secrets would be published with all the others. */
-export async function newFilesIn(place: string, folder = openFolder()) {
-  const others = ['ls-files', '--others', '--exclude-standard', '--full-name', '-z'];
-  const paths = (await read([...others, '--', place], { folder })).split('\0').filter(Boolean);
+export async function newFilesIn(place: string, folder = openFolder(), except: readonly string[] = []) {
+  const paths = await listNew(folder, '--', place, ...except.map(allBut));
   const root = findWorkingTree(folder)?.root ?? folder;
   const secrets = paths.filter(
     (path) => isSecretFile(path) || MEMORIES.test(path) || holdsKeys(join(root, path)),
   );
   return { secrets, others: paths.length - secrets.length };
 }
+
+/** Whole folders that programs have filled, with installed packages above all: nobody means these by "all", and they can be made again. */
+export async function newPackagesIn(place: '.' | ':(top)'): Promise<string[]> {
+  const below = place === '.' ? ':(glob)**/' : ':(top,glob)**/';
+  const places = [...[...UNLISTED].map((name) => `${name}/`), ENVIRONMENT].map((name) => below + name);
+  const found = await listNew(openFolder(), '--directory', '--', ...places);
+  return found.map((path) => path.replace(ENVIRONMENT, '')).filter(Boolean);
+}
+/** Python has it in each of its own. */
+const ENVIRONMENT = 'pyvenv.cfg';
 
 const newSecretsIn = (folder: string): Promise<string[]> =>
   newFilesIn(':(top)', folder).then(

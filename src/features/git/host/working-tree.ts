@@ -20,7 +20,7 @@ import {
   stage,
   unstage,
 } from './git.ts';
-import { newFilesIn } from './new-secrets.ts';
+import { newFilesIn, newPackagesIn } from './new-secrets.ts';
 import { repository } from './repository.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
@@ -56,10 +56,12 @@ export function registerWorkingTree(bridge: Bridge): void {
     }
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
-    const { secrets } = await newFilesIn(place);
-    await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...secrets]);
+    const packages = await newPackagesIn(place);
+    const { secrets } = await newFilesIn(place, openFolder(), packages);
+    const left = [...packages, ...secrets];
+    await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...left]);
     return {
-      ...(secrets.length && { left: secrets }),
+      ...(left.length && { left }),
       ...(place === '.' && { within: basename(openFolder()) }),
     };
   });

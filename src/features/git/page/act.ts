@@ -143,7 +143,7 @@ const MOST_NAMES = 5;
 function sayLeft(files: readonly string[]): string {
   const more = files.length - MOST_NAMES;
   const names = [...files.slice(0, MOST_NAMES).map(asName), ...(more > 0 ? [`${more} more`] : [])].join(', ');
-  return `Not staged, as they may hold secrets: ${names}. "Stage" beside such a file adds it all the same.`;
+  return `Not staged, as they may hold secrets or can be made again: ${names}. "Stage" beside such a file adds it all the same.`;
 }
 
 /** Git commits in somebody's name, and on a new machine it does not know whose. */
