@@ -116,6 +116,9 @@ export function groupsAbove(
   }
   const proof = [...groups].reduce((count, row) => count + digitsIn(row, places), 0);
   if (!proof) return undefined;
+  // Above the groups there may be their total.
+  const below = tops.length === 1 ? groupsAbove(rows.slice(1), places, leastProof) : undefined;
+  if (below) return { own: below.own, total: tops[0] };
   const merged = tops.filter((row, at) => {
     const isPart = areAlike(row, tops[at + 1], places);
     if (isPart) groups.add(tops[at + 1]!);

@@ -106,15 +106,16 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
 
   /** Where no word says it alone. */
   function isEvident(row: Row, { parts, sums, averages, others }: Sum, isNamed: boolean): boolean {
+    const isSum = parts.length > 1;
     /** It begins where another one ends. */
     const isGroup = !siblings[siblings.length - parts.length - 1]?.isOwn;
-    if (isNamed) return isGroup || parts.length > 1;
+    if (isNamed) return isGroup || isSum;
     // Beside several sums there may be averages.
     const areSums = !others.length && (!averages.length || sums.length > 1);
-    const isSparse = row.texts.length < leastTexts;
     // One row alone is summed up by what says nothing else.
-    const isMarked = parts.length > 1 ? isSparse || isProof(row, sums) : isSparse && !row.texts.length;
-    return isGroup && areSums && isMarked;
+    const isSparse =
+      row.texts.length < leastTexts && (isSum || row.texts.every((text) => parts[0]!.texts.includes(text)));
+    return areSums && ((isSum && digitsIn(row, sums) > (isGroup ? 3 : 4)) || (isGroup && isSparse));
   }
 
   function count(rows: readonly Row[]): void {
@@ -147,7 +148,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
   function groupsIn(rows: readonly Row[]): Groups | undefined {
     // The rows of one booking are no groups: they begin alike, and are as full.
     const [first, second] = rows;
-    if (!second || (first!.cells[0] === second.cells[0] && first!.texts.length >= second.texts.length))
+    if (!second || (first!.texts[0] === second.texts[0] && first!.texts.length >= second.texts.length))
       return undefined;
     // Not every column adds up: beside amounts there may be numbers of customers.
     for (const places of [summed, ...summed.map((at) => [at])]) {
