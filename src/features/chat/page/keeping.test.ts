@@ -530,6 +530,31 @@ test('what two windows write into one chat at once becomes two chats', async () 
   expect(all.sort()).toEqual(['one,Yes.,three,Perhaps.,> and now', 'one,Yes.,two,No.,> ']);
 });
 
+test.each([0, 1])(
+  'a prompt that makes two chats of one leaves no half of itself in the other: %i',
+  async (first) => {
+    page.addTurn('one', 'Yes.');
+    await keep();
+    const other = await host.openWindow(load);
+    await open('shop', other);
+    other.promptText.value = 'and th';
+    await expect.poll(() => shown()).toEqual(['one', 'Yes.', '> and th']);
+    other.promptText.value = '';
+    other.addTurn('and then?', 'No.');
+    page.addTurn('three', 'Perhaps.');
+    const windows = first ? [other, page] : [page, other];
+    await Promise.all(windows.map((window) => open('blog', window)));
+    other.kill();
+    await startAgain('shop');
+    const all = [];
+    for (const chat of page.chats.peek()) {
+      await page.showChat(chat);
+      all.push(shown().join());
+    }
+    expect(all.sort()).toEqual(['one,Yes.,and then?,No.,> ', 'one,Yes.,three,Perhaps.,> ']);
+  },
+);
+
 test('what is said in a chat stays when another window has closed the one that was on show before', async () => {
   for (const name of ['one', 'two', 'three']) {
     if (name !== 'one') page.activeChat.value = page.newChat();

@@ -40,6 +40,8 @@ interface Kept {
   readonly id: string;
   readonly title: string;
   readonly draft: string;
+  /** Another window has written that. */
+  readonly isTheirs?: boolean | undefined;
   readonly savedAt: number;
   /** The text of each bubble, then of what is attached to the unsent prompt; null while the transcript has not come. */
   readonly pieces: readonly string[] | null;
@@ -133,7 +135,7 @@ async function send(): Promise<boolean> {
   const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
   if (answer?.ok) {
     forgetAside(folderPath);
-    if (answer.refused.length) await goOnAsNew(answer.refused);
+    if (answer.refused.length) await goOnAsNew(answer.refused, before);
     else if (isBehind) await followOthers();
     return true;
   }
@@ -210,7 +212,8 @@ function look(chat: Chat): { readonly now: Kept; readonly change?: ChatChange } 
       },
     }),
   };
-  const now = { id, title, draft, savedAt, pieces };
+  const isTheirs = before?.isTheirs && draft === before.draft;
+  const now = { id, title, draft, isTheirs, savedAt, pieces };
   return Object.keys(change).length > 1 ? { now, change } : { now };
 }
 
@@ -445,13 +448,26 @@ async function takeUp(chat: Chat, before: Kept, row: ChatSessionRecord): Promise
     chat.draft.value = draft;
     knowForeign(draft, row.foreign);
   }
-  kept.set(chat, { ...before, title, draft, ...(!before.pieces && { savedAt }) });
+  const isTheirs = before.isTheirs || draft !== before.draft;
+  kept.set(chat, { ...before, title, draft, isTheirs, ...(!before.pieces && { savedAt }) });
   if (savedAt !== before.savedAt && (before.pieces || title !== before.title)) await readInto(chat);
 }
 
-/** Others have gone on with these chats, or closed them: what stands here goes on as chats of their own. */
-async function goOnAsNew(ids: readonly string[]): Promise<void> {
-  for (const [chat, { id }] of [...kept]) if (ids.includes(id)) kept.delete(chat);
+/**
+ * Others have gone on with these chats, or closed them: what stands here goes on as chats of their own. Each takes along the prompt
+ * that was written there, as far as it had been kept.
+ */
+async function goOnAsNew(ids: readonly string[], before: ReadonlyMap<Chat, Kept>): Promise<void> {
+  const changed: ChatChange[] = [];
+  for (const [chat, { id }] of [...kept]) {
+    if (!ids.includes(id)) continue;
+    kept.delete(chat);
+    const { draft = '', isTheirs } = before.get(chat) ?? {};
+    if (!isTheirs) changed.push({ id, draft: { before: draft, text: '' } });
+    else if (chat.draft.peek() === draft) chat.draft.value = '';
+  }
+  const data = { active: keptActive, changed, closed: [] };
+  await desktopIDE.writeWorkspaceChatTabs({ folderPath: home, data }).catch(() => {});
   await followOthers();
   await send();
 }
