@@ -23,12 +23,22 @@ export function lossIn({ before, after }: Texts, put: ReadonlySet<string>): stri
   const losesMost =
     old.length >= MANY_LINES && !isMost(now.length) && isMost(old.filter((line) => !put.has(line)).length);
   if (losesMost) return 'would lose most of its lines';
+  if (isCutOff(old, now)) return 'its end would be missing';
   // A comment stands before code, seldom at the end of what took the place of more.
   const endsInComment = lineChanges(before, after).some(({ from, to, put: lines }) => {
     const last = lines.findLast((line) => line.trim());
     return !!last && COMMENT.test(last) && to - from >= lines.length + SEVERAL_LINES;
   });
   return endsInComment ? 'a comment would take the place of several lines' : '';
+}
+
+/** A text of which the agent has sent only the beginning leaves open what that has opened. */
+function isCutOff(old: readonly string[], now: readonly string[]): boolean {
+  const last = old.at(-1) ?? '';
+  if (last === now.at(-1)) return false;
+  const openIn = (lines: readonly string[]) =>
+    lines.join('').split(/[([{]/).length - lines.join('').split(/[)\]}]/).length;
+  return last.startsWith('</') ? !now.includes(last) : openIn(now) > openIn(old);
 }
 
 /** What these name does not go along with commits and prompts, or into images and packages. */
