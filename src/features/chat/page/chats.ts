@@ -82,7 +82,8 @@ export const lookedUp = signal<Bubble | undefined>(undefined);
 /** The chat on show: another one in its place switches the column and the prompt box. A new one gets a tab. */
 export const activeChat = signal(newChat());
 
-const MOST_TABS = 10;
+/** Whoever begins a chat for each topic comes back to those of last week. */
+const MOST_TABS = 30;
 const tabs = signal<readonly Chat[]>([]);
 /** All that have a tab, oldest first. */
 export const chats: ReadonlySignal<readonly Chat[]> = tabs;

@@ -285,22 +285,22 @@ test.each(['', 'typed early'])(
   },
 );
 
-test('the newest ten chats stay, each with what was said and written in it', async () => {
-  for (let chat = 1; chat <= 12; chat++) {
+test('the newest thirty chats stay, each with what was said and written in it', async () => {
+  for (let chat = 1; chat <= 32; chat++) {
     if (chat > 1) page.activeChat.value = page.newChat();
     page.addTurn(`prompt ${chat}`, `answer ${chat}`);
     page.promptText.value = `draft ${chat}`;
     if (chat % 5 === 0) await keep();
   }
   page.chats.peek()[4]!.name.value = 'Mine';
-  // Whoever opens blank ones on top loses none of the ten.
+  // Whoever opens blank ones on top loses none of the others.
   for (const _ of [1, 2, 3]) page.activeChat.value = page.newChat();
   await page.closeChat(page.activeChat.peek());
   await keep();
   await startAgain('shop');
-  const all = [3, 4, 5, 6, 7, 8, 9, 10, 11, 12].map((chat) => (chat === 7 ? 'Mine' : `prompt ${chat}`));
+  const all = Array.from({ length: 30 }, (_, at) => (at === 4 ? 'Mine' : `prompt ${at + 3}`));
   expect(titles()).toEqual(all);
-  expect(shown()).toEqual(['prompt 12', 'answer 12', '> draft 12']);
+  expect(shown()).toEqual(['prompt 32', 'answer 32', '> draft 32']);
   await page.showChat(page.chats.peek()[4]!);
   expect(shown()).toEqual(['prompt 7', 'answer 7', '> draft 7']);
   page.promptText.value = 'typed last';
