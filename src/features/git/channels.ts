@@ -135,8 +135,11 @@ interface Sure {
 const step = <P = void, A = object>(name: string) => request<P, A & GitRefusal>(name, 'or empty');
 
 /** New files that may hold secrets: they are staged only one by one. */
-interface Staged {
+export interface Staged {
+  /** New files that may hold secrets, and folders that programs have filled. */
   readonly left?: readonly string[];
+  /** Repositories within this one. */
+  readonly inner?: readonly string[];
 }
 
 type OneFile = Pick<GitChangedFile, 'filePath' | 'oldPath'>;

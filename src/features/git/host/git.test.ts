@@ -790,6 +790,18 @@ test('installed packages are staged by name alone, unless git knows the folder a
   expect(await statuses()).toMatchObject({ 'node_modules/express/a.js': 'A ' });
 });
 
+test('a repository within another one is staged in no way: others would get an empty folder', async () => {
+  const { ide, write, git, statuses } = await openRepository({ 'a.txt': 'one\n' });
+  for (const name of ['web/a.txt', 'web/kit/a.txt', 'begun/a.txt']) write(name, 'two\n');
+  for (const name of ['web/kit', 'begun']) git('init', '-q', name);
+  git('-C', 'web/kit', 'add', '.');
+  git('-C', 'web/kit', 'commit', '-qm', 'Begin');
+  expect(await ide.gitStageFile({ filePath: 'web/' })).toEqual({ ok: true, inner: ['web/kit/'] });
+  expect(await ide.gitStageAll()).toEqual({ ok: true, inner: ['begun/', 'web/kit/'] });
+  expect(await ide.gitStageFile({ filePath: 'web/kit/' })).toMatchObject({ ok: false });
+  expect(await statuses()).toEqual({ 'web/a.txt': 'A ', 'begun/': '??', 'web/kit/': '??' });
+});
+
 test("a repository around all of a person's files has no others staged with those of a project", async () => {
   const { ide, write, statuses, git, root } = await openRepository({});
   const home = join(root, '..');

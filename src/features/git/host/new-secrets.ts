@@ -35,7 +35,9 @@ export async function newFilesIn(place: string, folder = openFolder(), except: r
   const secrets = paths.filter(
     (path) => isSecretFile(path) || MEMORIES.test(path) || holdsKeys(join(root, path)),
   );
-  return { secrets, others: paths.length - secrets.length };
+  // Git lists what lies in a folder, unless that is a repository.
+  const inner = paths.filter((path) => path.endsWith('/'));
+  return { secrets, inner, others: paths.length - secrets.length - inner.length };
 }
 
 /** Whole folders that programs have filled, with installed packages above all: nobody means these by "all", and they can be made again. */

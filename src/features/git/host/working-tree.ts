@@ -42,11 +42,14 @@ export function registerWorkingTree(bridge: Bridge): void {
     const path = given(filePath);
     // The old name of a file is staged with the new one, unless it has been already.
     const isOldKnown = oldPath && (await read(['ls-files', '-z', '--', exactly(oldPath)]));
-    const { secrets, others } = await newFilesIn(exactly(path));
+    const { secrets, inner, others } = await newFilesIn(exactly(path));
+    if (inner.length && !others) {
+      throw new Refusal(`${path} is a repository of its own: others would get an empty folder`);
+    }
     // Who stages the file itself, or a folder of nothing else, wants it there.
     const left = others ? secrets : [];
-    await stage([path, ...(isOldKnown ? [oldPath] : [])].map(exactly), left);
-    return left.length ? { left } : {};
+    await stage([path, ...(isOldKnown ? [oldPath] : [])].map(exactly), [...left, ...inner]);
+    return { ...(left.length && { left }), ...(inner.length && { inner }) };
   });
   bridge.handle(gitChannels.gitStageAll, async () => {
     // What is in conflict is settled file by file: staged as it stands, its marks would be committed.
@@ -57,11 +60,12 @@ export function registerWorkingTree(bridge: Bridge): void {
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
     const packages = await newPackagesIn(place);
-    const { secrets } = await newFilesIn(place, openFolder(), packages);
+    const { secrets, inner } = await newFilesIn(place, openFolder(), packages);
     const left = [...packages, ...secrets];
-    await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...left]);
+    await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...left, ...inner]);
     return {
       ...(left.length && { left }),
+      ...(inner.length && { inner }),
       ...(place === '.' && { within: basename(openFolder()) }),
     };
   });

@@ -10,7 +10,7 @@ import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
 import { report, showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import type { GitRefusal } from '../channels.ts';
+import type { GitRefusal, Staged } from '../channels.ts';
 import { listOf } from '../status.ts';
 import { lookAgain, repository } from './state.ts';
 
@@ -27,10 +27,9 @@ export const problem = signal<Problem | undefined>();
 // Who has gone to another folder since, or in a terminal to another branch, has dealt with it.
 computed(() => repository.value?.branch).subscribe(() => void (problem.value = undefined));
 
-interface Answer extends MayAsk, GitRefusal {
+interface Answer extends MayAsk, GitRefusal, Staged {
   readonly ok: boolean;
   readonly message?: string;
-  readonly left?: readonly string[];
 }
 
 interface Step<A> {
@@ -125,7 +124,8 @@ async function take<A extends Answer>(
   if (doubt && (await confirm(doubt))) return again(doubt.message);
   if (answer.ok) {
     showStatus(typeof step.done === 'string' ? step.done : step.done(answer as Extract<A, { ok: true }>));
-    if (answer.left?.length) tellBeside(sayLeft(answer.left), press);
+    const left = sayLeft(answer);
+    if (left) tellBeside(left, press);
   } else if (answer.conflict && step.conflict) showFailure(step.conflict);
   // Somebody has said no to that.
   else if (doubt) showStatus(answer.message ?? step.failed);
@@ -140,10 +140,18 @@ async function take<A extends Answer>(
 
 const MOST_NAMES = 5;
 
-function sayLeft(files: readonly string[]): string {
+function namesOf(files: readonly string[]): string {
   const more = files.length - MOST_NAMES;
-  const names = [...files.slice(0, MOST_NAMES).map(asName), ...(more > 0 ? [`${more} more`] : [])].join(', ');
-  return `Not staged, as they may hold secrets or can be made again: ${names}. "Stage" beside such a file adds it all the same.`;
+  return [...files.slice(0, MOST_NAMES).map(asName), ...(more > 0 ? [`${more} more`] : [])].join(', ');
+}
+
+function sayLeft({ left = [], inner = [] }: Staged): string {
+  const said = [
+    left.length &&
+      `Not staged, as they may hold secrets or can be made again: ${namesOf(left)}. "Stage" beside such a file adds it all the same.`,
+    inner.length && `Not staged, as others would get an empty folder for a repository: ${namesOf(inner)}.`,
+  ];
+  return said.filter(Boolean).join(' ');
 }
 
 /** Git commits in somebody's name, and on a new machine it does not know whose. */
