@@ -167,13 +167,27 @@ function isData(cells: Cells): boolean {
   );
 }
 
-/** What a program says of its file above the headings, "Bookings;700;2026-12-31": these figures begin no column. */
-const isAboutFile = (cells: Cells, headings: Cells, row: Cells) =>
-  cells.some(isFigure) &&
-  areHeadings(headings, false) &&
-  row.some(isFigure) &&
-  row.every((cell, at) => !cell || headings[at]) &&
-  cells.some((cell, at) => cell && row[at] && isFigure(cell) !== isFigure(row[at]));
+/** Whether the same columns hold figures. */
+const areAlike = (one: Cells, other: Cells) =>
+  other.every((cell, at) => !cell === !one[at] && isFigure(cell) === isFigure(one[at] ?? ''));
+
+/** Whether a row has figures below some of the headings. */
+const begins = (headings: Cells, row: Cells) => row.some((cell, at) => headings[at] && isFigure(cell));
+
+/** Where the first lines of a file have the headings of a table: several rows stand under these, or one at least. */
+function headingsAmong(lines: readonly Cells[]): number {
+  const counts = lines.map((cells, at) => {
+    if (new Set(cells.filter(Boolean)).size < 2 || isData(cells) || cells.some(isDate)) return 0;
+    const isUnder = (row: Cells) => row.every((cell, place) => !cell || !place || cells[place]);
+    const rows = lines.slice(at + 1).filter((row) => begins(cells, row) && isUnder(row));
+    const above = lines.slice(0, at);
+    const isRow = above
+      .slice(above.findLastIndex((line) => line.every(isEmpty)) + 1)
+      .some((line) => areAlike(line, rows[0] ?? []));
+    return isRow ? 0 : rows.length;
+  });
+  return counts.findIndex((count) => count > 0 && count >= Math.min(2, Math.max(...counts)));
+}
 
 /** On the next page of a printed list. */
 const isRepeated = (cells: Cells, headings: Cells) =>
@@ -221,9 +235,6 @@ function tableFinder(listener: TableListener) {
   function letGo(): void {
     for (const cells of held.splice(0)) add(cells);
   }
-
-  /** Whether a table begins with them, as its first row tells. */
-  const begins = (wanted: Cells, row: Cells) => row.some((cell, at) => wanted[at] && isFigure(cell));
 
   /** A statement has one heading, above its figures, and may begin with a row that has none: ",Total" and "Income,". */
   function beginBelowOne(row: Cells): void {
@@ -274,16 +285,19 @@ function tableFinder(listener: TableListener) {
   }
 
   function takeFirst(): void {
-    const [line = [], headings = [], row = []] = first ?? [];
-    if (isAboutFile(line, headings, row)) first![0] = [line.find(Boolean)!];
-    for (const cells of first ?? []) take(cells);
+    const lines = first ?? [];
     first = undefined;
+    const top = headingsAmong(lines);
+    // What a program says of its file, "Client;700" or "Balance;1,200.50", begins no column.
+    const isAbout = (cells: Cells) => cells[0] && (cells.some(isFigure) || lines[top]![0]);
+    for (const [at, cells] of lines.entries())
+      take(at < top && isAbout(cells) ? [cells.find(Boolean)!] : cells);
   }
 
   return {
     take(cells: Cells): void {
       if (!first) take(cells);
-      else if (first.push(cells) === 3) takeFirst();
+      else if (first.push(cells) === MOST_HELD) takeFirst();
     },
     end() {
       takeFirst();

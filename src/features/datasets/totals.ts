@@ -106,16 +106,18 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
 
   /** Where no word says it alone. */
   function isEvident(row: Row, { parts, sums, averages, others }: Sum, isNamed: boolean): boolean {
-    const isSum = parts.length > 1;
     /** It begins where another one ends. */
     const isGroup = !siblings[siblings.length - parts.length - 1]?.isOwn;
-    if (isNamed) return isGroup || isSum;
+    if (isNamed) return isGroup || parts.length > 1;
     // Beside several sums there may be averages.
     const areSums = !others.length && (!averages.length || sums.length > 1);
+    const isSparse = row.texts.length < leastTexts;
     // One row alone is summed up by what says nothing else.
-    const isSparse =
-      row.texts.length < leastTexts && (isSum || row.texts.every((text) => parts[0]!.texts.includes(text)));
-    return areSums && ((isSum && digitsIn(row, sums) > (isGroup ? 3 : 4)) || (isGroup && isSparse));
+    const isMarked =
+      parts.length > 1
+        ? isSparse || isProof(row, sums)
+        : isSparse && row.texts.every((text) => parts[0]!.texts.includes(text));
+    return isGroup && areSums && isMarked;
   }
 
   function count(rows: readonly Row[]): void {
