@@ -196,14 +196,13 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   // Whoever has written the page may ask for these keys.
   const engine = await page.context().newCDPSession(page);
   await page.evaluate(() => Object.assign(window, { isSame: true }));
-  const reloads = {
-    F5: () => page.keyboard.press('F5'),
-    'Control+r': () => page.keyboard.press('Control+r'),
-    'Control+Shift+r': () => page.keyboard.press('Control+Shift+r'),
-    // In the engine's menu over the page it stands for the window.
-    Reload: () => engine.send('Page.reload'),
-  };
-  for (const reload of Object.values(reloads)) {
+  const chords = ['F5', 'Control+F5', 'Shift+F5', 'Control+r', 'Control+Shift+r'];
+  // In the engine's menu over the page "Reload" stands for the window.
+  const reloads = [
+    ...chords.map((chord) => () => page.keyboard.press(chord)),
+    () => engine.send('Page.reload'),
+  ];
+  for (const reload of reloads) {
     await heading.evaluate(() => Object.assign(window, { isOld: true }));
     await heading.click();
     await reload();

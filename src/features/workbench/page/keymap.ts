@@ -250,13 +250,13 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'debug-step-over', chord: 'F10', ...ALSO_AT_PROMPT },
   { command: 'debug-step-into', chord: 'F11', ...ALSO_AT_PROMPT },
   { command: 'debug-step-out', chord: 'Shift+F11', ...ALSO_AT_PROMPT },
+  // Who reads a page means the page: no program starts or ends by it, and no file closes.
+  ...['F5', 'Ctrl+F5', 'Shift+F5', 'Ctrl+R', 'Ctrl+Shift+R'].map((chord) => {
+    return { command: 'reload-live-preview', chord, isFirst: true, where: inside('.preview') } as const;
+  }),
+  { command: 'toggle-live-preview', chord: 'Ctrl+W', isFirst: true, where: inside('.preview') },
   { command: 'stop-debugging', chord: 'Shift+F5', ...ALSO_AT_GAME },
   { command: 'stop-run', chord: 'Shift+F5', ...ALSO_AT_GAME },
-  // Who reads a page means the page: no program starts by it, and no file closes.
-  { command: 'reload-live-preview', chord: 'F5', isFirst: true, where: inside('.preview') },
-  { command: 'reload-live-preview', chord: 'Ctrl+R', where: inside('.preview') },
-  { command: 'reload-live-preview', chord: 'Ctrl+Shift+R', where: inside('.preview') },
-  { command: 'toggle-live-preview', chord: 'Ctrl+W', isFirst: true, where: inside('.preview') },
   // Whoever has set a breakpoint in a file would see its program run past it.
   { command: 'debug-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
   { command: 'run-current-file', isOfFile: true, chord: 'F5', ...ALSO_AT_PROMPT },
