@@ -149,7 +149,7 @@ function sayLeft({ left = [], inner = [] }: Staged): string {
   const said = [
     left.length &&
       `Not staged, as they may hold secrets or can be made again: ${namesOf(left)}. "Stage" beside such a file adds it all the same.`,
-    inner.length && `Not staged, as others would get an empty folder for a repository: ${namesOf(inner)}.`,
+    inner.length && `Not staged, as repositories of their own would reach others empty: ${namesOf(inner)}.`,
   ];
   return said.filter(Boolean).join(' ');
 }
