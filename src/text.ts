@@ -68,6 +68,13 @@ export function decoded(address: string): string {
 export const counted = (count: number | string, thing: string): string =>
   `${count} ${thing}${String(count) === '1' ? '' : 's'}`;
 
+/** The first of many names, and how many more there are. */
+export function someOf(names: readonly string[], most = 4): string {
+  const more = names.length - most;
+  const first = names.slice(0, most).join(', ');
+  return more > 0 ? `${first} and ${more} more` : first;
+}
+
 /** A name as a sentence can hold it, without taking a word of it for its own. */
 export const asName = (name: string): string =>
   /[^\p{L}\p{M}\p{N}._/\\@+()[\]$~-]/u.test(name) ? `“${name.replace(/[`“”]/g, '')}”` : name;

@@ -101,7 +101,7 @@ describe('a batch', () => {
     expect([read('a.txt'), read('b.txt'), read('n/c.txt')]).toEqual(['1 2', undefined, 'c']);
     await page.undoLastApply();
     expect([read('a.txt'), read('b.txt'), existsSync(at('n'))]).toEqual(['one two', 'b', false]);
-    expect(page.statusText.value).toBe('Undid last AI apply (3 files)');
+    expect(page.statusText.value).toMatch('Undid last AI apply (3 files): ');
     expect(page.canUndo(result.batch)).toBe(false);
   });
 
@@ -395,7 +395,7 @@ describe('an undo', () => {
       refused: [],
     });
     expect(['a', 'b', 'c', 'd'].map(read)).toEqual(['a', 'mine', 'typed', undefined]);
-    expect(page.statusText.value).toBe('Undid last AI apply (1 file); changed since and kept: b, c, d');
+    expect(page.statusText.value).toBe('Undid last AI apply (1 file): a; changed since and kept: b, c, d');
     // what was kept can be tried again, but stands in the way of nothing
     await page.undoLastApply();
     expect(page.statusText.value).toBe('Nothing to undo');

@@ -6,7 +6,7 @@ import { effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { openNews } from '../../../news.ts';
-import { counted } from '../../../text.ts';
+import { counted, someOf } from '../../../text.ts';
 import { fileText } from '../../editor/file-text.ts';
 import {
   activeDocument,
@@ -345,7 +345,9 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
 }
 
 function undoMessage({ restored, kept, refused }: UndoResult): string {
-  const done = `Undid last AI apply (${counted(restored.length, 'file')})`;
+  // It may be one of last week's, in files that nobody has open.
+  const names = someOf(restored.map(basename));
+  const done = `Undid last AI apply (${counted(restored.length, 'file')})${names && `: ${names}`}`;
   const notes = [
     kept.length &&
       `changed since and kept: ${kept.map((path) => relativePath(folder.peek(), path)).join(', ')}`,

@@ -5,6 +5,7 @@
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { entryAt, readText } from '../../../real-path.ts';
+import { someOf } from '../../../text.ts';
 import { type GitChangedFile, gitChannels, type ResolveStrategy, type Underway } from '../channels.ts';
 import { isStaged, listOf } from '../status.ts';
 import { existingBranch } from './branches.ts';
@@ -118,8 +119,9 @@ export async function merge(other: string, ...options: readonly string[]): Promi
   const base = (await readAny(['merge-base', 'HEAD', other])).trim();
   const own = await ownFilesIn(other, { root, base });
   if (own.length) {
-    const names = own.slice(0, 5).join(', ') + (own.length > 5 ? ' and more' : '');
-    throw new Refusal(`It would replace files of yours that are not in git: ${names}. Rename them first.`);
+    throw new Refusal(
+      `It would replace files of yours that are not in git: ${someOf(own)}. Rename them first.`,
+    );
   }
   // Before the first commit git would fail with "merge.ff = false", which many have set for all others.
   const way = base ? [] : ['--ff'];

@@ -4,7 +4,7 @@
  */
 import { computed, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { asName } from '../../../text.ts';
+import { asName, someOf } from '../../../text.ts';
 import type { MayAsk } from '../../consent/channels.ts';
 import { askToAllow } from '../../consent/page/ask.tsx';
 import { askText, confirm } from '../../dialogs/page/dialogs.tsx';
@@ -138,12 +138,7 @@ async function take<A extends Answer>(
   return answer;
 }
 
-const MOST_NAMES = 5;
-
-function namesOf(files: readonly string[]): string {
-  const more = files.length - MOST_NAMES;
-  return [...files.slice(0, MOST_NAMES).map(asName), ...(more > 0 ? [`${more} more`] : [])].join(', ');
-}
+export const namesOf = (files: readonly string[]): string => someOf(files.map(asName));
 
 function sayLeft({ left = [], inner = [] }: Staged): string {
   const said = [

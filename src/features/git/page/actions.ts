@@ -1,7 +1,6 @@
 /** What the buttons of the panel do with changed files, and the commit. */
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { asName } from '../../../text.ts';
 import { documents } from '../../editor/page/documents.ts';
 import { saveDocument, showNotSaved } from '../../editor/page/saving.ts';
 import { askFor } from '../../status/page/status.ts';
@@ -11,7 +10,7 @@ import { readForFolder, writeForFolder } from '../../workspace/page/storage.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import type { GitChangedFile } from '../channels.ts';
 import { isStaged } from '../status.ts';
-import { act } from './act.ts';
+import { act, namesOf } from './act.ts';
 import { changedFiles, repository } from './state.ts';
 
 const rootOfRepository = () => repository.peek()?.root ?? folder.peek();
@@ -102,10 +101,10 @@ export function writeCommitMessage(text: string): void {
 
 /** Who has forgotten to save a file, or to stage it again, believes that it went along. */
 function sayCommitted({ changed }: { readonly changed: readonly string[] }): string {
-  const unsaved = typedIn([rootOfRepository()]).map(({ name }) => asName(name));
+  const unsaved = typedIn([rootOfRepository()]).map(({ name }) => name);
   const lacks = [
-    unsaved.length && `${unsaved.join(', ')}: not saved yet`,
-    changed.length && `what is new in ${changed.map(asName).join(', ')}: not staged yet`,
+    unsaved.length && `${namesOf(unsaved)}: not saved yet`,
+    changed.length && `what is new in ${namesOf(changed)}: not staged yet`,
   ].filter(Boolean);
   return `Commit created${lacks.length ? ` without ${lacks.join(', and without ')}` : ''}`;
 }

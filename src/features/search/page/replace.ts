@@ -2,7 +2,7 @@
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { newest } from '../../../bridge/page/newest.ts';
-import { counted } from '../../../text.ts';
+import { counted, someOf } from '../../../text.ts';
 import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { confirmWithRemember } from '../../dialogs/page/remembered.tsx';
 import {
@@ -232,13 +232,7 @@ const mayOverwrite = (paths: readonly string[]) =>
     unasked: true,
   });
 
-const MOST_NAMES = 4;
-
-function names(paths: readonly string[]): string {
-  const more = paths.length - MOST_NAMES;
-  const first = paths.slice(0, MOST_NAMES).map(basename).join(', ');
-  return more > 0 ? `${first} and ${more} more` : first;
-}
+const names = (paths: readonly string[]): string => someOf(paths.map(basename));
 
 export function followProgress(): void {
   desktopIDE.onReplaceProgress((progress) => takeProgress(progress));
