@@ -20,6 +20,9 @@ import {
  */
 type Look = Kind | 'time' | 'count' | 'serial' | 'mixed';
 
+const commonDivisor = (one: number, other: number): number =>
+  other ? commonDivisor(other, one % other) : one;
+
 /** What the cells of one column tell together. */
 export function openColumn(name: string, isFirst: boolean) {
   let filled = 0;
@@ -32,6 +35,8 @@ export function openColumn(name: string, isFirst: boolean) {
     open: { '.': '', ',': '' },
     hundreds: 0,
     isGrouped: false,
+    /** What they all are multiples of, in thousandths. */
+    unit: { '.': 0, ',': 0 },
   };
   const times = {
     count: 0,
@@ -80,6 +85,8 @@ export function openColumn(name: string, isFirst: boolean) {
     else figures.decimals = Math.max(figures.decimals, figure.decimals);
     if (!figure.open && !figure.proven && Math.abs(figure.value['.']) >= 100) figures.hundreds++;
     figures.isGrouped ||= figure.isGrouped;
+    for (const mark of ['.', ','] as const)
+      figures.unit[mark] = commonDivisor(figures.unit[mark], Math.round(Math.abs(figure.value[mark]) * 1000));
   }
 
   /** `isGrouped`: in this table something stands between thousands. */

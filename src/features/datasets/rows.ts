@@ -6,6 +6,8 @@ export interface Row {
   readonly values: Values;
   /** In each column the least difference between two figures. */
   readonly steps: readonly number[];
+  /** What all figures of a column are multiples of. */
+  readonly units: readonly number[];
   /** What it says beside its figures. */
   readonly texts: readonly string[];
   /** It sums up no others, nor is it a heading. */
@@ -26,13 +28,12 @@ export interface Sum {
 /** Each of many parts may be rounded. */
 const ROUNDED = 1.4;
 
-/** Those that tell something: 1,200 has two. */
-export const digitsIn = ({ values }: Row, places: readonly number[]): number =>
-  places.map((at) => `${values[at] ?? 0}`.replace(/^[-0.]+|0+$|\D/g, '')).join('').length;
+/** Those that tell something: where all are multiples of 50, 1,200 has two. */
+export const digitsIn = ({ values, units }: Row, places: readonly number[]): number =>
+  places.reduce((count, at) => count + (values[at] ? Math.log10(Math.abs(values[at]) / units[at]!) : 0), 0);
 
-/** So many digits agree by no chance; prices of fewer do in many a list. */
-export const isProof = (row: Row, places: readonly number[]): boolean =>
-  digitsIn(row, places) > (places.length > 1 ? 3 : 4);
+/** So many digits agree by no chance. */
+export const isProof = (row: Row, places: readonly number[]): boolean => digitsIn(row, places) > 3;
 
 export const sumOf = (rows: readonly Row[], at: number): number =>
   rows.reduce((sum, { values }) => sum + (values[at] ?? 0), 0);
@@ -97,12 +98,11 @@ export interface Groups {
   readonly total?: Row | undefined;
 }
 
+/** So many digits of all groups tell that they are such. */
+const LEAST_PROOF = 4;
+
 /** Where groups stand above their parts, as in pivot tables. */
-export function groupsAbove(
-  rows: readonly Row[],
-  places: readonly number[],
-  leastProof: number,
-): Groups | undefined {
+export function groupsAbove(rows: readonly Row[], places: readonly number[]): Groups | undefined {
   const groups = new Set<Row>();
   let tops: Row[] = [];
   for (const row of rows.toReversed()) {
@@ -117,7 +117,7 @@ export function groupsAbove(
   const proof = [...groups].reduce((count, row) => count + digitsIn(row, places), 0);
   if (!proof) return undefined;
   // Above the groups there may be their total.
-  const below = tops.length === 1 ? groupsAbove(rows.slice(1), places, leastProof) : undefined;
+  const below = tops.length === 1 ? groupsAbove(rows.slice(1), places) : undefined;
   if (below) return { own: below.own, total: tops[0] };
   const merged = tops.filter((row, at) => {
     const isPart = areAlike(row, tops[at + 1], places);
@@ -126,10 +126,10 @@ export function groupsAbove(
   });
   for (const [total, ...own] of [tops, merged]) {
     const isTotal = !groups.has(total!) && places.every((at) => isSame(total!, at, sumOf(own, at), ROUNDED));
-    if (!isTotal || proof + digitsIn(total!, places) < leastProof) continue;
+    if (!isTotal || proof + digitsIn(total!, places) < LEAST_PROOF) continue;
     const inner = rows.slice(1, -1);
-    return { total, own: own.length > 1 ? own : (groupsAbove(inner, places, leastProof)?.own ?? inner) };
+    return { total, own: own.length > 1 ? own : (groupsAbove(inner, places)?.own ?? inner) };
   }
   const isWhole = merged.length > 1 && merged.every((row) => groups.has(row));
-  return isWhole && proof >= leastProof ? { own: merged } : undefined;
+  return isWhole && proof >= LEAST_PROOF ? { own: merged } : undefined;
 }

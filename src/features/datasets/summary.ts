@@ -266,6 +266,7 @@ function openColumnSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: bo
     labels,
     isFigures,
     isSummed,
+    unit: kind === 'duration' ? 60 : figures.unit[mark] / 1000,
     round,
     read: (cell: string): number | undefined => {
       if (!isFigures || isEmpty(cell)) return undefined;

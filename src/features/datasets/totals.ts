@@ -40,6 +40,8 @@ interface Column extends Form {
   readonly name: string;
   /** Somebody may want its sum. */
   readonly isSummed: boolean;
+  /** What its figures are multiples of. */
+  readonly unit: number;
   /** Of the table's own rows until now. */
   sum(): number;
 }
@@ -51,6 +53,7 @@ const MOST_HELD = 500;
 export function openTotals(columns: readonly Column[], add: (row: Row) => void) {
   const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
   const steps = columns.map(({ decimals }) => 10 ** -decimals);
+  const units = columns.map(({ unit }) => unit);
   const held: Row[] = [];
   /** Some have been counted already. */
   let isLong = false;
@@ -155,7 +158,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     // Not every column adds up: beside amounts there may be numbers of customers.
     for (const places of [summed, ...summed.map((at) => [at])]) {
       const given = rows.filter(({ values }) => places.some((at) => values[at]));
-      const groups = groupsAbove(given, places, places === summed ? 6 : 10);
+      const groups = groupsAbove(given, places);
       if (groups) return groups;
     }
     return undefined;
@@ -181,7 +184,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
       const texts = cells.filter(
         (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),
       );
-      const row = { cells, values, steps, texts, isOwn: true };
+      const row = { cells, values, steps, units, texts, isOwn: true };
       const hasFigures = values.some((value) => value !== undefined);
       const isHeading = !hasFigures && columns.length > 2 && summed.length > 0 && texts.length < 2;
       row.isOwn = !isTotal(row) && !isHeading;
