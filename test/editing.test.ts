@@ -427,7 +427,8 @@ test('when the host is killed', async () => {
 
   const next = await start({ window: true, home: app.home });
   await openFolder(next, 'shop');
-  for (const name of ['a.txt', 'long.txt']) await tab(next, name).waitFor();
+  const isBack = next.page.locator('[data-dirty]');
+  for (const name of ['a.txt', 'long.txt']) await tab(next, name).and(isBack).waitFor();
   await next.page.locator('#editorArea .view-lines').click();
   await next.page.keyboard.press('Control+Alt+s');
   await isSaved(next, 'a.txt');

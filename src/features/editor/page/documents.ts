@@ -2,7 +2,7 @@
  * The open documents: which there are, how they are opened and shown, and how they follow their files. Views and other
  * features follow the signals; nothing here knows the editor component.
  */
-import { computed, type ReadonlySignal, signal } from '@preact/signals';
+import { batch, computed, type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -301,7 +301,10 @@ export function drop(...gone: OpenDocument[]): void {
     active.value = left.toSorted((a, b) => (turnOf.get(a) ?? 0) - (turnOf.get(b) ?? 0)).at(-1);
   }
   if (beside.peek() && gone.includes(beside.peek() as OpenDocument)) beside.value = undefined;
-  for (const document of gone) document.dispose();
+  for (const document of gone) {
+    comesNoMore(document.path);
+    document.dispose();
+  }
 }
 
 /** The time for which a folder is open on this page; while one is still being left, already that of the next. */
@@ -318,6 +321,16 @@ export function keepOpenTabs(): void {
   if (visit.hasAllTabs) desktopIDE.keepOpenTabs({ folderPath: visit.folder, tabs });
 }
 
+/** What was open when the folder was left, until all of it is open again. */
+const comingBack = signal<readonly string[]>([]);
+const comesNoMore = (path: string) =>
+  void (comingBack.value = comingBack.peek().filter((other) => other !== path));
+/** All tabs in their order. Of a file that is still on its way there is the path: no other tab moves when it comes. */
+export const tabsOnShow = computed<readonly (OpenDocument | string)[]>(() => {
+  const back = comingBack.value.map((path) => documentAt(path) ?? path);
+  return [...new Set([...back, ...tabs.value])];
+});
+
 /** Opens again what was open when a page left the folder, in the order of its tabs. What showed comes first: others may be long. */
 export async function openLeft(
   onShown: (document: OpenDocument, wasInFront: boolean) => void,
@@ -326,10 +339,14 @@ export async function openLeft(
   if (now.hasAllTabs) return;
   /** False once the folder has been left. */
   const bringAll = async (...paths: (string | undefined)[]) => {
-    for (const path of paths) if (path && visit === now) await bring(path);
+    for (const path of paths) {
+      if (path && visit === now) await bring(path);
+      if (path && !documentAt(path)) comesNoMore(path);
+    }
     return visit === now;
   };
   const { tabs: left = { paths: [] } } = await desktopIDE.takeOpenTabs({ folderPath: now.folder });
+  if (visit === now) comingBack.value = left.paths;
   if (!(await bringAll(left.shown, left.beside))) return;
   const leftBeside = left.beside && documentAt(left.beside);
   if (leftBeside) {
@@ -341,7 +358,10 @@ export async function openLeft(
   if (!(await bringAll(...left.paths))) return;
   now.hasAllTabs = true;
   const back = left.paths.flatMap((path) => documentAt(path) ?? []);
-  tabs.value = [...new Set([...back, ...tabs.peek()])];
+  batch(() => {
+    tabs.value = [...new Set([...back, ...tabs.peek()])];
+    comingBack.value = [];
+  });
   // What showed has gone, or was an untitled text, which does not stay with the folder.
   if (!document && back.length) onShown(back.at(-1)!, false);
 }
@@ -356,6 +376,7 @@ shown.on((document) => leftOver.delete(document));
 export function closeFilesOutside(folderPath: string, { keepUnsaved = false } = {}): void {
   const before = visit.folder;
   visit = { folder: folderPath, hasAllTabs: false };
+  comingBack.value = [];
   const stays = (document: OpenDocument) =>
     document.isUntitled || isWithin(folderPath, document.path) || (keepUnsaved && document.isDirty);
   drop(...tabs.peek().filter((document) => !stays(document)));

@@ -9,7 +9,7 @@ import { openMenu } from '../../../ui/menu.tsx';
 import { useTabStrip } from '../../../ui/tab-strip.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
-import { folderThatDiffers } from '../../workspace/paths.ts';
+import { basename, folderThatDiffers } from '../../workspace/paths.ts';
 import { closeDocument } from './closing.ts';
 import {
   activeDocument,
@@ -20,8 +20,9 @@ import {
   moveTab,
   type OpenDocument,
   type Pane,
+  tabsOnShow,
 } from './documents.ts';
-import { showTab } from './go-to.ts';
+import { openPicked, showTab } from './go-to.ts';
 
 const DRAG_TYPE = 'text/plain';
 
@@ -35,14 +36,20 @@ export const documentOnShow = computed(() => {
 export function Tabs() {
   const active = documentOnShow.value;
   const focusable = active ?? documents.value[0];
-  const strip = useTabStrip([active?.id, active?.name, ...documents.value.map(({ id }) => id)].join());
+  const tabs = tabsOnShow.value;
+  const ids = tabs.map((tab) => (typeof tab === 'string' ? tab : tab.id));
+  const strip = useTabStrip([active?.id, active?.name, ...ids].join());
   const overflows = useOverflow(strip.ref);
   return (
     <>
       <div {...strip} class="editor-tabs strip" role="tablist" aria-label="Open files">
-        {documents.value.map((document) => (
-          <Tab key={document.id} document={document} isFocusable={document === focusable} />
-        ))}
+        {tabs.map((tab) =>
+          typeof tab === 'string' ? (
+            <ComingTab key={tab} path={tab} />
+          ) : (
+            <Tab key={tab.id} document={tab} isFocusable={tab === focusable} />
+          ),
+        )}
         {/* biome-ignore lint/a11y/noStaticElementInteractions: the command "New Text File" does the same */}
         <div
           class="editor-tabs-rest"
@@ -131,8 +138,23 @@ function Tab({ document, isFocusable }: { document: OpenDocument; isFocusable: b
   );
 }
 
+/** Pressed, it need not wait for its turn. The file may take its place before the button is up again. */
+const ComingTab = ({ path }: { path: string }) => (
+  <div
+    role="tab"
+    class="tab editor-tab"
+    tabIndex={-1}
+    onMouseDown={({ button }) => button === 0 && void openPicked(path)}
+  >
+    <DocumentName document={{ path, name: basename(path), isUntitled: false }} />
+    <span class="tab-close" />
+  </div>
+);
+
+type Named = Pick<OpenDocument, 'path' | 'name' | 'isUntitled'>;
+
 /** With what tells it from others of its name. */
-export function DocumentName({ document }: { document: OpenDocument }) {
+export function DocumentName({ document }: { document: Named }) {
   const { name, isUntitled } = document;
   const folder = folderOfTwin(document);
   return (
@@ -149,12 +171,12 @@ function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
   return hasLostFile ? `${name} was deleted — Ctrl+S writes it again` : name;
 }
 
-const folderOfTwin = ({ path, isUntitled }: OpenDocument): string =>
+const folderOfTwin = ({ path, isUntitled }: Named): string =>
   isUntitled
     ? ''
     : folderThatDiffers(
         path,
-        documents.value.map((other) => other.path),
+        tabsOnShow.value.map((other) => (typeof other === 'string' ? other : other.path)),
       );
 
 const allTabs = () =>
