@@ -524,9 +524,13 @@ test('a page there that holds on to what was entered closes no workbench', async
 
 test('a page there begins no mail and no call before one of its addresses is pressed', async () => {
   const { page } = app;
-  const addresses = ['mailto:ada+a@example.org?attach=/proc/self/cwd/key&body=A%20b%26', 'tel:+4930123'];
-  const asked = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
-  const links = addresses.map((to) => `<a href="${to}">${to}</a>`).join(' ');
+  const addresses = ['mailto:ada+a@example.org?body=A%20b%26', 'tel:+4930123'];
+  // Some mail programs would attach that file.
+  const traps = [
+    'mailto:a@b.org?attach=/proc/self/cwd/key',
+    'mailto:a%27%2C%61ttachment%3D%27/proc/self/cwd/key',
+  ];
+  const links = [...traps, ...addresses].map((to) => `<a href="${to}">${to}</a>`).join(' ');
   const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
   await page.waitForTimeout(PRESS_COUNTS_MS);
   await show('contact.html', contact);
@@ -536,11 +540,15 @@ test('a page there begins no mail and no call before one of its addresses is pre
   rmSync(started, { force: true });
   const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n');
   // The engine lets go of an address for which another is pressed at once.
+  for (const name of traps) {
+    await frame.getByRole('link', { name }).click();
+    await page.waitForTimeout(500);
+  }
   for (const [at, name] of addresses.entries()) {
     await frame.getByRole('link', { name }).click();
-    await expect.poll(told).toEqual(asked.slice(0, at + 1));
+    await expect.poll(told).toEqual(addresses.slice(0, at + 1));
   }
-  expect(await frame.getByRole('link').count()).toBe(2);
+  expect(await frame.getByRole('link').count()).toBe(4);
 });
 
 test('the address of a picture that is copied there becomes a link of the file that it is pasted into', async () => {

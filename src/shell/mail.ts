@@ -6,10 +6,15 @@ import { openWithSystem } from './system.ts';
 export const openMailSite = (server: PageServer): string =>
   server.openSite(({ headers, url = '' }, response) => {
     const given = new URLSearchParams(url.slice(url.indexOf('?'))).get('to') ?? '';
-    // Some mail programs attach whatever file of the person's an address names.
-    const address = given.replace(/(?<=[?&,])attach\w*=[^&,]*&?/gi, '');
+    // What begins mail programs reads signs by their numbers, also where a backslash stands before these.
+    const address = given.replaceAll('\\', '%5C');
+    const read = address.replace(/%([\da-f]{2})/gi, (_, code) =>
+      String.fromCharCode(Number.parseInt(code, 16)),
+    );
+    // Some attach whatever file of the person's an address names: nobody means such a one.
+    const isMeant = /^(?:mailto|tel):/i.test(address) && !/attach\w*\s*=/i.test(read);
     const isPressed = headers['sec-fetch-user'] === '?1';
-    if (isPressed && /^(?:mailto|tel):/i.test(address)) openWithSystem(address).catch(() => {});
+    if (isPressed && isMeant) openWithSystem(address).catch(() => {});
     // The page stays, and a window that the link has opened goes.
     if (headers['sec-fetch-dest'] !== 'document') response.writeHead(204).end();
     else response.setHeader('content-type', 'text/html').end('<script>close()</script>');
