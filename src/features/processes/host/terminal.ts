@@ -1,9 +1,11 @@
 /** Programs in a terminal of their own: they draw, and hear of keys, mouse and size. */
+import type { SpawnOptions } from 'node:child_process';
 import { closeSync, constants, openSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import type { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { IPty } from '@lydell/node-pty';
+import spawn from 'cross-spawn';
 import { argumentsForCmd, programPath } from '../../../search-path.ts';
 import { endGroup } from './groups.ts';
 import { type LifeOptions, type Program, supervise } from './life.ts';
@@ -95,7 +97,8 @@ const INPUTRC = join(import.meta.dirname, '..', 'page', 'inputrc');
 export function startInTerminal(command: Command, options: LifeOptions): TerminalProgram {
   const { program: life, started } = supervise((env, { onOutput, onEnd }) => {
     const size = { name: 'xterm-256color', ...SIZE };
-    const [program, args] = typeof command === 'string' ? inShell(command, options.folder) : partsOf(command);
+    const [program, args] =
+      typeof command === 'string' ? inShell(command, options.folder) : asWritten(command, env);
     const pty = loadPty().spawn(programPath(program, env), args, {
       ...size,
       cwd: options.folder,
@@ -132,7 +135,25 @@ export function startInTerminal(command: Command, options: LifeOptions): Termina
   };
 }
 
-const partsOf = ([program, ...args]: Exclude<Command, string>): [string, string[]] => [program, args];
+/** The component puts spaces alone in quotes, and where Windows runs a batch file, "R&D" would be two commands. */
+function asWritten(
+  [program, ...args]: Exclude<Command, string>,
+  env: NodeJS.ProcessEnv,
+): [string, string[] | string] {
+  const { command, args: parts, options } = parse(programPath(program, env), args, {});
+  return [command, options.windowsVerbatimArguments ? parts.join(' ') : parts];
+}
+
+interface Parsed {
+  readonly command: string;
+  readonly args: string[];
+  readonly options: SpawnOptions;
+}
+
+/** What its types leave out. */
+const { _parse: parse } = spawn as unknown as {
+  _parse(command: string, args: string[], options: SpawnOptions): Parsed;
+};
 
 const inShell = (line: string, folder: string): [string, string[] | string] =>
   process.platform === 'win32'
