@@ -278,7 +278,8 @@ test('a page of the folder follows its files, and leaves the workbench its chord
 test("a page of the project's server loads again once a file was saved, where nothing is lost", async () => {
   const { page } = app;
   const sent: string[] = [];
-  const own = createServer(({ method, url }, response) => {
+  let until: Promise<unknown> | undefined;
+  const own = createServer(async ({ method, url }, response) => {
     if (url === '/line')
       return void response.writeHead(200, { 'content-type': 'text/event-stream' }).write('\n');
     if (url !== '/favicon.ico') sent.push(`${method} ${url}`);
@@ -287,6 +288,7 @@ test("a page of the project's server loads again once a file was saved, where no
         ? "<script>new EventSource('/line').onopen = () => (document.title = 'on')</script>"
         : '';
     response.setHeader('content-type', 'text/html');
+    await until;
     response.end(
       `<h1>${sent.length}</h1><form method="post" action="/sent"><input autofocus><button>Send</button></form>${line}`,
     );
@@ -320,6 +322,21 @@ test("a page of the project's server loads again once a file was saved, where no
     expect(await frame.getByRole('heading').textContent()).toBe(String(sent.length));
     own.listen(port, '127.0.0.1');
     await expect.poll(() => sent.length).toBe(before + 2);
+    await loaded('/plain');
+
+    // It takes its time to answer, too: somebody fills in the form meanwhile.
+    let answer = () => {};
+    until = new Promise<void>((resolve) => (answer = resolve));
+    const { x, y } = (await frame.getByRole('textbox').boundingBox())!;
+    await save();
+    await expect.poll(() => sent.length).toBe(before + 3);
+    await pointAtFrame();
+    await page.mouse.click(x + 5, y + 5);
+    await page.keyboard.type('Eve');
+    answer();
+    await page.waitForTimeout(500);
+    expect(await frame.getByRole('textbox').inputValue()).toBe('Eve');
+    await visit(`${at}/plain`);
     await loaded('/plain');
 
     const stays = async () => {

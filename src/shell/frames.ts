@@ -225,10 +225,8 @@ export function watchFrames(pipe: Pipe): Frames {
         const { address = '' } = frame;
         await untilServed(address);
         if (frame.address !== address) return true;
-        const evaluate = await besidePage(pipe, frameId, frame.session);
-        if (await evaluate('holdsEntered()')) return true;
-      }
-      await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
+        await (await besidePage(pipe, frameId, frame.session))('reloadUnlessEntered()');
+      } else await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
       return true;
     },
   };
@@ -282,13 +280,29 @@ async function besidePage(pipe: Pipe, frameId: string, session: string) {
   };
 }
 
-/** Lets one ask beside the page whether that holds what somebody has entered, or is about to: it would be lost. */
+/**
+ * Lets one load the page again from beside it, unless it holds what somebody has entered, or is about to: it would be lost. Until
+ * its server answers, which may take a while after a change, they can begin to.
+ */
 const NOTE_ENTERED = `(() => {
   const fields = new Set();
-  addEventListener('input', ({ target }) => fields.add(target), { capture: true });
-  globalThis.holdsEntered = () =>
+  let isLeaving = false;
+  const holdsEntered = () =>
     (document.hasFocus() && document.activeElement?.matches('input, textarea, select, [contenteditable]')) ||
     [...fields].some((field) => field.isConnected && (field.value || field.textContent));
+  const stay = () => {
+    if (!holdsEntered()) return false;
+    if (isLeaving) stop();
+    isLeaving = false;
+    return true;
+  };
+  addEventListener('focusin', stay, { capture: true });
+  addEventListener('input', ({ target }) => stay(fields.add(target)), { capture: true });
+  globalThis.reloadUnlessEntered = () => {
+    if (stay()) return;
+    isLeaving = true;
+    location.reload();
+  };
 })()`;
 
 /** Hosts of this machine, where one project's server follows the other: what was kept of the one would show in the other. */
