@@ -91,9 +91,12 @@ export function registerWorkingTree(bridge: Bridge): void {
     if (!words) throw new Refusal('Commit message is required');
     const conflicts = await stageSettled().catch(refuseWithoutRepository());
     if (conflicts.length) throw new Refusal('Settle the conflicts first', { conflict: true, conflicts });
-    // Who has nothing to commit need not say who they are.
-    await git(['commit', '--dry-run']).catch(explainNothingStaged);
-    const changed = (await repository()).files.filter((file) => isStaged(file) && /[MD]$/.test(file.status));
+    const [{ files }] = await Promise.all([
+      repository(),
+      // Who has nothing to commit need not say who they are.
+      git(['commit', '--dry-run']).catch(explainNothingStaged),
+    ]);
+    const changed = files.filter((file) => isStaged(file) && /[MD]$/.test(file.status));
     return {
       output: await git(['commit', '-m', words]),
       changed: changed.map(({ filePath }) => filePath),
