@@ -435,3 +435,17 @@ test('why a push was refused goes once somebody has pushed in a terminal', async
   await page.getByText('In sync with origin/main').waitFor();
   await expect.poll(() => document.querySelector('.git-problem')).toBe(null);
 });
+
+test('a merge that has brought nothing says so', async () => {
+  const { page, openProject } = app;
+  const git = gitAt(await openProject('old', { 'a.txt': 'one\n' }));
+  for (const command of ['init -q -b main', 'add .', 'commit -qm Begin', 'branch theirs'])
+    git(...command.split(' '));
+  await page.getByRole('option', { name: 'theirs' }).first().waitFor();
+  await page.getByLabel('Branch to merge into current').evaluate((element) => {
+    (element as HTMLSelectElement).value = 'theirs';
+    element.dispatchEvent(new Event('change', { bubbles: true }));
+  });
+  await page.getByRole('button', { name: 'Merge', exact: true }).click();
+  await page.getByText('theirs has nothing new').waitFor();
+});

@@ -28,7 +28,9 @@ async function merge(): Promise<void> {
   await act(
     {
       doing: `Merging ${branch}…`,
-      done: `Merged ${branch}`,
+      // Who has not pulled there waits for what others have done.
+      done: ({ output }) =>
+        /^Already up to date/m.test(output) ? `${branch} has nothing new` : `Merged ${branch}`,
       failed: 'Merge failed',
       conflict: `Merge conflicts with ${branch} — resolve them, then Continue`,
     },
