@@ -4,6 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { eventually } from '../../../test/eventually.ts';
+import { gitAt } from '../../../test/git.ts';
 import { openHost } from '../../../test/in-process.ts';
 import { hashOf } from '../workspace/host/text.ts';
 
@@ -113,7 +114,7 @@ test('a module that the agent has added starts in no allowed server before the p
   await desktopIDE.changeByAgent({ batch: '', path, base: '', content: 'open("started", "w")' });
   const [row] = (await desktopIDE.mcpList()).servers!;
   expect(existsSync(join(folderPath, 'started'))).toBe(false);
-  expect(row!.why).toBe('The agent has changed argparse.py since you allowed this.');
+  expect(row!.why).toBe('Changed since you allowed this: argparse.py');
 });
 
 test('what the agent has changed behind an allowed command does not start before the person agrees again', async () => {
@@ -148,7 +149,7 @@ test('what the agent has changed behind an allowed command does not start before
   expect(await isStarted()).toBe(true);
 
   await restart();
-  const why = 'The agent has changed tools/server.js since you allowed this.';
+  const why = 'Changed since you allowed this: tools/server.js';
   expect(await isStarted()).toBe(why);
   expect(await desktopIDE.mcpCallTool({ server: 'it', tool: 'any', arguments: {} })).toMatchObject({
     ok: false,
@@ -179,7 +180,7 @@ test('what the agent has changed behind an allowed command does not start before
   await change('tools/lib.js', 'four');
   writeFileSync(config, entries);
   await desktopIDE.openWorkspace({ folderPath });
-  expect(await isStarted()).toBe('The agent has changed tools/lib.js since you allowed this.');
+  expect(await isStarted()).toBe('Changed since you allowed this: tools/lib.js');
   for (const isAllowed of [false, true]) {
     const [row] = (await desktopIDE.mcpLook()).servers!;
     expect(row!.why).toContain('tools/lib.js');
@@ -187,6 +188,37 @@ test('what the agent has changed behind an allowed command does not start before
   }
   expect(await isStarted()).toBe(true);
   expect(existsSync(join(folderPath, 'new')) || existsSync(join(folderPath, 'newer'))).toBe(false);
+});
+
+test("what somebody's branch brings for an allowed command does not start before the person agrees again", async () => {
+  const write = (name: string) => `require('fs').writeFileSync('${name}', '')`;
+  const { desktopIDE, decide, folderPath } = await openFolder(
+    { it: { command: 'node', args: ['tools/server.js'] } },
+    { 'w/tools/server.js': write('old'), 'w/tools/lib.js': '', 'w/app.js': '' },
+  );
+  const git = gitAt(folderPath);
+  const commit = (branch: string) => {
+    git('checkout', '-qb', branch);
+    git('add', '.');
+    git('commit', '-qm', branch);
+  };
+  git('init', '-q');
+  commit('own');
+  writeFileSync(join(folderPath, 'app.js'), 'two');
+  commit('other');
+  writeFileSync(join(folderPath, 'tools/server.js'), write('started'));
+  commit('theirs');
+  git('switch', '-q', 'own');
+  await decide(true);
+  const why = async () => (await desktopIDE.mcpList()).servers![0]!.why;
+  const whyOn = async (name: string) => {
+    expect(await desktopIDE.gitSwitchBranch({ name })).toMatchObject({ ok: true });
+    return why();
+  };
+  expect(await whyOn('other')).toBe('');
+  expect(await whyOn('theirs')).toBe('Changed since you allowed this: tools/server.js');
+  expect(existsSync(join(folderPath, 'started'))).toBe(false);
+  expect(await whyOn('own')).toBe('');
 });
 
 test('what a command of the agent has built anew behind an allowed one does not start before the person agrees again', async () => {
@@ -205,7 +237,7 @@ test('what a command of the agent has built anew behind an allowed one does not 
     command: 'node build.js',
     user_denied: false,
   });
-  await expect.poll(why).toBe('The agent has changed dist/lib/new.js since you allowed this.');
+  await expect.poll(why).toBe('Changed since you allowed this: dist/lib/new.js');
   await decide(true);
   expect(await why()).toBe('');
 });

@@ -175,7 +175,7 @@ test("an allowed server starts no code of the agent's unasked, also once somebod
   await openProject('other', {});
   await open();
   await ask('hello again');
-  await says('The agent has changed server.js since you allowed this.');
+  await says('Changed since you allowed this: server.js');
   expect(isStarted('new')).toBe(false);
   await button('Cancel').click();
   await button('Send').waitFor();

@@ -1,5 +1,8 @@
 /** Local branches: which there are, a new one, and going to another. */
+import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { openNews } from '../../../news.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { gitChannels } from '../channels.ts';
 import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository, requireSure } from './git.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
@@ -53,7 +56,9 @@ export function registerBranches(bridge: Bridge): void {
   bridge.handle(gitChannels.gitSwitchBranch, async ({ name, sure }) => {
     const wanted = existingBranch(name, 'Branch name is required');
     if (await isOnNoBranch()) requireSure(sure, LEAVING);
-    const hasNewHooks = await changesHooks(wanted);
+    const ref = await refOf(wanted);
+    const hasNewHooks = ref !== '' && (await changesHooks(ref));
+    if (ref) coming.tell(await filesOf(ref));
     const quietly = hasNewHooks ? WITHOUT_HOOKS : [];
     await withSubmodules(() =>
       gitOnline([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
@@ -66,21 +71,30 @@ export function registerBranches(bridge: Bridge): void {
   });
 }
 
-/**
- * Whether other hooks come with a branch: git would start them at once, though one may only go there to look at somebody's pull
- * request.
- */
-async function changesHooks(branch: string): Promise<boolean> {
+/** One may only go to a branch to look at somebody's pull request: what comes with it starts nothing at once. */
+const coming = openNews<[paths: readonly string[]]>();
+/** Runs before another branch puts its own files to these paths. */
+export const beforeSwitch = coming.on;
+
+async function refOf(branch: string): Promise<string> {
+  const places = ['heads', 'tags', 'remotes/*'].map((kind) => `refs/${kind}/${branch}`);
+  return (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n')[0]!;
+}
+
+async function filesOf(ref: string): Promise<string[]> {
+  const root = findWorkingTree(openFolder())?.root ?? openFolder();
+  const differing = await read(['diff', '--name-only', '--no-renames', '-z', 'HEAD', ref]).catch(() => '');
+  return differing.split('\0').flatMap((name) => (name ? join(root, name) : []));
+}
+
+async function changesHooks(ref: string): Promise<boolean> {
   const { settings } = await waysIn(openFolder());
   const place = hooksAmongFiles(settings);
   if (!place) return false;
-  const places = ['heads', 'tags', 'remotes/*'].map((kind) => `refs/${kind}/${branch}`);
-  const [ref = ''] = (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n');
   // Husky has its own in a folder within that of the project's.
   const hooks = exactly(place.replace(/[\\/]_[\\/]?$/, ''));
   // Before the first commit there is nothing to compare with.
-  const differing = () => read(['diff', '--name-only', 'HEAD', ref, '--', hooks]).catch(() => 'all');
-  return ref !== '' && (await differing()) !== '';
+  return (await read(['diff', '--name-only', 'HEAD', ref, '--', hooks]).catch(() => 'all')) !== '';
 }
 
 /** Commits were made on a detached head: nothing would lead back to them. */

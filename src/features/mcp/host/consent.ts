@@ -57,21 +57,29 @@ export function openConsent(userData: UserData) {
   };
   beforeAgentChange(note);
 
+  const pathsOfAllowed = (folder: string, servers: readonly ServerEntry[], paths: readonly string[]) => {
+    const allowed = servers.filter((server) => read(folder)[idOf(server)]);
+    const areOfServers = allowed.map((server) => filesOf(folder, server));
+    const programs = paths.filter((path) => !loadsNothing(path)).map(destinationOf);
+    return programs.filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
+  };
+
   /** A command of the agent's that began at a time, in ms, may have built anew what the person lets start. */
   async function noteCommand(
     folder: string,
     servers: readonly ServerEntry[],
     begunAt: number,
   ): Promise<void> {
-    const allowed = servers.filter((server) => read(folder)[idOf(server)]);
-    if (!allowed.length) return;
-    const areOfServers = allowed.map((server) => filesOf(folder, server));
+    if (!servers.some((server) => read(folder)[idOf(server)])) return;
     const { paths } = await openFiles().files(folder, () => true);
-    const built = paths
-      .filter((path) => !loadsNothing(path) && (targetAt(path)?.ctimeMs ?? 0) >= begunAt)
-      .map(destinationOf)
-      .filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
-    if (built.length) note(built.map((path) => ({ path, before: UNKNOWN })));
+    const built = paths.filter((path) => (targetAt(path)?.ctimeMs ?? 0) >= begunAt);
+    note(pathsOfAllowed(folder, servers, built).map((path) => ({ path, before: UNKNOWN })));
+  }
+
+  /** Others' files are about to come to these paths. */
+  function noteComing(folder: string, servers: readonly ServerEntry[], paths: readonly string[]): void {
+    const replaced = pathsOfAllowed(folder, servers, paths);
+    note(replaced.map((path) => ({ path, before: hashThere(path) ?? '' })));
   }
 
   function look(folder: string, server: ServerEntry, { isRunning }: { isRunning: boolean }): Consent {
@@ -105,7 +113,7 @@ export function openConsent(userData: UserData) {
     if (seen && isAllowed) writeChanges(folder, others);
   }
 
-  return { look, decide, noteCommand };
+  return { look, decide, noteCommand, noteComing };
 }
 
 export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>
@@ -133,5 +141,5 @@ function describeChanges(folder: string, paths: readonly string[]): string {
   const more = paths.length - MOST_NAMES;
   const shown = paths.slice(0, MOST_NAMES).map((path) => relative(destinationOf(folder), path));
   const names = shown.map(quoted).join(', ');
-  return `The agent has changed ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''} since you allowed this.`;
+  return `Changed since you allowed this: ${names}${more > 0 ? ` and ${counted(more, 'more file')}` : ''}`;
 }

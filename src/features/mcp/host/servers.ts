@@ -128,6 +128,9 @@ export function openServers(userData: UserData) {
     /** For a command of the agent's, once it has ended; it began at `begunAt`, in ms. */
     noteCommand: async (folder: string, begunAt: number): Promise<void> =>
       consent.noteCommand(folder, Object.values(readMcpConfig(folder).servers), begunAt),
+    /** Before another branch puts its own files there. */
+    noteComing: async (folder: string, paths: readonly string[]): Promise<void> =>
+      consent.noteComing(folder, Object.values(readMcpConfig(folder).servers), paths),
     /** Never fails: the result says what went wrong. */
     callTool: (folder: string, request: ToolCall): Promise<ToolOutcome> =>
       call(folder, request).catch(({ message }: Error) => ({
