@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { json } from '../dev/platform/answers.ts';
+import { held, json } from '../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../dev/platform/platform.ts';
 import { type App, startApp } from './app.ts';
 import { share } from './share.ts';
@@ -221,4 +221,29 @@ test('a camera that cannot start says why, and one that is allowed too late stay
   await button('Close Dadazere-ZI').click();
   await page.evaluate('allow()');
   await expect.poll(() => page.evaluate('window.late?.getVideoTracks()[0].readyState')).toBe('ended');
+});
+
+test('a result comes into view, but moves no field in which somebody has gone on meanwhile', async () => {
+  await dropPhoto();
+  const field = app.page.getByLabel('Plant name');
+  await field.evaluate((element) => {
+    let scroller = element.parentElement!;
+    while (getComputedStyle(scroller).overflowY !== 'auto') scroller = scroller.parentElement!;
+    scroller.style.maxHeight = '300px';
+  });
+  const top = () => field.evaluate((element) => element.getBoundingClientRect().y);
+  const analyze = async (meanwhile = async () => {}) => {
+    const summary = `${Math.random()} `.repeat(50);
+    const answer = held(json({ result: { summary } }));
+    platform.script('sorvik/dadazere-zi/analyze', answer);
+    await button('Analyze').click();
+    await meanwhile();
+    const before = await top();
+    answer.release();
+    await app.page.getByText(summary.trim()).first().waitFor();
+    return (await top()) - before;
+  };
+  expect(await analyze(() => field.click())).toBe(0);
+  await field.evaluate((element) => element.scrollIntoView());
+  expect(await analyze()).not.toBe(0);
 });

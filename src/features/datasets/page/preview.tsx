@@ -1,6 +1,7 @@
 /** The first rows of a chosen file or a dataset, as JSON. */
 import { signal } from '@preact/signals';
 import { useEffect, useRef } from 'preact/hooks';
+import { showNews } from '../../workbench/page/focus.ts';
 import { keysOf } from '../analysis.ts';
 
 export const RESTING = 'Select Preview on a dataset to inspect imported rows.';
@@ -15,7 +16,7 @@ export function Preview({ isImporting }: { isImporting: boolean }) {
   // With many datasets it lies below what is on show. In one column the button to import would go out of sight.
   useEffect(() => {
     const isBeside = matchMedia('(width > 1100px)').matches;
-    if (rows !== RESTING && (isBeside || !isImporting)) card.current!.scrollIntoView({ block: 'nearest' });
+    if (rows !== RESTING && (isBeside || !isImporting)) showNews(card.current);
   }, [rows]);
   return (
     <section ref={card} class="business-card" aria-labelledby="data-bridge-preview">

@@ -15,6 +15,7 @@ import {
   shownRecord,
 } from '../../inspection/page/inspection.ts';
 import { type RoboticsErTaskPlan, readPlan } from '../../inspection/plan.ts';
+import { showNews } from '../../workbench/page/focus.ts';
 
 export function Details() {
   const shown = shownRecord.value;
@@ -22,7 +23,7 @@ export function Details() {
   const failure = laterFailure.value;
   // In a low window it may lie below the fields. A watch brings news all the time.
   useEffect(() => {
-    if (!isWatching.peek()) place.current?.scrollIntoView({ block: 'nearest' });
+    if (!isWatching.peek()) showNews(place.current);
   }, [shown, failure]);
   if (!shown) return null;
   return (

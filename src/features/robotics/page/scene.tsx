@@ -19,6 +19,7 @@ import {
 } from '../../inspection/page/inspection.ts';
 import type { RoboticsErFrame } from '../../inspection/page/picture.ts';
 import { WatchBadge } from '../../inspection-watch/page/controls.tsx';
+import { showNews } from '../../workbench/page/focus.ts';
 import { cutLabel, placeLabel, placeMark } from '../overlay.ts';
 
 const findings = computed(() => shownResult.value && readAnalysis(shownResult.value));
@@ -44,12 +45,12 @@ export function Scene() {
   const isNews = frames.value.length > 0 || stream !== undefined;
   useEffect(() => {
     // A watch brings news all the time.
-    if (isNews && !isWatching.peek()) pictures.current!.scrollIntoView({ block: 'nearest' });
+    if (isNews && !isWatching.peek()) showNews(pictures.current);
   }, [frames.value, stream, isNews]);
   // The first result of a watch pushes the camera's view down.
   const isFound = found !== null;
   useEffect(() => {
-    if (isFound && isWatching.value) pictures.current!.scrollIntoView({ block: 'nearest' });
+    if (isFound && isWatching.value) showNews(pictures.current);
   }, [isFound, isWatching.value]);
   return (
     <section

@@ -2,7 +2,7 @@
  * Where the keyboard stands. It never stands nowhere. The parts of the workbench that it has been in make a trail: when the last
  * one hides, or Escape leads back from there, it goes on in the one before.
  */
-import { isPointerInUse } from '../../../ui/typing.ts';
+import { FIELD, isPointerInUse } from '../../../ui/typing.ts';
 import { beforeFolderChange } from '../../workspace/page/folder.ts';
 
 const PARTS = '.sidebar, .bottom-panel, .side-panel, .assistant, .panes';
@@ -93,6 +93,10 @@ export const isIn = (place: string): boolean => trail.at(-1)?.element.closest(pl
 
 /** Whether one works in a place, and has not gone through a menu or a dialog since. */
 export const isBusyIn = (place: string): boolean => isIn(place) && touched?.closest(place) != null;
+
+/** Brings what has come into view, but moves nothing under the hands of who has gone on in a field by then. */
+export const showNews = (news: Element | null): void =>
+  void (isBusyIn(FIELD) || news?.scrollIntoView({ block: 'nearest' }));
 
 const without = (part: Element | null) => trail.filter((place) => place.part !== part);
 
