@@ -465,7 +465,7 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   app.home.write(`${basename(project)}/notes.txt`, 'a');
   app.home.write(
     `${basename(project)}/work.cjs`,
-    "const fs = require('fs'); fs.rmSync('old.txt'); while (!fs.existsSync('go'));",
+    "const fs = require('fs'); fs.rmSync('old.txt'); while (!fs.existsSync('go.txt'));",
   );
   app.home.write(`${basename(project)}/old.txt`, 'mine');
   platform.script(TURN, stream(...asksToRun('cp .env.example .env')));
@@ -478,7 +478,7 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   await button('OK').click();
   await expect.poll(() => isThere('old.txt')).toBe(false);
   await app.desktopIDE.saveFile({ filePath: join(project, 'notes.txt'), content: 'my own words' });
-  app.home.write(`${basename(project)}/go`, '');
+  app.home.write(`${basename(project)}/go.txt`, '');
   await says('Set up.');
   await says('Changed 2 files');
   await button('Undo').click();
@@ -678,6 +678,31 @@ test.each([
   expect(now()).not.toEqual(Object.values(mine));
   await button('Undo').click();
   await expect.poll(now).toEqual(Object.values(mine));
+});
+
+test.each([
+  ['git mv src/cart.js src/basket.js', 'Changed 2 files'],
+  ['mv src lib', 'Changed 4 files'],
+  ['cp -r src lib', 'Changed 2 files'],
+  ['touch src/new.js', 'Changed 1 file'],
+  ["node -e \"fs.writeFileSync('src/made.js', 'made')\"", 'Changed 1 file'],
+])('Undo takes away what "%s" has made', async (line, told) => {
+  const write = (path: string) => app.home.write(`${basename(project)}/${path}`, path);
+  ['src/cart.js', 'src/shop.js'].forEach(write);
+  git('config', '--unset', 'core.hooksPath');
+  git('add', '.');
+  git('commit', '-q', '-m', 'All');
+  const all = () =>
+    execFileSync('find', ['.', '-path', './.git', '-prune', '-o', '-print'], { cwd: project }).toString();
+  const before = all();
+  platform.script(TURN, stream(...asksToRun(line)));
+  platform.script(AFTER_COMMAND, stream(final('Done so.')));
+  await ask('call the cart a basket');
+  await button('OK').click();
+  await says(told);
+  expect(all()).not.toBe(before);
+  await button('Undo').click();
+  await expect.poll(all).toBe(before);
 });
 
 test('what a program of the agent has done to code is told, and comes back with Undo', async () => {

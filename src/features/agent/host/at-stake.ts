@@ -2,9 +2,11 @@
 import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
 import { escapePattern } from '../../../text.ts';
+import type { Stakes } from '../../changes/host/register.ts';
 import { pathsIn } from '../../git/host/consent.ts';
 import { leftOutOf } from '../../git/host/left-out.ts';
 import { repository } from '../../git/host/repository.ts';
+import { collectFilesForSearch } from '../../search/host/text-files.ts';
 import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
@@ -16,7 +18,7 @@ import { followerIn } from '../command-rules.ts';
  * something, it throws nothing away.
  */
 const MAY_LOSE =
-  /^\s*(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:add|clone|commit|diff|fetch|log|pull|push|show|status)\b))\s/;
+  /^\s*(?:git\s+(?=[mr]))?(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:add|clone|commit|diff|fetch|log|pull|push|show|status)\b))\s/;
 
 /** Starts a program that may format or rewrite the project's code. */
 const runsProgram = (command: string): boolean =>
@@ -25,17 +27,33 @@ const runsProgram = (command: string): boolean =>
 /** All else that it writes is its data. Code whose packages are noted in another way than they are locked installs no more. */
 const isOfCode = (path: string): boolean => isCode(path) || /[-.]lock\b/.test(path);
 
-/** By path, to be looked at before and after: all that it names or may mean. */
-export async function filesAtStake(command: string): Promise<readonly string[]> {
+/** Files by path: those that a command names or may mean, and afterwards also those that it has `made`. */
+export function stakesOf(command: string): Stakes {
   const named = pathsIn(command);
   const [, program] = MAY_LOSE.exec(command) ?? [];
-  if (!program && !runsProgram(command)) return named;
-  const { paths: all } = await openFiles().files(activeWorkspace(), () => true);
-  if (!program) return [...named, ...nearest(all.filter(isOfCode))];
-  if (program === 'git') return [...named, ...nearest(await notCommitted(all, /\sclean\s/.test(command)))];
-  const patterns = placesIn(command).map(patternOf);
-  const meant = all.filter((path) => patterns.some((pattern) => pattern.test(path)));
-  return [...named, ...nearest(meant)];
+  if (!program && !runsProgram(command)) return { before: async () => named, made: async () => named };
+  const folder = activeWorkspace();
+  const all = () => openFiles().files(folder, () => true);
+  const code = async () => (await collectFilesForSearch(folder)).paths.filter(isOfCode);
+  let known: ReadonlySet<string> | undefined;
+  return {
+    async before() {
+      const { paths, isCut } = await all();
+      if (!isCut) known = new Set(paths);
+      if (!program) return [...named, ...nearest(await code())];
+      if (program === 'git')
+        return [...named, ...nearest(await notCommitted(paths, /\sclean\s/.test(command)))];
+      const patterns = placesIn(command).map(patternOf);
+      return [...named, ...nearest(paths.filter((path) => patterns.some((pattern) => pattern.test(path))))];
+    },
+    async made() {
+      const { paths, isCut } = await all();
+      // What git brings is no work of the agent's.
+      if (!known || isCut || program === 'git') return named;
+      const names = known;
+      return [...named, ...(program ? paths : await code()).filter((path) => !names.has(path))];
+    },
+  };
 }
 
 /** Those first that lie the least deep: "cp drafts/index.html ." replaces one of them, and not all can be kept. */

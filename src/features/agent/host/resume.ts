@@ -25,7 +25,7 @@ import {
   type ShellResumeRequest,
   type WebResumeRequest,
 } from '../protocol.ts';
-import { filesAtStake } from './at-stake.ts';
+import { stakesOf } from './at-stake.ts';
 import { runCommand } from './command.ts';
 import type { Line, Lines } from './lines.ts';
 import { lacksPackages } from './packages.ts';
@@ -188,7 +188,7 @@ async function answerShell(
       onBegun: (leave) => leaving.set(line.window, leave),
     });
   const [{ result, lost }, secrets] = await withoutNewSecrets(command, () =>
-    keepNamed(() => filesAtStake(command), request.turn, run),
+    keepNamed(stakesOf(command), request.turn, run),
   );
   leaving.delete(line.window);
   // A file that cannot be read names no server either.

@@ -13,11 +13,11 @@ import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
-import { onFileSaved } from '../../workspace/host/file-handlers.ts';
+import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, type Shape, writeTextFile } from '../../workspace/host/text.ts';
-import { basename, isWithin } from '../../workspace/paths.ts';
+import { basename, isSamePath, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
   type AgentChangeResult,
@@ -45,12 +45,18 @@ interface ChangesHost {
   readonly startedByGit: StartedByGit;
 }
 
+/** Which files a command may change, and then those that may have come; that they were there already is known here. */
+export interface Stakes {
+  readonly before: () => Promise<readonly string[]>;
+  readonly made: () => Promise<readonly string[]>;
+}
+
 /**
- * Runs a command of the agent's, written for a turn. What it does to the files `atStake` is kept like any other change: `cp a b` says
+ * Runs a command of the agent's, written for a turn. What it does to the files at stake is kept like any other change: `cp a b` says
  * nothing of what stood in "b". Of many the first are kept; `lost` counts the others that it has changed.
  */
 export type KeepNamed = <T>(
-  atStake: () => Promise<readonly string[]>,
+  stakes: Stakes,
   turn: string | undefined,
   run: () => Promise<T>,
 ) => Promise<{ readonly result: T; readonly lost: number }>;
@@ -117,15 +123,24 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return { batches };
   });
 
-  return async (atStake, turn, run) => {
+  return async (stakes, turn, run) => {
     const store = storeOf(requireFolder());
-    const before = new Map<string, { readonly stamp: string; readonly there?: Entry }>();
-    // What the person writes there meanwhile is theirs.
-    const leave = onFileSaved(({ path }) => void before.delete(path));
+    /** `there` is null where nothing was, and missing where it could not be kept. */
+    const before = new Map<string, { readonly stamp: string; readonly there?: Entry | null }>();
+    const stood = new Set<string>();
+    // What the person does there meanwhile is theirs, and what the agent writes in another window has its own way back.
+    const others: string[] = [];
+    const deaf = [
+      onFileSaved(({ path }) => void others.push(path)),
+      onEntryMoved((from, to) => void others.push(from, to)),
+      onEntryDeleted((path) => void others.push(path)),
+      changing.on((files) => void others.push(...files.map(({ path }) => path))),
+    ];
     let [files, bytes] = [MOST_FILES, MOST_BYTES];
-    for (const path of await atStake()) {
+    for (const path of await stakes.before()) {
       const file = files > 0 ? fileOfAgent(path) : path;
       if (!file || before.has(file)) continue;
+      stood.add(path).add(file);
       const stamp = stampOf(file);
       const there = files > 0 ? fileAt(file, bytes) : undefined;
       if (there) [files, bytes] = [files - 1, bytes - there.bytes.length];
@@ -134,14 +149,24 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     }
     // What changes while these are read, a running program goes on writing.
     for (const [file, { stamp }] of before) if (stampOf(file) !== stamp) before.delete(file);
-    const result = await run().finally(leave);
-    const changed = [...before].filter(([path, { stamp }]) => stampOf(path) !== stamp);
-    const lost = changed.filter(([, { there }]) => !there).length;
+    const result = await run().finally(() => {
+      for (const stop of deaf) stop();
+    });
+    for (const path of await stakes.made().catch(() => [])) {
+      const file = stood.has(path) ? '' : fileOfAgent(path);
+      if (file && !stood.has(file)) before.set(file, { stamp: '', ...(files-- > 0 && { there: null }) });
+    }
+    const changed = [...before].filter(
+      ([path, { stamp }]) => stampOf(path) !== stamp && !others.some((place) => isWithin(place, path)),
+    );
+    const lost = changed.filter(([, { there }]) => there === undefined).length;
     try {
       const kept = changed.flatMap(([path, { there }]) => {
         const now = fileAt(path);
         const left = now?.hash ?? '';
-        return !there || left === there.hash ? [] : { path, there, left, ...(now && { after: now.bytes }) };
+        if (there === undefined || left === (there?.hash ?? '')) return [];
+        const newFolder = there ? '' : topFolderOf(path);
+        return { path, there: there ?? undefined, left, newFolder, ...(now && { after: now.bytes }) };
       });
       if (kept.length) store.keep('', kept, turn);
     } catch {
@@ -162,6 +187,13 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
 
 /** Who waits for a command waits for these to be read, too. */
 const [MOST_FILES, MOST_BYTES] = [2000, 50_000_000];
+
+/** The folder next to the top in which a file lies: an undo takes away those in it that are left empty. */
+function topFolderOf(path: string): string {
+  const folder = dirname(path);
+  const isTop = !isWithin(activeWorkspace(), folder) || isSamePath(folder, activeWorkspace());
+  return isTop ? '' : topFolderOf(folder) || folder;
+}
 
 const stampOf = (path: string): string => {
   const { ctimeMs, size } = entryAt(path) ?? {};
