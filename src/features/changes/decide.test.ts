@@ -69,6 +69,32 @@ test('whoever lets changes be written reads why some wait', () => {
   expect([...reasons('round in the cart, the invoice is done', false)]).toEqual(['']);
 });
 
+test('what names a file by its new name is written with its renaming', () => {
+  const renaming = { from: 'src/header.js', to: 'src/top-bar.js' };
+  const base = "import { Header } from './header.js';\n";
+  const outcomes = (replace: string) =>
+    decideChanges(
+      [
+        { type: 'create_file', path: renaming.to, content: 'text', meta: { renaming } },
+        { type: 'delete_file', path: renaming.from, meta: { renaming, base: 'text' } },
+        {
+          type: 'apply_edit',
+          path: 'src/app.js',
+          edits: [{ old_text: base, new_text: replace }],
+          meta: { base },
+        },
+      ],
+      {
+        wish: readWish('rename src/header.js to top-bar.js and fix the imports'),
+        gate: { mode: 'agent' },
+        project: project([renaming.from, 'src/app.js']),
+        autoApply: true,
+      },
+    ).map(({ outcome }) => outcome);
+  expect(new Set(outcomes(base.replace('header', 'top-bar')))).toEqual(new Set(['written']));
+  expect(new Set(outcomes('start();\n'))).toEqual(new Set(['offered']));
+});
+
 test('a file that is to be new replaces none without a review', () => {
   const outcomes = (prompt: string, ...files: string[]) =>
     decideChanges([{ type: 'create_file', path: 'README.md', content: 'text' }], {

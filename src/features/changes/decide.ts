@@ -11,6 +11,7 @@ import { canApplyAiFileMutations, type FileGate, getAiFileMutationBlockReason } 
 import { isCode } from '../workspace/language.ts';
 import { basename } from '../workspace/paths.ts';
 import {
+  type FileActionMeta,
   type FileActionRecord,
   isAiFileMutationAction,
   isDeletion,
@@ -127,6 +128,7 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
   const ruledOut = ruledOutBy(asked.wish, places, asked.project);
   const isDoubt = !isNamedAlone(places, asked);
   const put = new Set(changes.flatMap(({ after }) => after.map((line) => line.trim())));
+  const renamings = changes.flatMap(({ action }) => action.meta?.renaming ?? []);
   return changes.map((change) => {
     const { action, place, isNew } = change;
     const refusal = whyRefused(action, place, asked);
@@ -135,8 +137,21 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
     if (ban) return { why: ban, isDoubt: true };
     const effect = effectOf(change, place, asked);
     if (effect) return { why: effect.why, isDoubt: isDoubt && !effect.isWanted };
-    return isNew ? objectionToNew(action, place, asked) : objectionToOld(change, place, put, asked);
+    if (isNew) return objectionToNew(action, place, asked);
+    if (renamings.some((renaming) => follows(change, renaming))) return undefined;
+    return objectionToOld(change, place, put, asked);
   });
+}
+
+/** Whether a change only has a file found under its new name: without it the renaming would break the program. */
+function follows({ before, after }: Texts, { from, to }: NonNullable<FileActionMeta['renaming']>): boolean {
+  const lack = (lines: readonly string[], others: readonly string[]) =>
+    lines.filter((line) => !others.includes(line));
+  const namesFile = (path: string) => (line: string) => line.includes(basename(path).replace(/\.\w+$/, ''));
+  const [gone, put] = [lack(before, after), lack(after, before)];
+  return (
+    gone.length > 0 && gone.length === put.length && gone.every(namesFile(from)) && put.every(namesFile(to))
+  );
 }
 
 /** What the file would do beside standing there. */
