@@ -705,6 +705,21 @@ test.each([
   await expect.poll(all).toBe(before);
 });
 
+test('what a command has done by the time it is stopped is told, and comes back with Undo', async () => {
+  app.home.write(`${basename(project)}/cart.js`, 'mine');
+  platform.script(
+    TURN,
+    stream(...asksToRun("node -e \"fs.writeFileSync('cart.js', ''); setInterval(Date, 9)\"")),
+  );
+  await ask('mend the cart');
+  await button('OK').click();
+  await expect.poll(() => read('cart.js')).toBe('');
+  await button('Stop agent').click();
+  await says('Changed 1 file');
+  await button('Undo').click();
+  await expect.poll(() => read('cart.js')).toBe('mine');
+});
+
 test('what a program of the agent has done to code is told, and comes back with Undo', async () => {
   const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
   write('src/cart.js', 'let mine = 1;\n');

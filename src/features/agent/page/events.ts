@@ -5,7 +5,7 @@ import { counted } from '../../../text.ts';
 import { changesOfTurn } from '../../changes/page/apply.ts';
 import { isProviderRateLimitMessage } from '../../chat/busy.ts';
 import { normalizeAiErrorMessage } from '../../chat/errors.ts';
-import { addNotes, noteMissing } from '../../chat/page/turn.ts';
+import { addNotes, noteMissing, type Turn } from '../../chat/page/turn.ts';
 import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/status-log.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
@@ -48,12 +48,15 @@ export function listenToAgent(): void {
       stopWaiting();
       const { lost } = outcome;
       if (lost) addNotes(run.turn, `${counted(lost, 'more file')} changed, which Undo cannot bring back`);
-      // It may have replaced a file that it names.
-      void changesOfTurn(run.turn.id ?? '').then((changes) => noteMissing(run.turn, changes));
+      void noteCommands(run.turn);
     }),
   );
   desktopIDE.onAgentPictures(forRun((run, { pictures }) => showPictures(run, pictures)));
 }
+
+/** Enters what commands have done to files for a turn. */
+export const noteCommands = async (turn: Turn): Promise<void> =>
+  noteMissing(turn, await changesOfTurn(turn.id ?? ''));
 
 /** Hears only what belongs to the active run. */
 const forRun =

@@ -17,7 +17,7 @@ import { relativePath } from '../../workspace/paths.ts';
 import { hold, letGo, watchNetwork } from './attempts.ts';
 import { isPickingFolder, offerWhatIsLeft, reviewChanges, runOf } from './changes.ts';
 import { endWork, stop } from './control.ts';
-import { listenToAgent } from './events.ts';
+import { listenToAgent, noteCommands } from './events.ts';
 import { earlierTurnsAreDone, finish, keepInHistory, onTurnDone } from './finish.ts';
 import { followUp } from './follow-ups.ts';
 import { HoldBanner } from './hold-banner.tsx';
@@ -43,6 +43,7 @@ export function installAgent(): void {
     run.turn.review.value = (proposal) => reviewChanges(run, proposal);
     if (how !== 'finished') {
       finish(offerWhatIsLeft(run));
+      if (run.toolsAsked.has('shell')) void noteCommands(run.turn);
       // Before it was sent it goes back to where it was written.
       if (run.request) keepInHistory(run);
     }

@@ -111,7 +111,12 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return { ...result, undone };
   });
 
-  bridge.handle(changesChannels.getBatchesOfTurn, ({ turn }) => {
+  /** By turn. */
+  const commands = new Map<string | undefined, Promise<unknown>>();
+
+  bridge.handle(changesChannels.getBatchesOfTurn, async ({ turn }) => {
+    // One that was stopped takes a moment to end.
+    await commands.get(turn)?.catch(() => {});
     const store = storeOf(activeWorkspace());
     // What was kept for a change that never came stands there still.
     const isWritten = ({ path, before }: ReplacedFile) => hashThere(path) !== before;
@@ -123,7 +128,7 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return { batches };
   });
 
-  return async (stakes, turn, run) => {
+  const keepNamed: KeepNamed = async (stakes, turn, run) => {
     const store = storeOf(requireFolder());
     /** `there` is null where nothing was, and missing where it could not be kept. */
     const before = new Map<string, { readonly stamp: string; readonly there?: Entry | null }>();
@@ -173,6 +178,11 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       // What has come of the command counts more.
     }
     return { result, lost };
+  };
+  return (stakes, turn, run) => {
+    const command = keepNamed(stakes, turn, run).finally(() => commands.delete(turn));
+    commands.set(turn, command);
+    return command;
   };
 }
 
