@@ -900,22 +900,25 @@ test('the search box in the editor keeps no button from the mouse, and replaces 
   await app.page.locator('#editorArea .find-widget.visible').waitFor({ state: 'detached' });
 });
 
-test('a drag with Alt marks a column, and the next letter takes its place alone', async () => {
+test('a drag with Alt marks a column from where it begins, and the next letter takes its place alone', async () => {
   app.home.write('site/column.csv', 'a;1\nb;2\nc;3\nend\n');
   await openFile('column.csv');
   const { mouse, keyboard } = app.page;
   const at = async (line: string) =>
     (await app.page.locator('#editorArea .view-line > span', { hasText: line }).boundingBox())!;
-  const [first, last] = [await at('a;1'), await at('c;3')];
-  await keyboard.down('Alt');
-  await mouse.move(first.x + 1, first.y + 8);
-  await mouse.down();
-  await mouse.move(last.x + last.width / 3, last.y + 8, { steps: 5 });
-  await mouse.up();
-  await keyboard.up('Alt');
-  await type('x');
-  await press('Control+s');
-  await expect.poll(() => read('column.csv')).toBe('x;1\nx;2\nx;3\nend\n');
+  for (const [chord, letter] of Object.entries({ Alt: 'x', 'Shift+Alt': 'y' })) {
+    await press('Control+End');
+    const [first, last] = [await at(';1'), await at(';3')];
+    for (const key of chord.split('+')) await keyboard.down(key);
+    await mouse.move(first.x + 1, first.y + 8);
+    await mouse.down();
+    await mouse.move(last.x + last.width / 3, last.y + 8, { steps: 5 });
+    await mouse.up();
+    for (const key of chord.split('+')) await keyboard.up(key);
+    await type(letter);
+    await press('Control+s');
+    await expect.poll(() => read('column.csv')).toBe('a;1\nb;2\nc;3\nend\n'.replace(/\w;/g, `${letter};`));
+  }
 });
 
 test('a line that one marks from a hair before its first letter is marked, and gets no breakpoint', async () => {

@@ -35,13 +35,13 @@ export function markFromEdge(editor: Monaco.editor.IStandaloneCodeEditor): void 
 
 /**
  * Who drags with Alt into other lines marks a column, as in most editors. The component would mark these lines whole, beside the
- * cursor that was there, and the next letter would take their place.
+ * cursor that was there, and the next letter would take their place; with Shift, too, it would begin at that cursor.
  */
 export function markColumns(editor: Monaco.editor.IStandaloneCodeEditor): void {
   const pane = editor.getContainerDomNode();
   let start: Monaco.Position | null | undefined;
-  const press = ({ clientX, clientY, button, altKey, ctrlKey, metaKey, shiftKey }: PointerEvent) => {
-    const isMeant = button === 0 && altKey && !(ctrlKey || metaKey || shiftKey);
+  const press = ({ clientX, clientY, button, altKey, ctrlKey, metaKey }: PointerEvent) => {
+    const isMeant = button === 0 && altKey && !(ctrlKey || metaKey);
     start = isMeant ? editor.getTargetAtClientPoint(clientX, clientY)?.position : undefined;
   };
   const move = ({ clientX, clientY, buttons }: PointerEvent) => {
