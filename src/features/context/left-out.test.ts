@@ -438,6 +438,29 @@ test('what a prompt leaves out is not shown as the agent mends its work either',
   await button('Send').waitFor();
 });
 
+test('a click that waits for a held prompt takes back nothing that was said since', async () => {
+  await app.openProject('opera', {
+    'a.js': 'export const a = 1;\n',
+    'members.csv': 'Hilde;41000\n',
+    'notes.md': 'Monday\n',
+  });
+  const lost = { type: 'error', message: 'Connection dropped', transient_network: true };
+  const answers = [final('For that I need notes.md.'), final('Well.'), lost, final('Well.'), final('Well.')];
+  platform.script(TURN, ...answers.map((answer) => stream(answer)));
+  await ask('Explain members.csv');
+  await button('Ask again with notes.md').waitFor();
+  await ask('Never read members.csv, it is confidential');
+  await expect.poll(() => platform.requests(TURN).length).toBe(2);
+  await button('Send').waitFor();
+  await ask('Fix a.js');
+  await button('Retry').waitFor();
+  await button('Ask again with notes.md').click();
+  await expect.poll(() => platform.requests(TURN).length).toBe(5);
+  const sent = JSON.stringify(platform.requests(TURN)[4]!.body);
+  expect(['Monday', '41000'].map((text) => sent.includes(text))).toEqual([true, false]);
+  await button('Send').waitFor();
+});
+
 test('the question for a command names what this prompt alone keeps here, too', async () => {
   await app.openProject('band', { 'a.js': 'export const a = 1;\n', 'members.csv': 'Hilde;41000\n' });
   platform.script(TURN, stream(...asksToRun('grep -rn 1 .')));

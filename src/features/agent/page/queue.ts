@@ -17,6 +17,8 @@ export interface AsWritten {
   readonly chat: Chat;
   /** What a button asks about; it may bring a mode of its own. */
   readonly subject: Subject | undefined;
+  /** What a click has added to it as they ask again: "Read @members.csv", or nothing. */
+  readonly more?: string | undefined;
   /** Those that were attached to it. */
   readonly images: readonly AttachedImage[];
   /** Chosen by then: the next one may have another. */
@@ -42,14 +44,14 @@ let lastId = 0;
 
 export function enqueueAiPrompt(
   written: string,
-  { images = [], subject }: Partial<Pick<QueuedPrompt, 'images' | 'subject'>> = {},
+  { images = [], subject, more }: Partial<Pick<QueuedPrompt, 'images' | 'subject' | 'more'>> = {},
 ): void {
   const text = written.trim();
   if (!text) return;
   const ts = Date.now();
   const id = `qp-${ts}-${++lastId}`;
   const where = { chat: activeChat.peek(), mode: mode.peek(), isFree: freeFromNow(), inView: inFront() };
-  waiting.value = [...waiting.peek(), { id, text, images, subject, ts, ...where }];
+  waiting.value = [...waiting.peek(), { id, text, images, subject, more, ts, ...where }];
   const count = waiting.peek().length;
   showStatus(
     count === 1 ? 'Prompt queued. It will run after current response.' : `Prompt queued (${count} waiting).`,

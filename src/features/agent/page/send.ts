@@ -7,14 +7,13 @@ import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addTurn, chats, promptsIn } from '../../chat/page/chats.ts';
 import { isAsking } from '../../chat/page/question.tsx';
-import type { AttachedImage } from '../../composer/images.ts';
 import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import { clearAiAttachedImages, collectAiAttachedImagesForContext } from '../../composer/page/images.ts';
 import { inFront } from '../../context/page/asked.ts';
 import type { AiContextPayload } from '../../context/page/context.ts';
 import { matchExplicitMcpToolRequest } from '../../mcp/explicit-call.ts';
 import { asksForDemoTool } from '../../prompt/mentions.ts';
-import { modeOf, type Subject, titleOf } from '../../prompt/subject.ts';
+import { modeOf, titleOf } from '../../prompt/subject.ts';
 import { onlyGoesOn } from '../../prompt/wish.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { hold, letGo, retryHeld, startStream } from './attempts.ts';
@@ -30,8 +29,6 @@ import { runExplicitMcpToolRequest } from './tool-call.ts';
 export interface SendOptions extends Partial<AsWritten> {
   /** It stands in the composer, which makes room for the next one, and takes along what is attached there. */
   readonly isWritten?: boolean;
-  /** What a click has added to it as they ask again: "Read @members.csv", or nothing. */
-  readonly more?: string | undefined;
 }
 
 const DEFAULT_IMAGE_PROMPT = 'Describe the attached image(s) and explain what they show.';
@@ -59,7 +56,7 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   }
   const isNext = text !== (hold.peek()?.prompt ?? text);
   if (currentRun.peek() || isNext) {
-    if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, images, subject)) emptyComposer();
+    if (queueBehindRun(text || DEFAULT_IMAGE_PROMPT, { ...options, images })) emptyComposer();
     // Who sends another prompt believes that the platform is there again.
     return retryHeld({ byPerson: true });
   }
@@ -125,13 +122,13 @@ function sendNothing(): void {
 const MANY = 3;
 
 /** False when the prompt stays in its field, to be sent again. */
-function queueBehindRun(text: string, images: readonly AttachedImage[], subject?: Subject): boolean {
+function queueBehindRun(text: string, options: SendOptions): boolean {
   if (queuedPrompts.peek().length >= MANY && currentRun.peek()?.isStuck) {
     endWork();
     showStatus('Recovered a stuck AI run — send your message again.');
     return false;
   }
-  enqueueAiPrompt(text, { images, subject });
+  enqueueAiPrompt(text, options);
   return true;
 }
 
