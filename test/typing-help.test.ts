@@ -835,6 +835,26 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await keyboard.press('Tab');
     await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + items.map(read);');
 
+    // Who indents in the moment in which it comes has not read it.
+    await keyboard.type('\n');
+    suggest('unread()');
+    await app.page.evaluate(() => {
+      const look = () =>
+        document.querySelector('#editorAreaSecondary .ghost-text-decoration')
+          ? document.activeElement!.dispatchEvent(
+              new KeyboardEvent('keydown', {
+                key: 'Tab',
+                code: 'Tab',
+                keyCode: 9,
+                bubbles: true,
+                cancelable: true,
+              }),
+            )
+          : requestAnimationFrame(look);
+      look();
+    });
+    await expect.poll(() => line('#editorAreaSecondary')).toMatch(/^\s+$/);
+
     // an answer that comes while the person is elsewhere leaves them there
     const asked = platform.requests(generate).length;
     suggest('late()', 500);
@@ -877,6 +897,7 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     suggest(`${'one = 1;\n'.repeat(70)}last = 2;`);
     await keyboard.press('Control+Alt+.');
     await expect.poll(() => ghost('#editorAreaSecondary')).toContain('one');
+    await app.page.waitForTimeout(300);
     await keyboard.press('Tab');
     await app.page.locator('#editorAreaSecondary').getByText('last = 2;').waitFor();
 

@@ -71,8 +71,17 @@ export function installGhostText({ monaco, primary, secondary }: Editors): void 
         if (document?.isDirty) pause = setTimeout(() => void askUnasked(editor, document), PAUSE_MS);
       });
     });
+    editor.onKeyDown(({ keyCode }) => {
+      if (keyCode === monaco.KeyCode.Tab && performance.now() < readAt) hide(editor);
+    });
   }
 }
+
+/** Sooner nobody has read it, in ms: who presses Tab then indents a line. */
+const UNREAD_MS = 300;
+let readAt = 0;
+const hide = (editor: CodeEditor | null | undefined) =>
+  editor?.trigger('qav-ghost', 'editor.action.inlineSuggest.hide', {});
 
 /** Of notes and lists nothing leaves before the person asks, and nothing at all before they have signed in. */
 async function askUnasked(editor: CodeEditor, document: OpenDocument): Promise<void> {
@@ -94,7 +103,7 @@ export async function suggestNow(): Promise<void> {
   const editor = resolveFocusedMonacoEditor();
   suggestions.clear();
   // The component keeps what shows, whatever comes in its place.
-  editor?.trigger('qav-ghost', 'editor.action.inlineSuggest.hide', {});
+  hide(editor);
   if (editor && !(await runAgentNextSuggest(editor))) showStatus('No ghost suggestion here');
 }
 
@@ -130,6 +139,7 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
   if (!now || !maySuggest()) return true;
   if (known(model, model.getOffsetAt(now))) {
     editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
+    readAt = performance.now() + UNREAD_MS;
     // while something is chosen in the completion list, Tab takes that
     const isChosen = document.querySelector('.suggest-widget.visible .monaco-list-row.focused') !== null;
     remark(isChosen ? 'Ready' : 'Tab → accept ghost text');
