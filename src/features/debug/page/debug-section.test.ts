@@ -26,3 +26,25 @@ test('the variables stand below the program’s own calls, however many a librar
   await says('1200');
   await button('Stop').click();
 });
+
+test('who goes through the files stays there when the program stops', async () => {
+  const { openFileByPath } = await import('../../editor/page/documents.ts');
+  const { toggleBreakpoint } = await import('./breakpoints.ts');
+  const { startDebugging, stopDebugging } = await import('./session.ts');
+  const { sidebarSection } = await import('../../workbench/page/layout.ts');
+  const folder = await app.openProject('served', {
+    'late.js':
+      "const { existsSync } = require('fs');\nconst look = () =>\n  existsSync('go') ? end() : setTimeout(look, 50);\nfunction end() {\n  return 1;\n}\nlook();",
+  });
+  toggleBreakpoint((await openFileByPath(join(folder, 'late.js')))!, 5);
+  await button('Explorer').click();
+  void startDebugging();
+  await says('Debug session started');
+  const tree = app.page.getByRole('tree');
+  await tree.evaluate((element) => element.focus());
+  await tree.press('ArrowDown');
+  app.home.write('served/go', '');
+  await says('Paused');
+  expect(sidebarSection.value).toBe('explorer');
+  await stopDebugging();
+});

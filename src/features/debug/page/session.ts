@@ -1,6 +1,7 @@
 /** Debugging a file of the open folder: the form with its profiles, the session, and where the program stands. */
 import { computed, effect, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
+import { waitsFromNow } from '../../../ui/typing.ts';
 import { type OutputQuestion, tailOf } from '../../agent/output-prompt.ts';
 import { askQavAboutOutput } from '../../agent/page/ask-about-output.ts';
 import { mode } from '../../composer/page/composer.ts';
@@ -74,6 +75,7 @@ const begun = (home: string) => ({
   isOnItsWay: true,
   /** Once for each session: who turns to something else in the side bar between two steps keeps that. */
   areVariablesShown: false,
+  isAwaited: waitsFromNow(),
 });
 let last = begun('');
 
@@ -327,8 +329,8 @@ function pauseAt(to: Stop): undefined {
   if (isFirst && isOnItsWayAtStart(to)) return void desktopIDE.debugCommand({ action: 'cont' });
   setStop(to);
   badge.value = { tone: 'warn', label: 'Paused' };
-  // A server may stop while somebody types a file's name there, or a commit message.
-  if (!last.areVariablesShown && !isIn('.sidebar :is(input, textarea)')) {
+  // A server may stop while somebody goes through the files there, or writes a commit message.
+  if (!last.areVariablesShown && (last.isAwaited() || !isIn('.sidebar'))) {
     last.areVariablesShown = true;
     showSection('debug');
   }
