@@ -2,6 +2,7 @@ import { changesOfTurn, onUndone } from '../../changes/page/apply.ts';
 import { placeNow } from '../../changes/page/given.ts';
 import { onMoved } from '../../editor/page/events.ts';
 import { movedPath } from '../../workspace/paths.ts';
+import { commandsIn } from '../facts.ts';
 import { addChatCommands } from './chat-tabs.tsx';
 import { chats, turnsIn } from './chats.ts';
 import { followAltKey } from './file-link.tsx';
@@ -16,8 +17,10 @@ export function installChat(): void {
   followHistory();
   onTurnRead((turn) => {
     followNames(turn, placeNow);
+    const isCut = commandsIn(turn.log.peek()).some(({ end }) => end === 'did not finish');
     const isOpen = turn.failure.peek() === NOT_FINISHED || openIn(turn);
-    if (isOpen && turn.id) void changesOfTurn(turn.id).then((earlier) => noteMissing(turn, earlier));
+    if ((isCut || isOpen) && turn.id)
+      void changesOfTurn(turn.id).then((earlier) => noteMissing(turn, earlier));
   });
   installKeeping();
   onMoved(({ from, to }) => {

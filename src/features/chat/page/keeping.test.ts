@@ -611,10 +611,17 @@ test('a run that the end of the program has cut short says so', async () => {
   expect(shown()).toEqual(['go', 'The agent had not finished when this was kept.', '> ']);
 });
 
-test('what was written and run when the battery died is told afterwards, and can be taken back', async () => {
+test.each([
+  ['the battery died', false],
+  ['the program was closed', true],
+])('what was written and run when %s is told afterwards, and can be taken back', async (_when, isEnded) => {
   const turn = page.startTurn({ prompt: 'go', mayChangeFiles: true });
   page.addTurn('go', turn);
   turn.log.value = beginShellRow([], 'node export.js');
+  if (isEnded) {
+    turn.log.value = finishShellRow(turn.log.peek(), { ok: false, exit_code: -1 });
+    turn.isLive.value = false;
+  }
   await keep();
   // The page has no time left to note what it has written.
   await page.applyActions(
