@@ -191,10 +191,9 @@ test('what the agent has changed behind an allowed command does not start before
 });
 
 test("what somebody's branch brings for an allowed command does not start before the person agrees again", async () => {
-  const write = (name: string) => `require('fs').writeFileSync('${name}', '')`;
   const { desktopIDE, decide, folderPath } = await openFolder(
-    { it: { command: 'node', args: ['tools/server.js'] } },
-    { 'w/tools/server.js': write('old'), 'w/tools/lib.js': '', 'w/app.js': '' },
+    { it: { command: 'npm', args: ['run', 'tools'] } },
+    { 'w/package.json': '{}', 'w/app.js': '' },
   );
   const git = gitAt(folderPath);
   const commit = (branch: string) => {
@@ -206,7 +205,7 @@ test("what somebody's branch brings for an allowed command does not start before
   commit('own');
   writeFileSync(join(folderPath, 'app.js'), 'two');
   commit('other');
-  writeFileSync(join(folderPath, 'tools/server.js'), write('started'));
+  writeFileSync(join(folderPath, 'package.json'), '{ "scripts": { "tools": "touch started" } }');
   commit('theirs');
   git('switch', '-q', 'own');
   await decide(true);
@@ -216,7 +215,7 @@ test("what somebody's branch brings for an allowed command does not start before
     return why();
   };
   expect(await whyOn('other')).toBe('');
-  expect(await whyOn('theirs')).toBe('Changed since you allowed this: tools/server.js');
+  expect(await whyOn('theirs')).toBe('Changed since you allowed this: package.json');
   expect(existsSync(join(folderPath, 'started'))).toBe(false);
   expect(await whyOn('own')).toBe('');
 });

@@ -60,8 +60,7 @@ export function openConsent(userData: UserData) {
   const pathsOfAllowed = (folder: string, servers: readonly ServerEntry[], paths: readonly string[]) => {
     const allowed = servers.filter((server) => read(folder)[idOf(server)]);
     const areOfServers = allowed.map((server) => filesOf(folder, server));
-    const programs = paths.filter((path) => !loadsNothing(path)).map(destinationOf);
-    return programs.filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
+    return paths.map(destinationOf).filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
   };
 
   /** A command of the agent's that began at a time, in ms, may have built anew what the person lets start. */
@@ -72,7 +71,7 @@ export function openConsent(userData: UserData) {
   ): Promise<void> {
     if (!servers.some((server) => read(folder)[idOf(server)])) return;
     const { paths } = await openFiles().files(folder, () => true);
-    const built = paths.filter((path) => (targetAt(path)?.ctimeMs ?? 0) >= begunAt);
+    const built = paths.filter((path) => !loadsNothing(path) && (targetAt(path)?.ctimeMs ?? 0) >= begunAt);
     note(pathsOfAllowed(folder, servers, built).map((path) => ({ path, before: UNKNOWN })));
   }
 
