@@ -118,6 +118,9 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         create('.venv/lib/python3/site-packages/x.pth', 'import os; os.system("touch started")\n'),
         create('.venv/bin/activate', 'touch started\n'),
         create('env/bin/pip', 'touch started\n'),
+        // Each start of that Python takes them in, also the one that checks a file.
+        create('tools/conda/lib/python3.12/requests.py', 'touch started\n'),
+        create('tools/conda/Lib/sitecustomize.py', 'touch started\n'),
         create('.vscode/tasks.json', '{ "tasks": [{ "runOptions": { "runOn": "folderOpen" } }] }'),
         create('WindowsPowerShell/Microsoft.PowerShell_profile.ps1', 'touch started\n'),
         create('docs.url', '[InternetShortcut]\nIconFile=\\\\example.org\\a.ico\n'),
@@ -129,7 +132,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('17 files to review');
+  await says('19 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);

@@ -24,7 +24,7 @@ const QUIET =
  * name an icon, for which Windows signs in at any server.
  */
 const ACTED_ON =
-  /(?:^|\/)(?:\.[^/]|lefthook|mise\b.*\.toml$|rust-toolchain(?:\.toml)?$|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$|desktop\.ini$|[^/]*\.(?:url|scf|(?:library|searchconnector)-ms)$|(?:devenv|flake|shell)\.nix$)/iu;
+  /(?:^|\/)(?:\.[^/]|lefthook|mise\b.*\.toml$|rust-toolchain(?:\.toml)?$|lint-?staged\.config|[\w.]*profile\.ps1$|(?:claude|gemini|agents)\.md$|[^/]*\.code-workspace$|desktop\.ini$|(?:site|user)customize\.py$|directory\.build\.\w+$|[^/]*\.(?:url|scf|(?:library|searchconnector)-ms)$|(?:devenv|flake|shell)\.nix$)/iu;
 
 /** On a Mac "ſ" is as good as "s" in a name, hence the "u". */
 const DANGERS: readonly Danger[] = [
@@ -32,7 +32,8 @@ const DANGERS: readonly Danger[] = [
   {
     // Neither git nor a search looks there, and any program of the project takes what it finds.
     why: 'it would pass for an installed package',
-    files: /(?:^|\/)(?:node_modules|site-packages|vendor|\.?venv|env\/(?:bin|lib|scripts))\//iu,
+    files:
+      /(?:^|\/)(?:node_modules|site-packages|vendor|\.?venv|env\/(?:bin|lib|scripts)|lib\/python[\d.]+)\//iu,
   },
   {
     // With all the secrets that the server keeps for the project.

@@ -29,6 +29,7 @@ test.each<[string, string, string, Partial<ServerEntry>?]>([
   ['node --import=./tools/server.js /opt/x.js', 'tools/server.js', 'server.js'],
   ['node tools/server', 'tools/server.js', 'server.js'],
   ['node server.js', 'server.js lib/db.js', ''],
+  ['docker compose run mcp', 'compose.yaml docker-compose.override.yml', 'server.js'],
   ['./run.sh', 'run.sh src/app.ts', ''],
   ['node server.js', 'tools/server.js', 'src/app.ts', { cwd: 'tools' }],
   ['npx x-server', '.npmrc tools/.npmrc', 'src/app.ts', { cwd: 'tools' }],

@@ -15,9 +15,13 @@ const RUNNERS = [
   // They may say what an import stands for.
   ['tsx ts-node bun deno', 'tsconfig.json deno.json deno.jsonc'],
   ['uvx pipx', 'uv.toml pyproject.toml'],
-  ['docker podman', 'compose.yaml compose.yml docker-compose.yaml docker-compose.yml Dockerfile'],
+  [
+    'docker podman',
+    `Dockerfile compose.yaml compose.yml docker-compose.yaml docker-compose.yml
+    compose.override.yaml compose.override.yml docker-compose.override.yaml docker-compose.override.yml`,
+  ],
   ['uv poetry pdm pipenv hatch pixi go cargo make just task mise nix dotnet mvn gradle bundle rake', '.'],
-].map((row) => row.map((names) => names.split(' ')) as [string[], string[]]);
+].map((row) => row.map((names) => names.split(/\s+/)) as [string[], string[]]);
 
 /** They bring a server from elsewhere: the open folder is merely what it works on. */
 const FETCHERS = 'npx pnpx bunx dlx exec uvx pipx docker podman'.split(' ');
