@@ -33,7 +33,8 @@ export const digitsIn = ({ values, units }: Row, places: readonly number[]): num
   places.reduce((count, at) => count + (values[at] ? Math.log10(Math.abs(values[at]) / units[at]!) : 0), 0);
 
 /** So many digits agree by no chance. */
-export const isProof = (row: Row, places: readonly number[]): boolean => digitsIn(row, places) > 3;
+const LEAST_PROOF = 3;
+export const isProof = (row: Row, places: readonly number[]): boolean => digitsIn(row, places) > LEAST_PROOF;
 
 export const sumOf = (rows: readonly Row[], at: number): number =>
   rows.reduce((sum, { values }) => sum + (values[at] ?? 0), 0);
@@ -98,9 +99,6 @@ export interface Groups {
   readonly total?: Row | undefined;
 }
 
-/** So many digits of all groups tell that they are such. */
-const LEAST_PROOF = 4;
-
 /** Where groups stand above their parts, as in pivot tables. */
 export function groupsAbove(rows: readonly Row[], places: readonly number[]): Groups | undefined {
   const groups = new Set<Row>();
@@ -115,7 +113,7 @@ export function groupsAbove(rows: readonly Row[], places: readonly number[]): Gr
     tops.push(row);
   }
   const proof = [...groups].reduce((count, row) => count + digitsIn(row, places), 0);
-  if (!proof) return undefined;
+  if (proof < LEAST_PROOF) return undefined;
   // Above the groups there may be their total.
   const below = tops.length === 1 ? groupsAbove(rows.slice(1), places) : undefined;
   if (below) return { own: below.own, total: tops[0] };
@@ -126,10 +124,9 @@ export function groupsAbove(rows: readonly Row[], places: readonly number[]): Gr
   });
   for (const [total, ...own] of [tops, merged]) {
     const isTotal = !groups.has(total!) && places.every((at) => isSame(total!, at, sumOf(own, at), ROUNDED));
-    if (!isTotal || proof + digitsIn(total!, places) < LEAST_PROOF) continue;
     const inner = rows.slice(1, -1);
-    return { total, own: own.length > 1 ? own : (groupsAbove(inner, places)?.own ?? inner) };
+    if (isTotal) return { total, own: own.length > 1 ? own : (groupsAbove(inner, places)?.own ?? inner) };
   }
   const isWhole = merged.length > 1 && merged.every((row) => groups.has(row));
-  return isWhole && proof >= LEAST_PROOF ? { own: merged } : undefined;
+  return isWhole ? { own: merged } : undefined;
 }

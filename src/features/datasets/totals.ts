@@ -91,7 +91,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     }
     // The same once more: what stands between the two are parts of it.
     const isRepeated = siblings.some((one) => !one.isOwn && areAlike(one, row, given));
-    if (isNamed && isRepeated && sum?.sums.length !== given.length) return true;
+    if (isNamed && isRepeated) return true;
     if (name !== 'total' && !(sum && isEvident(row, sum, isNamed))) return false;
 
     const found = sum?.totals.filter(({ isOwn }) => isOwn) ?? [];
@@ -108,19 +108,17 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
   }
 
   /** Where no word says it alone. */
-  function isEvident(row: Row, { parts, sums, averages, others }: Sum, isNamed: boolean): boolean {
+  function isEvident(row: Row, { parts, sums, others }: Sum, isNamed: boolean): boolean {
     /** It begins where another one ends. */
     const isGroup = !siblings[siblings.length - parts.length - 1]?.isOwn;
     if (isNamed) return isGroup || parts.length > 1;
-    // Beside several sums there may be averages.
-    const areSums = !others.length && (!averages.length || sums.length > 1);
     const isSparse = row.texts.length < leastTexts;
     // One row alone is summed up by what says nothing else.
     const isMarked =
       parts.length > 1
         ? isSparse || isProof(row, sums)
         : isSparse && row.texts.every((text) => parts[0]!.texts.includes(text));
-    return isGroup && areSums && isMarked;
+    return isGroup && !others.length && isMarked;
   }
 
   function count(rows: readonly Row[]): void {
@@ -143,10 +141,9 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
   function rowsBelow(): readonly Row[] {
     const [total, ...below] = siblings;
     if (!total || total.isOwn || !held.includes(total)) return [];
-    // Where one with so many names follows, or with a date, the table goes on.
-    const fullRow = Math.max(leastTexts, total.texts.length + 1);
+    // Where one with more names follows, or with a date, the table goes on.
     const goesOn = ({ texts, isOwn }: Row) =>
-      !isOwn || texts.length >= fullRow || (texts.some(isDate) && !total.texts.some(isDate));
+      !isOwn || texts.length > total.texts.length || (texts.some(isDate) && !total.texts.some(isDate));
     return below.some(goesOn) ? [] : below;
   }
 
