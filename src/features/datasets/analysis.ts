@@ -267,7 +267,7 @@ interface FoundTable {
   readonly rows: Cells[];
 }
 
-const sizeOf = ({ survey, columns }: FoundTable) => survey.rowCount * columns.length;
+const sizeOf = ({ survey, columns }: FoundTable) => survey.rowCount * columns.filter(Boolean).length;
 const largestOf = (tables: readonly FoundTable[]) =>
   tables.reduce<FoundTable | undefined>(
     (best, one) => (best && sizeOf(best) >= sizeOf(one) ? best : one),

@@ -138,14 +138,9 @@ const isFigure = (cell: string) =>
   readFigure(cell) !== undefined || readTime(cell) !== undefined || isDate(cell);
 /** Above a table: "Sales in June,,,". */
 const isTitle = (cells: Cells) => filledIn(cells) === 1;
-const areHeadings = (cells: Cells, mayRepeat: boolean) => {
-  const filled = cells.filter(Boolean);
-  const isOnce = mayRepeat || new Set(filled).size === filled.length;
-  return filled.length > 1 && isOnce && !filled.some(isFigure);
-};
+const areHeadings = (cells: Cells) => filledIn(cells) > 1 && !cells.some(isFigure);
 /** Units below the headings, or what several columns under one heading hold: they stand above figures alone. */
 const isSecondLine = (headings: Cells, cells: Cells, row: Cells) =>
-  cells.some((cell, at) => cell && isFigure(row[at] ?? '')) &&
   cells.every((cell, at) => !cell || !row[at] || !headings[at] || isFigure(row[at]));
 const withSecondLine = (headings: Cells, cells: Cells) =>
   headings.map((heading, at) => {
@@ -263,17 +258,14 @@ function tableFinder(listener: TableListener) {
     else {
       beginBelowOne(cells);
       const last = held.at(-1);
-      if (last && !isTitle(last)) {
-        if (begins(last, cells)) begin(last, held.slice(0, -1));
-        else letGo();
-      }
+      if (last && !isTitle(last) && begins(last, cells)) begin(last, held.slice(0, -1));
       const isWider = filled > filledIn(headings);
       const mayBegin = isAfterGap || held.length > 0 || isWider;
       if (!rowCount && !isAfterGap && !held.length && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
         below = cells;
         return;
       }
-      const isHeld = filled === 1 || (mayBegin && areHeadings(cells, isWider));
+      const isHeld = filled === 1 || (mayBegin && areHeadings(cells));
       if (isHeld && !held.length) isApart = isAfterGap;
       if (isHeld && held.length < MOST_HELD) held.push(cells);
       else {
