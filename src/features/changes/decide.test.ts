@@ -95,6 +95,22 @@ test('what names a file by its new name is written with its renaming', () => {
   expect(new Set(outcomes('start();\n'))).toEqual(new Set(['offered']));
 });
 
+test('who has a file renamed also means the lines that import it, and no others', () => {
+  const base = "import { Header } from './header';\nconst a = 1;\n";
+  const outcomeOfEdit = (old_text: string, new_text: string) =>
+    decideChanges(
+      [{ type: 'apply_edit', path: 'app.tsx', edits: [{ old_text, new_text }], meta: { base } }],
+      {
+        wish: readWish('rename header.tsx to top-bar.tsx'),
+        gate: { mode: 'agent' },
+        project: project(['app.tsx', 'header.tsx']),
+        autoApply: true,
+      },
+    ).map(({ outcome }) => outcome);
+  expect(outcomeOfEdit("'./header'", "'./top-bar'")).toEqual(['written']);
+  expect(outcomeOfEdit('const a = 1;', 'const a = 2;')).toEqual(['offered']);
+});
+
 test('a file that is to be new replaces none without a review', () => {
   const outcomes = (prompt: string, ...files: string[]) =>
     decideChanges([{ type: 'create_file', path: 'README.md', content: 'text' }], {

@@ -128,7 +128,13 @@ function objectionsTo(changes: readonly Change[], asked: Asked): (Objection | un
   const ruledOut = ruledOutBy(asked.wish, places, asked.project);
   const isDoubt = !isNamedAlone(places, asked);
   const put = new Set(changes.flatMap(({ after }) => after.map((line) => line.trim())));
-  const renamings = changes.flatMap(({ action }) => action.meta?.renaming ?? []);
+  const renamings = [
+    ...changes.flatMap(({ action }) => action.meta?.renaming ?? []),
+    // A command may have done it.
+    ...asked.wish.parts.flatMap(({ removes, files: [from, to] }) =>
+      removes && from && to ? { from, to } : [],
+    ),
+  ];
   return changes.map((change) => {
     const { action, place, isNew } = change;
     const refusal = whyRefused(action, place, asked);
