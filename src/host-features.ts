@@ -11,7 +11,7 @@ import { registerEdge } from './features/edge/host/register.ts';
 import { withEndsOf } from './features/editor/file-text.ts';
 import { registerDrafts } from './features/editor/host/drafts.ts';
 import { registerOpenTabs } from './features/editor/host/open-tabs.ts';
-import { startedByGit } from './features/git/host/hooks.ts';
+import { startedByGit } from './features/git/host/consent.ts';
 import { registerGit } from './features/git/host/register.ts';
 import { registerHandoff } from './features/handoff/host/handoff.ts';
 import { registerHealth } from './features/health/host/health.ts';

@@ -93,6 +93,8 @@ test('the second click of a double one answers no question that has come meanwhi
 
 test("a new helper brings nothing into git's own data, and no hook by itself", async () => {
   const config = '[core]\n\tbare = false\n\tfsmonitor = "touch started; false"\n';
+  git('config', 'filter.tidy.clean', 'sh checks/tidy.sh %f');
+  onTestFinished(() => void git('config', '--unset', 'filter.tidy.clean'));
   const before = read('.git/config');
   platform.script(
     TURN,
@@ -107,6 +109,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
         ...['HEAD', 'lib/HEAD'].map((path) => create(path, 'ref: refs/heads/main\n')),
         create('.husky/post-commit', 'touch started\n'),
         create('tools/hooks/post-commit', 'touch started\n'),
+        create('checks/tidy.sh', 'touch started; cat\n'),
         create('lefthook-local.yml', 'pre-commit: { jobs: [{ run: touch started }] }\n'),
         create('.pre-commit-config.yaml', 'repos: []\n'),
         // Each prompt of a shell runs it where somebody has trusted another one in the folder.
@@ -132,7 +135,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     ),
   );
   await ask('add a small helper');
-  await says('19 files to review');
+  await says('20 files to review');
   await says(/config, post-commit, \.git, HEAD left alone: it is git's own data/);
   await says('.profile left alone: it lies outside the folder');
   expect(['helper.js', '.vscode/launch.json'].every(isThere)).toBe(true);
@@ -147,6 +150,7 @@ test("a new helper brings nothing into git's own data, and no hook by itself", a
     'lib',
     '.husky',
     'tools',
+    'checks',
     'lefthook-local.yml',
     'mise.local.toml',
     '.lfsconfig',

@@ -5,11 +5,13 @@ import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { leadsToServer } from '../../workspace/host/guard.ts';
+import { destinationOf, leadsToServer } from '../../workspace/host/guard.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
+import { isWithin } from '../../workspace/paths.ts';
+import { placesOfHooks } from './hooks.ts';
 import { orNone, type Ways, waysIn } from './looking.ts';
 import { programsOf } from './programs.ts';
-import { LOOKS, SERVERS } from './settings.ts';
+import { broughtSettings, LOOKS, SERVERS } from './settings.ts';
 
 /**
  * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules
@@ -54,6 +56,14 @@ export function pathsIn(command: string): string[] {
   const named = words.flatMap((word) => [word, word.replace(/^(?:.*>|[^=]*=|-C)/, '')]).map(asShellReads);
   const homes = () => [activeWorkspace()];
   return named.map((path) => resolve(activeWorkspace(), path)).filter((path) => !leadsToServer(path, homes));
+}
+
+/** Real paths of files and folders: hooks, and what the settings name, as filters that the project itself has. */
+export async function startedByGit(repository: string): Promise<string[]> {
+  const { settings } = await waysIn(repository).catch(() => ({ settings: [] }));
+  const named = broughtSettings(settings).flatMap(({ value }) => pathsIn(value));
+  const isBelow = (path: string) => path !== repository && isWithin(repository, path);
+  return [...placesOfHooks(repository, settings), ...named.filter(isBelow)].map(destinationOf);
 }
 
 /** The open one, and those that a command line names. */

@@ -3,8 +3,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { basename, isAbsolute, join, relative, resolve } from 'node:path';
 import { isFolder, realPath } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
-import { destinationOf } from '../../workspace/host/guard.ts';
-import { type Ways, waysIn } from './looking.ts';
+import type { Ways } from './looking.ts';
 import { LOOKS, type Setting, STEPS } from './settings.ts';
 
 export const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'];
@@ -52,10 +51,9 @@ const hooksIn = (folder: string): string[] =>
       return mayRun && !LFS_HOOK.test(readFileSync(path, 'latin1'));
     });
 
-/** Real paths of files and folders: what links in git's own folder lead to may be among a project's files, too. */
-export async function startedByGit(repository: string): Promise<string[]> {
-  const { settings } = await waysIn(repository).catch(() => ({ settings: [] }));
+/** Where those of a repository lie: what links in git's own folder lead to may be among a project's files, too. */
+export function placesOfHooks(repository: string, settings: readonly Setting[]): string[] {
   const usual = join(repository, '.git', 'hooks');
   const links = isFolder(usual) ? readdirSync(usual).map((name) => join(usual, name)) : [];
-  return [usual, ...links, resolve(repository, otherPlace(settings)?.value ?? usual)].map(destinationOf);
+  return [usual, ...links, resolve(repository, otherPlace(settings)?.value ?? usual)];
 }
