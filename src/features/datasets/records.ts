@@ -141,7 +141,7 @@ const isTitle = (cells: Cells) => filledIn(cells) === 1;
 const areHeadings = (cells: Cells) => filledIn(cells) > 1 && !cells.some(isFigure);
 /** Units below the headings, or what several columns under one heading hold: they stand above figures alone. */
 const isSecondLine = (headings: Cells, cells: Cells, row: Cells) =>
-  cells.every((cell, at) => !cell || !row[at] || !headings[at] || isFigure(row[at]));
+  row.some(Boolean) && cells.every((cell, at) => !cell || !row[at] || !headings[at] || isFigure(row[at]));
 const withSecondLine = (headings: Cells, cells: Cells) =>
   headings.map((heading, at) => {
     const above = heading || (cells[at] && headings.slice(0, at).findLast(Boolean));
