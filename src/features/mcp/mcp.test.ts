@@ -216,8 +216,11 @@ test("what somebody's branch brings for an allowed command does not start before
   };
   expect(await whyOn('other')).toBe('');
   expect(await whyOn('theirs')).toBe('Changed since you allowed this: package.json');
+  await decide(false);
+  expect(messages(await desktopIDE.mcpList())).toEqual([expect.stringContaining('Not allowed to start')]);
   expect(existsSync(join(folderPath, 'started'))).toBe(false);
   expect(await whyOn('own')).toBe('');
+  expect((await desktopIDE.mcpLook()).servers![0]!.isAllowed).toBe(true);
 });
 
 test('what a command of the agent has built anew behind an allowed one does not start before the person agrees again', async () => {

@@ -103,12 +103,19 @@ export function openConsent(userData: UserData) {
       folder,
       changed.map(({ path }) => path),
     );
-    return { id: question, isAllowed: isAllowed && undefined, why };
+    // A no to what has changed is none to what was there before, and is there again.
+    return { id: question, isAllowed: isAllowed && read(folder)[question], why };
   }
 
-  function decide(folder: string, server: ServerEntry, isAllowed: boolean): void {
+  function decide(
+    folder: string,
+    server: ServerEntry,
+    isAllowed: boolean,
+    { id, why }: Partial<Consent> = {},
+  ) {
     const { [idOf(server)]: seen, ...others } = readChanges(folder);
-    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [idOf(server)]: isAllowed });
+    const decided = why && id && !isAllowed ? id : idOf(server);
+    userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [decided]: isAllowed });
     if (seen && isAllowed) writeChanges(folder, others);
   }
 

@@ -119,8 +119,8 @@ export function openServers(userData: UserData) {
     /** Answers the questions with these ids, as far as they still stand: what has changed since is asked anew. */
     async decide(folder: string, ids: readonly string[], isAllowed: boolean): Promise<void> {
       for (const [name, server] of Object.entries(readMcpConfig(folder).servers)) {
-        const { id } = await consentTo(folder, name, server);
-        if (ids.includes(id)) consent.decide(folder, server, isAllowed);
+        const asked = await consentTo(folder, name, server);
+        if (ids.includes(asked.id)) consent.decide(folder, server, isAllowed, asked);
       }
     },
     /** Allows what the application itself would like to start. */
