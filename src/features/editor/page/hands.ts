@@ -18,12 +18,13 @@ import { showText } from './go-to.ts';
 /** Asked later, it says whether the person has done nothing in the editors since. */
 export type Free = () => boolean;
 
+const AT_WORK = '.editor-bar, .panes, .picker-dialog';
 let deeds = 0;
 
 export function watchHands(): void {
   const hear = ({ target, defaultPrevented }: Event) => {
-    // A chord that the workbench has taken asks for what follows.
-    if (!defaultPrevented && target instanceof Element && target.closest('.editor-bar, .panes')) deeds++;
+    // A chord that the workbench has taken asks for what follows. Who looks for a file goes there next.
+    if (!defaultPrevented && target instanceof Element && target.closest(AT_WORK)) deeds++;
   };
   for (const event of ['keydown', 'pointerdown']) addEventListener(event, hear, { capture: true });
   onShown(() => deeds++);

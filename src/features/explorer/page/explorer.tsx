@@ -14,6 +14,7 @@ import { fileMark } from '../../git/page/marks.ts';
 import { picture } from '../../preview/page/pictures.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { findCommand, runCommand } from '../../workbench/page/commands.ts';
+import { isIn } from '../../workbench/page/focus.ts';
 import type { FolderEntry } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, relativePath } from '../../workspace/paths.ts';
@@ -49,7 +50,9 @@ export function Explorer() {
   useSignalEffect(() => {
     const shown = currentDocument.value;
     // Who goes through the files here is at their row, whatever comes to the front by itself or in place of a deleted one.
-    const isInHand = () => document.activeElement?.id === rows.id && rows.current.peek();
+    // What holds the keys for a text has come from there.
+    const isInHand = () =>
+      isIn(`#${rows.id}`) && !document.activeElement?.matches('.early-keys') && rows.current.peek();
     if (shown) onceDrawn(() => isInHand() || void reveal(shown.path));
   });
   return (
