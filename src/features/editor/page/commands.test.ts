@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { expect, test } from 'vitest';
@@ -60,6 +61,22 @@ test('in a split, what is reverted, begun or saved under another name is the fil
   expect([left, right].map((document) => document.read())).toEqual(['typed into left.txt', '']);
   await runCommand('new-text-file');
   expect([page.activeDocument.peek(), page.splitDocument.peek()?.name]).toEqual([left, 'Untitled-1']);
+  app.close();
+});
+
+test('what is saved under another name stays out of the file it came from, whatever is saved next', async () => {
+  const app = await openWorkbench({ files: { 'shop/page.html': 'as it was' } });
+  const folderPath = join(app.home.folder, 'shop');
+  await app.desktopIDE.openWorkspace({ folderPath });
+  const { runCommand } = await import('../../workbench/page/commands.ts');
+  const { openFileByPath } = await import('./documents.ts');
+  const { saveForProgram } = await import('./saving.ts');
+  (await openFileByPath(join(folderPath, 'page.html')))!.replace('another one');
+  app.bridge.handle(workspaceChannels.pickSaveFile, () => ({ filePath: join(folderPath, 'new.html') }));
+  await runCommand('save-as');
+  expect(await saveForProgram(folderPath)).toBe(true);
+  const read = (name: string) => readFileSync(join(folderPath, name), 'utf8');
+  expect(['page.html', 'new.html'].map(read)).toEqual(['as it was', 'another one']);
   app.close();
 });
 

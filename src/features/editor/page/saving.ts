@@ -195,7 +195,10 @@ async function writePicked(document: OpenDocument, failed: string) {
   return undefined;
 }
 
-/** Writes a document into another file and opens that where one works. The file it came from stays as it is. */
+/**
+ * Writes a document into another file and opens that where one works. The file it came from stays as it is, and so stands in its
+ * own tab again.
+ */
 export async function saveCurrentFileAs(source: OpenDocument | undefined): Promise<boolean> {
   if (!source) {
     showStatus('No active file');
@@ -212,11 +215,9 @@ export async function saveCurrentFileAs(source: OpenDocument | undefined): Promi
   const document = isSame ? source : openWritten(path, { ...file, text: snapshot.text, mark: source.mark });
   saved.tell(document);
   savedAs.tell(document);
-  // They were for the copy alone, as a rule.
-  const rest = source.isDirty
-    ? ` — "${source.name}" has the same changes, unsaved: "Revert File" takes them out`
-    : '';
-  showStatus(`Saved As${rest}`);
+  // They were for the copy alone: the next program that starts would have them saved into its own file, too.
+  if (source.isDirty && source.read() === snapshot.text) revertCurrentFileToSaved(source);
+  showStatus('Saved As');
   return true;
 }
 
