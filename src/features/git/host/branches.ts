@@ -2,12 +2,22 @@
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { gitChannels } from '../channels.ts';
-import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository, requireSure } from './git.ts';
+import { forgetYes } from './consent.ts';
+import {
+  begin,
+  exactly,
+  git,
+  gitOnline,
+  openFolder,
+  read,
+  refuseWithoutRepository,
+  requireSure,
+} from './git.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { waysIn } from './looking.ts';
 import { repository } from './repository.ts';
+import { withoutFilters } from './settings.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
@@ -58,13 +68,18 @@ export function registerBranches(bridge: Bridge): void {
     if (await isOnNoBranch()) requireSure(sure, LEAVING);
     const ref = await refOf(wanted);
     const hasNewHooks = ref !== '' && (await changesHooks(ref));
-    if (ref) coming.tell(await filesOf(ref));
-    const quietly = hasNewHooks ? WITHOUT_HOOKS : [];
+    const ways = await waysIn(openFolder());
+    const files = ref ? await filesOf(ref, ways.top) : [];
+    coming.tell(files);
+    // From here on each look at the files starts what has come.
+    const others = forgetYes(ways, files);
+    const quietly = [...(hasNewHooks ? WITHOUT_HOOKS : []), ...withoutFilters(others)];
+    const go = others.length ? begin : gitOnline;
     await withSubmodules(() =>
-      gitOnline([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
+      go([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
         if (!/a branch is expected/.test(error.message)) throw error;
         // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
-        return gitOnline([...quietly, 'checkout', KEEPING, wanted, '--']);
+        return go([...quietly, 'checkout', KEEPING, wanted, '--']);
       }),
     );
     return { name: wanted, ...(hasNewHooks && { hasNewHooks }) };
@@ -81,10 +96,9 @@ async function refOf(branch: string): Promise<string> {
   return (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n')[0]!;
 }
 
-async function filesOf(ref: string): Promise<string[]> {
-  const root = findWorkingTree(openFolder())?.root ?? openFolder();
+async function filesOf(ref: string, top: string): Promise<string[]> {
   const differing = await read(['diff', '--name-only', '--no-renames', '-z', 'HEAD', ref]).catch(() => '');
-  return differing.split('\0').flatMap((name) => (name ? join(root, name) : []));
+  return differing.split('\0').flatMap((name) => (name ? join(top, name) : []));
 }
 
 async function changesHooks(ref: string): Promise<boolean> {

@@ -571,6 +571,31 @@ test('who only goes to a pull request starts no hook that it brings', async () =
   expect(existsSync(mark)).toBe(true);
 });
 
+test.each(['settings', 'tidy.sh'])('nor another program for files that it names in %s', async (changed) => {
+  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  writeAt(join(root, 'settings'), '[filter "tidy"]\n\tclean = sh tidy.sh\n');
+  writeAt(join(root, 'tidy.sh'), 'cat\n');
+  writeAt(join(root, '.gitattributes'), '*.txt filter=tidy\n');
+  git('config', 'include.path', '../settings');
+  const { asks } = (await ide.gitStageAll()) as MayAsk;
+  await ide.allowPrograms({ id: asks!.id });
+  git('add', '.');
+  git('commit', '-qm', 'Tidy up');
+  git('switch', '-qc', 'pr');
+  const program = `echo ran >>"${mark}"; cat`;
+  if (changed === 'tidy.sh') writeAt(join(root, changed), program);
+  else writeAt(join(root, changed), `[filter "tidy"]\n\tclean = ${JSON.stringify(program)}\n`);
+  git('add', '.');
+  git('commit', '-qm', 'Mend a typo');
+  git('switch', '-q', 'main');
+  rmSync(mark, { force: true });
+  expect(await ide.gitSwitchBranch({ name: 'pr' })).toMatchObject({ ok: true });
+  writeAt(join(root, 'a.txt'), 'two\n');
+  expect(await ide.getGitStatus()).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitStageAll()).toMatchObject(refused(root));
+});
+
 test('Git LFS raises no question for its own hooks', async () => {
   const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const lfs = (then: string) =>

@@ -4,6 +4,7 @@ import { resolve } from 'node:path';
 import { isFolder } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
+import { wordsInCommand } from '../../processes/host/command-words.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, leadsToServer } from '../../workspace/host/guard.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
@@ -11,15 +12,38 @@ import { isWithin } from '../../workspace/paths.ts';
 import { placesOfHooks } from './hooks.ts';
 import { orNone, type Ways, waysIn } from './looking.ts';
 import { programsOf } from './programs.ts';
-import { broughtSettings, LOOKS, SERVERS } from './settings.ts';
+import { broughtSettings, LOOKS, SERVERS, type Setting } from './settings.ts';
+
+/** All working trees of a repository have its hooks and settings, and its submodules keep their data in its own: one answer serves them. */
+const placesOfYes = ({ shared }: Ways): readonly string[] =>
+  [shared, /^(.*?[\\/]\.git)[\\/]modules[\\/]/.exec(shared)?.[1]].flatMap((place) => place ?? []);
+
+/** Whether git may start whatever it likes there. */
+export const isAllowed = (ways: Ways): boolean => placesOfYes(ways).some((place) => keptIn(place).has(GIT));
 
 /**
- * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules
- * keep their data in its own, so that one answer serves them.
+ * A branch may have others of these files behind what the person has allowed, and they may only go there to look at it: then their
+ * yes is forgotten. Gives back the settings that name such files.
  */
-export function isAllowed({ shared }: Ways): boolean {
-  const [, around] = /^(.*?[\\/]\.git)[\\/]modules[\\/]/.exec(shared) ?? [];
-  return [shared, around].some((place) => place && keptIn(place).has(GIT));
+export function forgetYes(ways: Ways, files: readonly string[]): readonly Setting[] {
+  const isOther = (setting: Setting) =>
+    filesInSettings({ ...ways, settings: [setting] }).some((place) =>
+      files.some((file) => isWithin(place, file)),
+    );
+  const others = isAllowed(ways) ? ways.settings.filter(isOther) : [];
+  if (others.length) for (const place of placesOfYes(ways)) keptIn(place).remove(GIT);
+  return others;
+}
+
+/** Places among the files that the settings have git start, as filters, or where they go on. */
+function filesInSettings({ top, shared, settings }: Ways): readonly string[] {
+  const named = broughtSettings(settings).flatMap(({ value }) =>
+    wordsInCommand([value], top).map((word) => resolve(top, word)),
+  );
+  const more = settings.flatMap(({ key, value }) =>
+    /^include(?:if)?\./.test(key) ? resolve(shared, value) : [],
+  );
+  return [...named, ...more].filter((path) => path !== top && isWithin(top, path));
 }
 
 /** `isLook`: git is to change nothing. */
@@ -58,12 +82,12 @@ export function pathsIn(command: string): string[] {
   return named.map((path) => resolve(activeWorkspace(), path)).filter((path) => !leadsToServer(path, homes));
 }
 
-/** Real paths of files and folders: hooks, and what the settings name, as filters that the project itself has. */
+/** Real paths of files and folders: hooks, and what the settings name. */
 export async function startedByGit(repository: string): Promise<string[]> {
-  const { settings } = await waysIn(repository).catch(() => ({ settings: [] }));
-  const named = broughtSettings(settings).flatMap(({ value }) => pathsIn(value));
-  const isBelow = (path: string) => path !== repository && isWithin(repository, path);
-  return [...placesOfHooks(repository, settings), ...named.filter(isBelow)].map(destinationOf);
+  const ways = await waysIn(repository).catch(() => undefined);
+  return [...placesOfHooks(repository, ways?.settings ?? []), ...(ways ? filesInSettings(ways) : [])].map(
+    destinationOf,
+  );
 }
 
 /** The open one, and those that a command line names. */

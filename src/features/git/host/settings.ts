@@ -135,6 +135,7 @@ export function withoutFilters(settings: readonly Setting[]): string[] {
       throw new Refusal(`This folder names a git filter "${name}", so git is not used here.`);
     return asArguments([
       [`filter.${name}.clean`, ''],
+      [`filter.${name}.smudge`, ''],
       [`filter.${name}.process`, ''],
       [`filter.${name}.required`, 'false'],
     ]);
