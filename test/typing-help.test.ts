@@ -832,6 +832,9 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     const [first] = platform.requests(generate);
     expect((first!.body as { prompt: string }).prompt).toContain('DB_PASSWORD = "[REDACTED]"');
     await app.page.waitForTimeout(1500);
+    // Who types the first letter of it has read it, however the next pause comes.
+    await keyboard.type('i');
+    await app.page.waitForTimeout(850);
     await keyboard.press('Tab');
     await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + items.map(read);');
 

@@ -134,12 +134,12 @@ async function runAgentNextSuggest(editor: CodeEditor): Promise<boolean> {
     const text = fitted(code, spot, stepIn(model));
     const isFit = isPlausibleInlineCompletion(text, model.getLanguageId()) && !text.includes('[REDACTED');
     if (answer.ok) remember(place, { model, offset, text: isFit ? text : '' });
+    readAt = performance.now() + UNREAD_MS;
   }
   const now = editor.getModel() === model && editor.getPosition();
   if (!now || !maySuggest()) return true;
   if (known(model, model.getOffsetAt(now))) {
     editor.trigger('qav-ghost', 'editor.action.inlineSuggest.trigger', {});
-    readAt = performance.now() + UNREAD_MS;
     // while something is chosen in the completion list, Tab takes that
     const isChosen = document.querySelector('.suggest-widget.visible .monaco-list-row.focused') !== null;
     remark(isChosen ? 'Ready' : 'Tab → accept ghost text');
