@@ -121,8 +121,6 @@ export interface GoingOn {
 
 /** May the folder of all windows change? */
 export const MAY_LEAVE = question<GoingOn, boolean>('workspace:may-leave');
-/** Brings what is typed below a path to disk. False where something stays behind. */
-export const SAVE_TYPED = question<string, boolean>('workspace:save-typed');
 /** Which of these new files would what runs or is on show in this window start at once? */
 export const TAKEN_UP = question<readonly string[], readonly boolean[]>('workspace:taken-up');
 

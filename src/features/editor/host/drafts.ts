@@ -8,6 +8,7 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
 import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
 import { attempt, hashAt } from '../../workspace/host/text.ts';
+import { onFolderCopied } from '../../workspace/host/workspace.ts';
 import { isSamePath, isWithin, movedPath } from '../../workspace/paths.ts';
 import { editorChannels } from '../channels.ts';
 import { type DraftSnapshot, type DraftSync, isUntitledPath } from '../drafts.ts';
@@ -169,15 +170,24 @@ function followFiles(store: DraftStore, { pageOf, isHeld, keyOf }: Holding): voi
     drop((draft) => draft.key === key && (pageOf(draft) === by || (!isHeld(draft) && isInFile(draft))));
   });
 
+  const moved = (draft: Draft, from: string, to: string): Draft => ({
+    ...draft,
+    key: movedPath(draft.key, from, to),
+    folder: movedPath(draft.folder, from, to),
+  });
   onEntryMoved((from, to) =>
     store.tryWriting(
-      store.drafts.map((draft) =>
-        isWithin(from, draft.key)
-          ? { ...draft, key: movedPath(draft.key, from, to), folder: movedPath(draft.folder, from, to) }
-          : draft,
-      ),
+      store.drafts.map((draft) => (isWithin(from, draft.key) ? moved(draft, from, to) : draft)),
     ),
   );
+  // One goes on in the copy with what one sees, and the files that it came from stay as they were.
+  onFolderCopied((from, to) => {
+    const copies = store.drafts.filter(({ key }) => isWithin(from, key));
+    store.tryWriting([
+      ...store.drafts,
+      ...copies.map((draft) => ({ ...moved(draft, from, to), window: '' })),
+    ]);
+  });
 
   // another window still shows its own text, and may have gone on with it since the person was asked
   onEntryDeleted((path, by) =>

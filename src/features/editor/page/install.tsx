@@ -1,10 +1,9 @@
 /** Puts documents and editors into the workbench. */
 import { effect } from '@preact/signals';
-import { hasDesktop, hostIsSilent, onQuestion } from '../../../bridge/page/bridge.ts';
+import { hasDesktop, hostIsSilent } from '../../../bridge/page/bridge.ts';
 import { holdWindow, nameWindow } from '../../../shell/page/window.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
 import { addEditorAction, addStatusItem } from '../../workbench/page/places.ts';
-import { SAVE_TYPED } from '../../workspace/channels.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename } from '../../workspace/paths.ts';
 import { installAutoSave } from './auto-save.ts';
@@ -25,7 +24,6 @@ import { watchHands } from './hands.ts';
 import { installImports } from './imports.ts';
 import { installMarks } from './marks.ts';
 import { SplitButton } from './panes.tsx';
-import { saveForProgram } from './saving.ts';
 import { installTextsPage } from './texts-page.tsx';
 
 const WHILE_TYPING_MS = 3_000;
@@ -39,7 +37,6 @@ export function installEditor(): void {
   installMarks();
   installImports();
   installTextsPage();
-  onQuestion(SAVE_TYPED, saveForProgram);
   addEditorAction({ id: 'split', label: 'Split editor', order: 2, view: SplitButton });
   addStatusItem({ id: 'drafts', label: 'Unsaved text', order: 10, side: 'left', view: NotKept });
 

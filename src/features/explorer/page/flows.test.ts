@@ -39,10 +39,10 @@ test("one's own file behind a link that came with a project is deleted only by w
   app.close();
 });
 
-test('a copy has what one sees, also what nobody has saved, and not what only running programs can use', async () => {
+test('a copy has what one sees, also what nobody has saved, and the original stays as it is', async () => {
   const app = await openWorkbench();
   const project = await app.openProject('essay', { 'notes/a.txt': 'Once', 'notes/b.txt': '' });
-  const { openFileByPath } = await import('../../editor/page/documents.ts');
+  const { openFileByPath, textOf } = await import('../../editor/page/documents.ts');
   const document = (await openFileByPath(join(project, 'notes/a.txt')))!;
   document.replace('Once upon a time');
   execFileSync('mkfifo', [join(project, 'notes/pipe')]);
@@ -50,8 +50,12 @@ test('a copy has what one sees, also what nobody has saved, and not what only ru
   await app.desktopIDE.pasteEntry({ parentPath: project });
   expect(readdirSync(join(project, 'notes copy'))).toEqual(['a.txt', 'b.txt']);
 
-  const { folderPath } = await app.desktopIDE.duplicateWorkspace();
-  expect(readFileSync(join(folderPath!, 'notes/a.txt'), 'utf8')).toBe('Once upon a time');
+  const { runCommand } = await import('../../workbench/page/commands.ts');
+  await runCommand('duplicate-workspace');
+  await expect.poll(() => textOf(join(`${project}-copy`, 'notes/a.txt'))).toBe('Once upon a time');
+  expect(readFileSync(join(project, 'notes/a.txt'), 'utf8')).toBe('Once');
+  await app.desktopIDE.openWorkspace({ folderPath: project });
+  await expect.poll(() => textOf(join(project, 'notes/a.txt'))).toBe('Once upon a time');
   app.close();
 });
 

@@ -94,6 +94,7 @@ const COPIED = {
 
 async function workInCopy(copy: typeof desktopIDE.duplicateWorkspace): Promise<void> {
   const from = folder.peek();
+  await (await import('../../editor/page/drafts.ts')).syncDrafts();
   const answer = await copy();
   if (answer.ok) (await import('../../workspace/page/kept-here.ts')).keepAlike(from, answer.folderPath);
   report(answer, COPIED);

@@ -2,12 +2,13 @@
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
-import { isFolder } from '../../../real-path.ts';
+import { openNews } from '../../../news.ts';
+import { isFolder, realPath } from '../../../real-path.ts';
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { OpenDialog, Shell } from '../../../shell/shell.ts';
 import type { Telemetry } from '../../telemetry/host/telemetry.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { SAVE_TYPED, workspaceChannels } from '../channels.ts';
+import { workspaceChannels } from '../channels.ts';
 import { activeWorkspace, onWorkspaceChange, openWorkspace, requireFolder } from './active.ts';
 import { rememberPickedFile } from './file-handlers.ts';
 import { requireWorkspacePath } from './guard.ts';
@@ -91,7 +92,7 @@ export function registerWorkspace({ bridge, userData, shell, telemetry }: Worksp
     return { folderPath: activeWorkspace() };
   });
 
-  registerCopies(bridge, shell);
+  registerCopies(handle, shell);
   registerPickers(handle, shell);
   registerWindows(bridge, shell);
 }
@@ -104,15 +105,17 @@ async function pick(shell: Shell, window: PageWindow, dialog: Omit<OpenDialog, '
   return resolve(path);
 }
 
-/** The open folder goes on elsewhere, under another name. What one sees is what one copies. */
-function registerCopies({ handle, windows, ask }: Bridge, shell: Shell): void {
+const copied = openNews<[from: string, to: string]>();
+/** Runs after a folder was copied, before the copy opens; with real paths. */
+export const onFolderCopied = copied.on;
+
+/** The open folder goes on elsewhere, under another name. */
+function registerCopies(handle: Handle, shell: Shell): void {
   async function goOnInCopy(window: PageWindow, folder: string, chosen?: string) {
     await leaveWorkspace(window);
-    for (const page of windows()) {
-      const isSaved = await ask(page, SAVE_TYPED, folder);
-      if (isSaved === false) throw new Refusal('Not copied: some of its texts could not be saved');
-    }
-    openWorkspace(await copyWhole(folder, chosen ?? freePath(`${folder}-copy`)), { by: window });
+    const copy = await copyWhole(folder, chosen ?? freePath(`${folder}-copy`));
+    copied.tell(realPath(folder), realPath(copy));
+    openWorkspace(copy, { by: window });
     return { folderPath: activeWorkspace() };
   }
 
