@@ -3,21 +3,12 @@ import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
 import { gitChannels } from '../channels.ts';
-import { forgetYes } from './consent.ts';
-import {
-  begin,
-  exactly,
-  git,
-  gitOnline,
-  openFolder,
-  read,
-  refuseWithoutRepository,
-  requireSure,
-} from './git.ts';
+import { filesInSettings } from './consent.ts';
+import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository, requireSure } from './git.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { waysIn } from './looking.ts';
 import { repository } from './repository.ts';
-import { withoutFilters } from './settings.ts';
+import { type Setting, withoutFilters } from './settings.ts';
 import { KEEPING, withSubmodules } from './submodules.ts';
 
 const INVALID = 'Invalid branch name (use letters, numbers, -, _, /, .)';
@@ -71,15 +62,14 @@ export function registerBranches(bridge: Bridge): void {
     const ways = await waysIn(openFolder());
     const files = ref ? await filesOf(ref, ways.top) : [];
     coming.tell(files);
-    // From here on each look at the files starts what has come.
-    const others = forgetYes(ways, files);
-    const quietly = [...(hasNewHooks ? WITHOUT_HOOKS : []), ...withoutFilters(others)];
-    const go = others.length ? begin : gitOnline;
+    const isOther = (setting: Setting) =>
+      filesInSettings({ ...ways, settings: [setting] }).some((path) => files.includes(path));
+    const quietly = [...(hasNewHooks ? WITHOUT_HOOKS : []), ...withoutFilters(ways.settings.filter(isOther))];
     await withSubmodules(() =>
-      go([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
+      gitOnline([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {
         if (!/a branch is expected/.test(error.message)) throw error;
         // A tag can be looked at too. Without the dashes a file of that name would lose its changes.
-        return go([...quietly, 'checkout', KEEPING, wanted, '--']);
+        return gitOnline([...quietly, 'checkout', KEEPING, wanted, '--']);
       }),
     );
     return { name: wanted, ...(hasNewHooks && { hasNewHooks }) };

@@ -1,42 +1,41 @@
-/** What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too. */
+/**
+ * What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too, but for
+ * other texts in the files that its settings name.
+ */
 import { homedir } from 'node:os';
 import { resolve } from 'node:path';
-import { isFolder } from '../../../real-path.ts';
+import { isFolder, readText } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { wordsInCommand } from '../../processes/host/command-words.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, leadsToServer } from '../../workspace/host/guard.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
+import { hashOf } from '../../workspace/host/text.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { placesOfHooks } from './hooks.ts';
 import { orNone, type Ways, waysIn } from './looking.ts';
 import { programsOf } from './programs.ts';
-import { broughtSettings, LOOKS, SERVERS, type Setting } from './settings.ts';
-
-/** All working trees of a repository have its hooks and settings, and its submodules keep their data in its own: one answer serves them. */
-const placesOfYes = ({ shared }: Ways): readonly string[] =>
-  [shared, /^(.*?[\\/]\.git)[\\/]modules[\\/]/.exec(shared)?.[1]].flatMap((place) => place ?? []);
-
-/** Whether git may start whatever it likes there. */
-export const isAllowed = (ways: Ways): boolean => placesOfYes(ways).some((place) => keptIn(place).has(GIT));
+import { broughtSettings, LOOKS, SERVERS } from './settings.ts';
 
 /**
- * A branch may have others of these files behind what the person has allowed, and they may only go there to look at it: then their
- * yes is forgotten. Gives back the settings that name such files.
+ * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules
+ * keep their data in its own, so that one answer serves them.
  */
-export function forgetYes(ways: Ways, files: readonly string[]): readonly Setting[] {
-  const isOther = (setting: Setting) =>
-    filesInSettings({ ...ways, settings: [setting] }).some((place) =>
-      files.some((file) => isWithin(place, file)),
-    );
-  const others = isAllowed(ways) ? ways.settings.filter(isOther) : [];
-  if (others.length) for (const place of placesOfYes(ways)) keptIn(place).remove(GIT);
-  return others;
+export function isAllowed(ways: Ways): boolean {
+  const [, around] = /^(.*?[\\/]\.git)[\\/]modules[\\/]/.exec(ways.shared) ?? [];
+  const name = nameOfYes(ways);
+  return [ways.shared, around].some((place) => place && keptIn(place).has(name));
+}
+
+/** A yes is for the files behind the settings as they stand: somebody's branch may have others, and one may only look at that. */
+function nameOfYes(ways: Ways): string {
+  const texts = filesInSettings(ways).map(readText);
+  return texts.some(Boolean) ? `${GIT} ${hashOf(JSON.stringify(texts))}` : GIT;
 }
 
 /** Places among the files that the settings have git start, as filters, or where they go on. */
-function filesInSettings({ top, shared, settings }: Ways): readonly string[] {
+export function filesInSettings({ top, shared, settings }: Ways): readonly string[] {
   const named = broughtSettings(settings).flatMap(({ value }) =>
     wordsInCommand([value], top).map((word) => resolve(top, word)),
   );
@@ -57,7 +56,7 @@ async function broughtIn(folder: string, { isLook = false } = {}): Promise<Broug
   );
   const isForLook = ({ purpose }: Program) => purpose === LOOKS || (isPartial && purpose === SERVERS);
   if (isLook && !programs.some(isForLook)) return undefined;
-  return { folder: ways.top, programs, allow: () => keptIn(ways.shared).add([GIT]) };
+  return { folder: ways.top, programs, allow: () => keptIn(ways.shared).add([GIT, nameOfYes(ways)]) };
 }
 
 /** Fails where the person has not allowed what a step would start. */
