@@ -189,6 +189,8 @@ test('a page of the folder follows its files, and leaves the workbench its chord
   home.write('w/a.css', 'h1 { color: rgb(3, 3, 3) }');
   await page.waitForTimeout(1_500);
   expect(await field.inputValue()).toBe('Ada');
+  // Who only looks on would take the old page for the new one.
+  expect(await page.locator('.preview-foot').textContent()).toContain('Refresh shows what is new');
   await page.getByRole('treeitem', { name: 'start.js' }).click();
   home.write('w/a.css', 'h1 { color: rgb(4, 4, 4) }');
   await expect.poll(color).toBe('rgb(4, 4, 4)');

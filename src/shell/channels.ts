@@ -30,6 +30,8 @@ export const shellChannels = {
 /** What happens in a frame that shows another page. `view` is its name. */
 export type WebViewEvent = { readonly view: string } & (
   | { readonly kind: 'started' | 'stopped' }
+  /** It was not loaded again, for what somebody has entered. */
+  | { readonly kind: 'kept' }
   | { readonly kind: 'moved'; readonly address: string }
   | { readonly kind: 'titled'; readonly title: string }
   /** The page would have saved a file by itself. */

@@ -225,7 +225,8 @@ export function watchFrames(pipe: Pipe): Frames {
         const { address = '' } = frame;
         await untilServed(address);
         if (frame.address !== address) return true;
-        await (await besidePage(pipe, frameId, frame.session))('reloadUnlessEntered()');
+        const isKept = await (await besidePage(pipe, frameId, frame.session))('reloadUnlessEntered()');
+        if (isKept) tell(frameId, { kind: 'kept' });
       } else await pipe.send('Runtime.evaluate', { expression: 'location.reload()' }, frame.session);
       return true;
     },
@@ -299,7 +300,7 @@ const NOTE_ENTERED = `(() => {
   addEventListener('focusin', stay, { capture: true });
   addEventListener('input', ({ target }) => stay(fields.add(target)), { capture: true });
   globalThis.reloadUnlessEntered = () => {
-    if (stay()) return;
+    if (stay()) return true;
     isLeaving = true;
     location.reload();
   };

@@ -348,6 +348,9 @@ export function hear(event: WebViewEvent): void {
     case 'stopped':
       footText.value = readable(currentUrl.peek()) || 'Ready';
       break;
+    case 'kept':
+      footText.value = 'Kept with what you entered — Refresh shows what is new';
+      break;
     case 'titled':
       // Else it could read like a word of the workbench's.
       footText.value = `“${withNumbers(event.title)}”`;
