@@ -210,8 +210,9 @@ test("what somebody's branch brings for an allowed command does not start before
   git('switch', '-q', 'own');
   await decide(true);
   const why = async () => (await desktopIDE.mcpList()).servers![0]!.why;
-  const whyOn = async (name: string) => {
-    expect(await desktopIDE.gitSwitchBranch({ name })).toMatchObject({ ok: true });
+  // Many do so in a terminal.
+  const whyOn = (name: string) => {
+    git('switch', '-q', name);
     return why();
   };
   expect(await whyOn('other')).toBe('');

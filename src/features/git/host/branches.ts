@@ -1,7 +1,6 @@
 /** Local branches: which there are, a new one, and going to another. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { openNews } from '../../../news.ts';
 import { gitChannels } from '../channels.ts';
 import { filesInSettings } from './consent.ts';
 import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository, requireSure } from './git.ts';
@@ -60,8 +59,7 @@ export function registerBranches(bridge: Bridge): void {
     const ref = await refOf(wanted);
     const hasNewHooks = ref !== '' && (await changesHooks(ref));
     const ways = await waysIn(openFolder());
-    const files = ref ? await filesOf(ref, ways.top) : [];
-    coming.tell(files);
+    const files = ref ? await filesBetween('HEAD', ref).catch(() => []) : [];
     const isOther = (setting: Setting) =>
       filesInSettings({ ...ways, settings: [setting] }).some((path) => files.includes(path));
     const quietly = [...(hasNewHooks ? WITHOUT_HOOKS : []), ...withoutFilters(ways.settings.filter(isOther))];
@@ -76,21 +74,23 @@ export function registerBranches(bridge: Bridge): void {
   });
 }
 
-/** One may only go to a branch to look at somebody's pull request: what comes with it starts nothing at once. */
-const coming = openNews<[paths: readonly string[]]>();
-/** Runs before another branch puts its own files to these paths. */
-export const beforeSwitch = coming.on;
-
 async function refOf(branch: string): Promise<string> {
   const places = ['heads', 'tags', 'remotes/*'].map((kind) => `refs/${kind}/${branch}`);
   return (await read(['for-each-ref', '--format=%(refname)', ...places])).split('\n')[0]!;
 }
 
-async function filesOf(ref: string, top: string): Promise<string[]> {
-  const differing = await read(['diff', '--name-only', '--no-renames', '-z', 'HEAD', ref]).catch(() => '');
-  return differing.split('\0').flatMap((name) => (name ? join(top, name) : []));
+/** Those that read otherwise in one commit than in another. */
+export async function filesBetween(one: string, other: string, folder = openFolder()): Promise<string[]> {
+  const { top } = await waysIn(folder);
+  const options = ['--name-only', '--no-renames', '-z', '--end-of-options'];
+  const names = (await read(['diff', ...options, one, other, '--'], { folder })).split('\0');
+  return names.flatMap((name) => (name ? join(top, name) : []));
 }
 
+/**
+ * Whether other hooks come with a branch: git would start them at once, though one may only go there to look at somebody's pull
+ * request.
+ */
 async function changesHooks(ref: string): Promise<boolean> {
   const { settings } = await waysIn(openFolder());
   const place = hooksAmongFiles(settings);

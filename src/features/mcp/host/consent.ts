@@ -1,17 +1,19 @@
 /**
  * What the person has said to the programs that a folder would like to start. It is kept outside the folder, by
- * the whole command: a changed one is asked for again, and so is one whose files the agent or one of its
- * commands has changed since. Who takes a change in a review looks at code, not at what starts.
+ * the whole command: a changed one is asked for again, and so is one whose files the agent, one of its
+ * commands or another branch has changed since. Who takes a change in a review looks at code, not at what starts.
  */
 import { join, relative } from 'node:path';
 import { foldersAbove, liesIn, readText, targetAt } from '../../../real-path.ts';
 import { counted } from '../../../text.ts';
 import { beforeAgentChange } from '../../changes/host/register.ts';
 import { hashThere } from '../../changes/host/take-back.ts';
+import { filesBetween } from '../../git/host/branches.ts';
 import { isSecretName } from '../../secrets/judge.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { destinationOf } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
+import { branchIn } from '../../workspace/host/repository.ts';
 import { hashOf } from '../../workspace/host/text.ts';
 import type { ServerEntry } from '../records.ts';
 import { filesOf, loadsNothing } from './server-files.ts';
@@ -22,7 +24,11 @@ const CHANGES = 'mcp-changed.json';
 /** The hashes of what stood in files before the agent changed them, by path. */
 type Changes = Readonly<Record<string, Readonly<Record<string, string>>>>;
 
-/** Like no hash: nobody has looked before a command has written there. */
+const BRANCHES = 'mcp-branches.json';
+/** On which each was allowed, the last one at the end. */
+type Branches = Readonly<Record<string, readonly string[]>>;
+
+/** Like no hash: nobody has looked before somebody has written there. */
 const UNKNOWN = 'unknown';
 
 export interface Consent {
@@ -35,11 +41,17 @@ export interface Consent {
 }
 
 export function openConsent(userData: UserData) {
-  /** Both by the ids of the commands. */
+  /** All by the ids of the commands. */
   const read = (folder: string) => userData.trustIn(folder).readJson<Decisions>(DECISIONS, {});
   const readChanges = (folder: string) => userData.trustIn(folder).readJson<Changes>(CHANGES, {});
   const writeChanges = (folder: string, changes: Changes) =>
     userData.trustIn(folder).writeJson(CHANGES, changes);
+  const readBranches = (folder: string) => userData.trustIn(folder).readJson<Branches>(BRANCHES, {});
+  const addBranch = (folder: string, id: string) => {
+    const { [id]: known = [], ...others } = readBranches(folder);
+    const all = new Set([...known, branchIn(folder)]);
+    if (branchIn(folder)) userData.trustIn(folder).writeJson(BRANCHES, { ...others, [id]: [...all] });
+  };
 
   // Whether a server is made of them is looked at when it starts: its entry may be away for a moment.
   const note: Parameters<typeof beforeAgentChange>[0] = (files) => {
@@ -57,34 +69,47 @@ export function openConsent(userData: UserData) {
   };
   beforeAgentChange(note);
 
-  const pathsOfAllowed = (folder: string, servers: readonly ServerEntry[], paths: readonly string[]) => {
-    const allowed = servers.filter((server) => read(folder)[idOf(server)]);
-    const areOfServers = allowed.map((server) => filesOf(folder, server));
-    return paths.map(destinationOf).filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
-  };
-
   /** A command of the agent's that began at a time, in ms, may have built anew what the person lets start. */
   async function noteCommand(
     folder: string,
     servers: readonly ServerEntry[],
     begunAt: number,
   ): Promise<void> {
-    if (!servers.some((server) => read(folder)[idOf(server)])) return;
+    const allowed = servers.filter((server) => read(folder)[idOf(server)]);
+    if (!allowed.length) return;
+    const areOfServers = allowed.map((server) => filesOf(folder, server));
     const { paths } = await openFiles().files(folder, () => true);
-    const built = paths.filter((path) => !loadsNothing(path) && (targetAt(path)?.ctimeMs ?? 0) >= begunAt);
-    note(pathsOfAllowed(folder, servers, built).map((path) => ({ path, before: UNKNOWN })));
+    const built = paths
+      .filter((path) => !loadsNothing(path) && (targetAt(path)?.ctimeMs ?? 0) >= begunAt)
+      .map(destinationOf)
+      .filter((path) => areOfServers.some((isOfServer) => isOfServer(path)));
+    if (built.length) note(built.map((path) => ({ path, before: UNKNOWN })));
   }
 
-  /** Others' files are about to come to these paths. */
-  function noteComing(folder: string, servers: readonly ServerEntry[], paths: readonly string[]): void {
-    const replaced = pathsOfAllowed(folder, servers, paths);
-    note(replaced.map((path) => ({ path, before: hashThere(path) ?? '' })));
+  /**
+   * Files that read otherwise on this branch than on the last one where the person has allowed a server: they may only look at
+   * somebody's pull request. Undefined where that one is gone.
+   */
+  async function othersHere(folder: string, id: string): Promise<readonly string[] | undefined> {
+    const known = readBranches(folder)[id] ?? [];
+    const here = branchIn(folder);
+    if (!known.length) addBranch(folder, id);
+    if (!known.length || known.includes(here)) return [];
+    return filesBetween(known.at(-1)!, 'HEAD', folder).catch(() => undefined);
   }
 
-  function look(folder: string, server: ServerEntry, { isRunning }: { isRunning: boolean }): Consent {
+  async function look(
+    folder: string,
+    server: ServerEntry,
+    { isRunning }: { isRunning: boolean },
+  ): Promise<Consent> {
     const id = idOf(server);
-    const isAllowed = read(folder)[id];
-    const all = (!isRunning && readChanges(folder)[id]) || {};
+    const others = isRunning || !read(folder)[id] ? [] : await othersHere(folder, id);
+    const isAllowed = others && read(folder)[id];
+    const all = {
+      ...(!isRunning && readChanges(folder)[id]),
+      ...Object.fromEntries((others ?? []).map((path) => [path, UNKNOWN])),
+    };
     const isOfServer = Object.keys(all).length ? filesOf(folder, server) : () => false;
     const files = Object.entries(all)
       .filter(([path]) => isOfServer(path))
@@ -117,9 +142,10 @@ export function openConsent(userData: UserData) {
     const decided = why && id && !isAllowed ? id : idOf(server);
     userData.trustIn(folder).writeJson(DECISIONS, { ...read(folder), [decided]: isAllowed });
     if (seen && isAllowed) writeChanges(folder, others);
+    if (isAllowed) addBranch(folder, idOf(server));
   }
 
-  return { look, decide, noteCommand, noteComing };
+  return { look, decide, noteCommand };
 }
 
 export const idOf = ({ command, args, env, cwd }: ServerEntry): string =>

@@ -3,7 +3,6 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { recordOf } from '../../../json.ts';
-import { beforeSwitch } from '../../git/host/branches.ts';
 import { atomicWriteUtf8FileSync } from '../../userdata/host/atomic-write.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
@@ -52,8 +51,6 @@ export function registerMcp({ bridge, userData }: { bridge: Bridge; userData: Us
     if (!server || !tool) throw new Refusal(NO_TOOL, { error: NO_TOOL });
     return servers.callTool(folder, { server, tool, arguments: recordOf(request.arguments) });
   });
-
-  beforeSwitch((paths) => void servers.noteComing(openFolder(), paths).catch(() => {}));
 
   bridge.onOpened((window) => {
     window.onClosed(() => {

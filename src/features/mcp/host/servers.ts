@@ -39,7 +39,7 @@ export function openServers(userData: UserData) {
   }
 
   /** A server that runs goes on as it was allowed. */
-  function consentTo(folder: string, name: string, server: ServerEntry): Consent {
+  function consentTo(folder: string, name: string, server: ServerEntry): Promise<Consent> {
     const there = connectionTo(folder, name, server);
     return consent.look(folder, server, { isRunning: there !== undefined && !there.failure });
   }
@@ -128,9 +128,6 @@ export function openServers(userData: UserData) {
     /** For a command of the agent's, once it has ended; it began at `begunAt`, in ms. */
     noteCommand: async (folder: string, begunAt: number): Promise<void> =>
       consent.noteCommand(folder, Object.values(readMcpConfig(folder).servers), begunAt),
-    /** Before another branch puts its own files there. */
-    noteComing: async (folder: string, paths: readonly string[]): Promise<void> =>
-      consent.noteComing(folder, Object.values(readMcpConfig(folder).servers), paths),
     /** Never fails: the result says what went wrong. */
     callTool: (folder: string, request: ToolCall): Promise<ToolOutcome> =>
       call(folder, request).catch(({ message }: Error) => ({

@@ -54,6 +54,16 @@ export const sharedFolder = (place: string): string =>
 
 export const findGitFolder = (folder: string): string | undefined => findWorkingTree(folder)?.place;
 
+/** The branch that is checked out, or the commit where it is none; empty without a repository. */
+export function branchIn(folder: string): string {
+  const place = findGitFolder(folder);
+  return place
+    ? readText(join(place, 'HEAD'))
+        .trim()
+        .replace(/^ref: /, '')
+    : '';
+}
+
 /** The nearest folder with a `.git`, from this one up; `place` is that folder, or where a `.git` file leads. */
 export function findWorkingTree(folder: string): { root: string; place: string } | undefined {
   const path = join(folder, '.git');
