@@ -291,6 +291,9 @@ test('the folder is a website for its window alone', async () => {
   expect(await load('/index.js')).toContain("password: '[REDACTED]'");
   expect(await load('/weather.json')).toContain('{ "apiKey": "8f3b6a5c0f9c2b7a4d1e" }');
   expect(await load('/settings.py')).toContain('NAME = "Größe"\nDB_PASSWORD = "[REDACTED]"\n');
+  const wide = Buffer.from('\ufeffNAME=Größe\r\nDB_PASSWORD=x7Kq92mVbn\r\n', 'utf16le');
+  writeFileSync(join(home.folder, 'w', 'settings.txt'), wide);
+  expect(await load('/settings.txt')).toContain('NAME=Größe\r\nDB_PASSWORD=[REDACTED]\r\n');
   for (const path of [
     '/out.txt',
     '/.env',

@@ -7,7 +7,7 @@ import { dirname, extname, join } from 'node:path';
 import { isFile, isFolder, targetAt } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { EMAIL_MARK, redactionsIn, scrubText } from '../../secrets/texts.ts';
-import { decodeBytes, isOlder } from '../../workspace/host/encoding.ts';
+import { decodeBytes, decodeText, isOlder, wideLetters } from '../../workspace/host/encoding.ts';
 import { requireWorkspacePath } from '../../workspace/host/guard.ts';
 import { isForMany } from '../../workspace/host/projects.ts';
 import { readBytes } from '../../workspace/host/reading.ts';
@@ -128,8 +128,10 @@ const LONG = 4_000_000;
  */
 function withoutSecrets(path: string): string | undefined {
   const bytes = readBytes(path, LONG);
-  if (!bytes || bytes.length === LONG || bytes.includes(0)) return undefined;
-  const text = bytes.toString('latin1');
+  if (!bytes || bytes.length === LONG) return undefined;
+  // Programs of Windows write their settings in UTF-16, too.
+  const text = (wideLetters(bytes) ? Buffer.from(decodeText(bytes) ?? '') : bytes).toString('latin1');
+  if (text.includes('\0')) return undefined;
   if (OF_PAGES.test(path) && !(/js$/i.test(path) && OF_SERVER.test(text))) return undefined;
   const isForPages = ({ start, mark }: { start: number; mark: string }) =>
     mark === EMAIL_MARK || KEY_OF_PAGE.test(text.slice(Math.max(0, start - 40), start));
