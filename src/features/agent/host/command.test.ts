@@ -51,6 +51,11 @@ test('a letter may arrive in two pieces', async () => {
   expect((await runCommand(command, { folder })).stdout).toBe('ü');
 });
 
+test('a text in UTF-16 is plain, so that its passwords are found', async () => {
+  writeFileSync(join(folder, 'settings.txt'), Buffer.from('DB_PASSWORD=x7Kq92mVbn\n', 'utf16le'));
+  expect((await runCommand('cat settings.txt', { folder })).stdout).toBe('DB_PASSWORD=x7Kq92mVbn\n');
+});
+
 test('too much output is cut at once, but heard whole', { timeout: 10_000 }, async () => {
   let heard = 0;
   const { stdout } = await runCommand(script('process.stdout.write("x".repeat(300_000))'), {

@@ -112,7 +112,9 @@ export async function runCommand(
 const withinLimit = (kept: string, chunk: string): string => {
   if (kept.length > MOST_OUTPUT) return kept;
   const start = kept.lastIndexOf('\n') + 1;
-  const lines = (kept.slice(start) + chunk).split('\n').map(lastState);
+  // In settings that a program of Windows has written, no password would be seen.
+  const plain = /(?:[^\0]\0){8}/.test(chunk) ? chunk.replaceAll('\0', '') : chunk;
+  const lines = (kept.slice(start) + plain).split('\n').map(lastState);
   const text = kept.slice(0, start) + lines.join('\n');
   return text.length > MOST_OUTPUT ? `${text.slice(0, MOST_OUTPUT)}\n… (truncated)` : text;
 };
