@@ -6,8 +6,9 @@ import { openWithSystem } from './system.ts';
 export const openMailSite = (server: PageServer): string =>
   server.openSite(({ headers, url = '' }, response) => {
     const given = new URLSearchParams(url.slice(url.indexOf('?'))).get('to') ?? '';
-    // What begins mail programs reads signs by their numbers, also where a backslash stands before these.
-    const address = given.replaceAll('\\', '%5C');
+    // What begins mail programs reads signs by their numbers, also where a backslash stands before these, and takes "* " for the
+    // names of the person's files.
+    const address = given.replaceAll('\\', '%5C').replaceAll(' ', '%20');
     const read = address.replace(/%([\da-f]{2})/gi, (_, code) =>
       String.fromCharCode(Number.parseInt(code, 16)),
     );
