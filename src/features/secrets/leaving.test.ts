@@ -101,11 +101,15 @@ test('the agent hears what a command has printed without them', async () => {
 
 test('and stages none of them with everything else', async () => {
   platform.reset();
+  app.home.write('shop/node_modules/kit/index.js', 'greeting = hello\n');
   platform.script(TURN, stream(...asksToRun('git add -A')));
   platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
   await ask('stage my work');
   await button('OK').click();
-  await tells('sorvik/ai-chat-terminal-resume', 'Not staged, as they may hold secrets: .env, .npmrc');
+  await tells(
+    'sorvik/ai-chat-terminal-resume',
+    'Not staged, as they may hold secrets or can be made again: node_modules/, .env, .npmrc',
+  );
   const git = gitAt(join(app.home.folder, 'shop'));
   expect(git('diff', '--cached', '--name-only')).toBe('.qav/mcp.json\nsettings.ini\n');
   git('reset', '-q');
@@ -122,7 +126,10 @@ test('nor those of another repository that lies in the folder', async () => {
   platform.script('sorvik/ai-chat-terminal-resume', stream(final('Well.')));
   await ask('stage my work on the api');
   await button('OK').click();
-  await tells('sorvik/ai-chat-terminal-resume', 'Not staged, as they may hold secrets: .env');
+  await tells(
+    'sorvik/ai-chat-terminal-resume',
+    'Not staged, as they may hold secrets or can be made again: .env',
+  );
   expect(git('diff', '--cached', '--name-only')).toBe('a.txt\n');
   rmSync(api, { recursive: true });
   await button('Send').waitFor();

@@ -9,7 +9,7 @@ import { kindOfCommand } from '../../chat/facts.ts';
 import type { Endpoints } from '../../config/host/config.ts';
 import { sanitizeContext } from '../../context/redact.ts';
 import { OWN_MODULES } from '../../git/host/looking.ts';
-import { withoutNewSecrets } from '../../git/host/new-secrets.ts';
+import { withoutUnmeant } from '../../git/host/new-files.ts';
 import { keepingOwn } from '../../git/host/submodules.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import { buildAiStreamErrorEvent } from '../../platform/failures.ts';
@@ -187,7 +187,7 @@ async function answerShell(
       takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
-  const [{ result, lost }, secrets] = await withoutNewSecrets(command, () =>
+  const [{ result, lost }, unmeant] = await withoutUnmeant(command, () =>
     keepNamed(stakesOf(command), request.turn, run),
   );
   leaving.delete(line.window);
@@ -211,7 +211,9 @@ async function answerShell(
       ? `${command.slice(0, 120)} runs on`
       : `Ran ${command.slice(0, 120)} — exit ${exit_code ?? '?'}`,
   });
-  const notStaged = secrets.length ? `Not staged, as they may hold secrets: ${secrets.join(', ')}` : '';
+  const notStaged = unmeant.length
+    ? `Not staged, as they may hold secrets or can be made again: ${unmeant.join(', ')}`
+    : '';
   if (notStaged) {
     line.tell(events, { type: 'status', status: 'done', kind: 'tool', phase: 'stopped', message: notStaged });
   }

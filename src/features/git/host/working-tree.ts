@@ -20,7 +20,7 @@ import {
   stage,
   unstage,
 } from './git.ts';
-import { newFilesIn, newPackagesIn } from './new-secrets.ts';
+import { newFilesIn, notMeantIn } from './new-files.ts';
 import { repository } from './repository.ts';
 
 /** Makes the first, empty commit where git does not know the person. Before their own commits they are asked. */
@@ -59,9 +59,7 @@ export function registerWorkingTree(bridge: Bridge): void {
     }
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
-    const packages = await newPackagesIn(place);
-    const { secrets, inner } = await newFilesIn(place, openFolder(), packages);
-    const left = [...packages, ...secrets];
+    const { left, inner } = await notMeantIn(place);
     await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...left, ...inner]);
     return {
       ...(left.length && { left }),

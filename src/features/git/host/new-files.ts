@@ -1,4 +1,4 @@
-/** New files that may hold secrets: with all the others they would be published unseen. */
+/** New files that nobody means by "all": they may hold secrets, which would be published unseen, or come from programs. */
 import { basename, join } from 'node:path';
 import { readText } from '../../../real-path.ts';
 import { isSecretFile } from '../../secrets/files.ts';
@@ -40,33 +40,35 @@ export async function newFilesIn(place: string, folder = openFolder(), except: r
   return { secrets, inner, others: paths.length - secrets.length - inner.length };
 }
 
-/** Whole folders that programs have filled, with installed packages above all: nobody means these by "all", and they can be made again. */
-export async function newPackagesIn(place: '.' | ':(top)'): Promise<string[]> {
+/** What stays out where all is staged. Whole folders that programs have filled, as with packages, can be made again. */
+export async function notMeantIn(place: '.' | ':(top)', folder = openFolder()) {
   const below = place === '.' ? ':(glob)**/' : ':(top,glob)**/';
   const places = [...[...UNLISTED].map((name) => `${name}/`), ENVIRONMENT].map((name) => below + name);
-  const found = await listNew(openFolder(), '--directory', '--', ...places);
-  return found.map((path) => path.replace(ENVIRONMENT, '')).filter(Boolean);
+  const found = await listNew(folder, '--directory', '--', ...places);
+  const packages = found.map((path) => path.replace(ENVIRONMENT, '')).filter(Boolean);
+  const { secrets, inner } = await newFilesIn(place, folder, packages);
+  return { left: [...packages, ...secrets], inner };
 }
 /** Python has it in each of its own. */
 const ENVIRONMENT = 'pyvenv.cfg';
 
-const newSecretsIn = (folder: string): Promise<string[]> =>
-  newFilesIn(':(top)', folder).then(
-    ({ secrets }) => secrets,
+const leftIn = (folder: string): Promise<string[]> =>
+  notMeantIn(':(top)', folder).then(
+    ({ left }) => left,
     () => [],
   );
 
 /**
- * For a command of the agent's: whoever lets it add "." sees no file's name. Runs it, takes new files of secrets that it has staged
- * without naming them out again, and gives these back.
+ * For a command of the agent's: whoever lets it add "." sees no file's name. Runs it, takes such files that it has staged without
+ * naming them out again, and gives these back.
  */
-export async function withoutNewSecrets<T>(command: string, run: () => Promise<T>): Promise<[T, string[]]> {
+export async function withoutUnmeant<T>(command: string, run: () => Promise<T>): Promise<[T, string[]]> {
   const folders = /\bgit\b.*\s(?:add|stage)\b/.test(command) ? treesIn(command) : [];
-  const before = await Promise.all(folders.map(newSecretsIn));
+  const before = await Promise.all(folders.map(leftIn));
   const result = await run();
   const takeOut = async (folder: string, at: number): Promise<string[]> => {
     const unnamed = before[at]!.filter((path) => !command.includes(basename(path)));
-    const still = new Set(unnamed.length ? await newSecretsIn(folder) : []);
+    const still = new Set(unnamed.length ? await leftIn(folder) : []);
     const staged = unnamed.filter((path) => !still.has(path));
     if (!staged.length) return [];
     return git(['reset', '--quiet', '--', ...staged.map(exactly)], { folder }).then(
