@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { signal } from '@preact/signals';
 import { beforeEach, describe, expect, it, test, vi } from 'vitest';
@@ -485,6 +485,14 @@ describe('project rules', () => {
       '# Project rules (AGENTS.md)\nBe kind.\n\n# Project rules (.cursor/rules/a.mdc)\nA',
     );
     expect(await rulesOf({ 'a.js': '' })).toBeUndefined();
+  });
+
+  it('are no list that a link of the folder gives such a name', async () => {
+    await openFolder({ 'patients.csv': 'Ada', 'CLAUDE.md': 'Be kind' });
+    symlinkSync('patients.csv', at('AGENTS.md'));
+    symlinkSync('CLAUDE.md', at('.cursorrules'));
+    const rules = () => refreshTree().then(async () => (await build('Hello')).project_rules);
+    await expect.poll(rules).toBe('# Project rules (.cursorrules)\nBe kind');
   });
 
   it('end where they get too long', async () => {
