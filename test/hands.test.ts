@@ -919,6 +919,14 @@ test('a drag with Alt marks a column from where it begins, and the next letter t
     await press('Control+s');
     await expect.poll(() => read('column.csv')).toBe('a;1\nb;2\nc;3\nend\n'.replace(/\w;/g, `${letter};`));
   }
+  // Who presses in one of several marked texts goes on there alone.
+  await press('Control+Home');
+  for (let times = 0; times < 3; times++) await press('Control+d');
+  const second = await at(';2');
+  await mouse.click(second.x + 1, second.y + 8);
+  await type('z');
+  await press('Control+s');
+  await expect.poll(() => read('column.csv')).toBe('y;1\nzy;2\ny;3\nend\n');
 });
 
 test('a line that one marks from a hair before its first letter is marked, and gets no breakpoint', async () => {

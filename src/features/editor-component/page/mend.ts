@@ -12,7 +12,7 @@ import type { CodeEditor, Typed } from './parts.ts';
 import { renameAtOnce } from './renaming.ts';
 import { colourTags, commentAsTags, commentByActions } from './script-tags.ts';
 import { leaveKeysToText } from './suggestions.ts';
-import { drawBeforePress, markColumns, markFromEdge, writeThroughHover } from './text-edge.ts';
+import { drawBeforePress, endOtherMarks, markColumns, markFromEdge, writeThroughHover } from './text-edge.ts';
 import { typeOverSelection } from './type-over.ts';
 import { followSize } from './view.ts';
 import { endWordLinks } from './word-links.ts';
@@ -27,6 +27,7 @@ export function mendEditor(monaco: typeof Monaco, editor: CodeEditor): void {
   commentAsTags(monaco, editor);
   markFromEdge(editor);
   markColumns(editor);
+  endOtherMarks(editor);
   writeThroughHover(editor);
   drawBeforePress(editor);
   playIn(editor);

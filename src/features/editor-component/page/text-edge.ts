@@ -59,6 +59,18 @@ export function markColumns(editor: Monaco.editor.IStandaloneCodeEditor): void {
   pane.addEventListener('pointermove', move, { capture: true });
 }
 
+/** A press in one of several marked texts ends them all: the component would keep the others, and the next letter go there, too. */
+export function endOtherMarks(editor: Monaco.editor.IStandaloneCodeEditor): void {
+  const press = ({ target, clientX, clientY, button, altKey, ctrlKey, metaKey, shiftKey }: PointerEvent) => {
+    const marked = editor.getSelections() ?? [];
+    const isPlain = !(button || altKey || ctrlKey || metaKey || shiftKey);
+    if (marked.length < 2 || !isPlain || !(target as Element).closest('.view-lines')) return;
+    const { position } = editor.getTargetAtClientPoint(clientX, clientY) ?? {};
+    if (position) editor.setPosition(position);
+  };
+  editor.getContainerDomNode().addEventListener('pointerdown', press, { capture: true });
+}
+
 /**
  * What describes a word covers the lines above it. Who writes on after a press there means the text behind it; until then they may
  * mark something in it with a double click.
