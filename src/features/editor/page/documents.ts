@@ -340,8 +340,10 @@ export async function openLeft(
   /** False once the folder has been left. */
   const bringAll = async (...paths: (string | undefined)[]) => {
     for (const path of paths) {
-      if (path && visit === now) await bring(path);
-      if (path && !documentAt(path)) comesNoMore(path);
+      // Somebody may have closed it by now.
+      if (!path || visit !== now || !comingBack.peek().includes(path)) continue;
+      await bring(path);
+      if (!documentAt(path)) comesNoMore(path);
     }
     return visit === now;
   };

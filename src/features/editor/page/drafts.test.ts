@@ -522,3 +522,17 @@ test.each([
   expect(await page.saveDocument(await type('w/shell/.zshenv', 'more\n'))).toBe(true);
   expect(read('.zshenv')).toBe('more\n');
 });
+
+test('a tab that one closes while the others are still on their way stays closed', async () => {
+  const names = ['a.txt', 'b.txt', 'c.txt', 'd.txt', 'e.txt', 'f.txt'];
+  for (const name of names) {
+    host.home.write(`w/${name}`, `${name}\n`.repeat(50_000));
+    await page.openFileByPath(at(`w/${name}`));
+  }
+  await startAnew('w');
+  page.drop(await tabOf('w/f.txt'));
+  await expect.poll(() => page.documents.value.length).toBeGreaterThanOrEqual(5);
+  await page.folderSettled();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(page.documents.value.map(({ name }) => name)).toEqual(names.slice(0, 5));
+});
