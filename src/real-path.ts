@@ -5,7 +5,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path';
 /** What stands at a path; a link is there even when its target is not. */
 export function entryAt(path: string): Stats | undefined {
   try {
-    return lstatSync(path);
+    return lstatSync(path, { throwIfNoEntry: false });
   } catch {
     return undefined;
   }
@@ -14,7 +14,7 @@ export function entryAt(path: string): Stats | undefined {
 /** The same with links followed: what nobody may look at counts as missing, too. */
 export function targetAt(path: string): Stats | undefined {
   try {
-    return statSync(path);
+    return statSync(path, { throwIfNoEntry: false });
   } catch {
     return undefined;
   }

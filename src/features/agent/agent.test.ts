@@ -1012,7 +1012,7 @@ describe('a turn', () => {
     await button('OK').click();
     await says('Retrying (2/3)…');
     await says('Now it worked.');
-    await says('No direct edits · node count.js ran');
+    await says('Changed 1 file · node count.js ran');
     await says('Sent with your prompt: check.js');
     const sent = platform.requests(TURN).map(({ body }) => JSON.stringify(body).includes('let passed = 3'));
     expect(sent, 'the file as the command has left it').toEqual([false, true]);

@@ -485,12 +485,15 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   await button('OK').click();
   await expect.poll(() => isThere('old.txt')).toBe(false);
   await app.desktopIDE.saveFile({ filePath: join(project, 'notes.txt'), content: 'my own words' });
+  await app.desktopIDE.copyEntry({ targetPath: join(project, 'work.cjs') });
+  await app.desktopIDE.pasteEntry({ parentPath: project });
   app.home.write(`${basename(project)}/go.txt`, '');
   await says('Set up.');
   await says('Changed 2 files');
   await button('Undo').click();
   await expect.poll(() => isThere('old.txt') && read('old.txt') + read('.env')).toBe('mineKEY=old\n');
   expect(read('notes.txt')).toBe('my own words');
+  expect(isThere('work copy.cjs')).toBe(true);
 });
 
 test('nor does one in a repository further down', async () => {

@@ -58,8 +58,8 @@ export function stakesOf(command: string): Stakes {
 
 /** Those first that lie the least deep: "cp drafts/index.html ." replaces one of them, and not all can be kept. */
 function nearest(paths: readonly string[]): readonly string[] {
-  const depthOf = (path: string) => path.split(/[\\/]/).length;
-  return paths.toSorted((one, other) => depthOf(one) - depthOf(other));
+  const depths = new Map(paths.map((path) => [path, path.split(/[\\/]/).length]));
+  return paths.toSorted((one, other) => depths.get(one)! - depths.get(other)!);
 }
 
 /** What a line works on: what is there, and what a shell may put in place of its signs. Else it is all in the open folder. */

@@ -7,15 +7,20 @@ import { dirname } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { entryAt, isFile } from '../../../real-path.ts';
+import { entryAt, isFile, liesIn } from '../../../real-path.ts';
 import { fileText, withEndsOf } from '../../editor/file-text.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { activePlace, activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
-import { onEntryDeleted, onEntryMoved, onFileSaved } from '../../workspace/host/file-handlers.ts';
-import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
-import { openFiles } from '../../workspace/host/open-files.ts';
+import {
+  destinationOf,
+  entryPath,
+  refuseOwnData,
+  requireAgentEntry,
+  requireWorkspacePath,
+} from '../../workspace/host/guard.ts';
+import { onWritten, openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, type Shape, writeTextFile } from '../../workspace/host/text.ts';
 import { basename, isSamePath, isWithin } from '../../workspace/paths.ts';
 import {
@@ -130,46 +135,48 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
 
   const keepNamed: KeepNamed = async (stakes, turn, run) => {
     const store = storeOf(requireFolder());
-    /** `there` is null where nothing was, and missing where it could not be kept. */
-    const before = new Map<string, { readonly stamp: string; readonly there?: Entry | null }>();
+    /** `there` is null where nothing was; both are missing where it could not be kept. */
+    const before = new Map<string, { readonly stamp?: string; readonly there?: Entry | null }>();
     const stood = new Set<string>();
-    // What the person does there meanwhile is theirs, and what the agent writes in another window has its own way back.
+    // What the workbench itself writes meanwhile is the person's, or has its own way back.
     const others: string[] = [];
-    const deaf = [
-      onFileSaved(({ path }) => void others.push(path)),
-      onEntryMoved((from, to) => void others.push(from, to)),
-      onEntryDeleted((path) => void others.push(path)),
-      changing.on((files) => void others.push(...files.map(({ path }) => path))),
-    ];
+    const stopHearing = onWritten((path) => void others.push(entryPath(path)));
     let [files, bytes] = [MOST_FILES, MOST_BYTES];
     for (const path of await stakes.before()) {
-      const file = files > 0 ? fileOfAgent(path) : path;
+      // To look at each of thousands more takes longer than most commands.
+      const isFull = files === 0;
+      const file = isFull ? path : fileInFolder(path);
       if (!file || before.has(file)) continue;
       stood.add(path).add(file);
+      before.set(file, {});
+      if (isFull) continue;
       const stamp = stampOf(file);
-      const there = files > 0 ? fileAt(file, bytes) : undefined;
-      if (there) [files, bytes] = [files - 1, bytes - there.bytes.length];
-      before.set(file, { stamp, ...(there && { there }) });
+      const there = fileAt(file, bytes);
+      if (!there) continue;
+      before.set(file, { stamp, there });
+      [files, bytes] = [files - 1, bytes - there.bytes.length];
       await nextTurn();
     }
     // What changes while these are read, a running program goes on writing.
-    for (const [file, { stamp }] of before) if (stampOf(file) !== stamp) before.delete(file);
-    const result = await run().finally(() => {
-      for (const stop of deaf) stop();
-    });
+    for (const [file, { stamp }] of before) if (stamp && stampOf(file) !== stamp) before.delete(file);
+    const begunAt = Date.now();
+    const result = await run().finally(stopHearing);
     for (const path of await stakes.made().catch(() => [])) {
-      const file = stood.has(path) ? '' : fileOfAgent(path);
-      if (file && !stood.has(file)) before.set(file, { stamp: '', ...(files-- > 0 && { there: null }) });
+      const file = stood.has(path) ? '' : fileInFolder(path);
+      if (file && !stood.has(file)) before.set(file, files-- > 0 ? { stamp: '', there: null } : {});
     }
+    const isChanged = (path: string, stamp: string | undefined) =>
+      stamp === undefined ? (entryAt(path)?.ctimeMs ?? begunAt) >= begunAt : stampOf(path) !== stamp;
     const changed = [...before].filter(
-      ([path, { stamp }]) => stampOf(path) !== stamp && !others.some((place) => isWithin(place, path)),
+      ([path, { stamp }]) =>
+        isChanged(path, stamp) && !others.some((place) => isWithin(place, entryPath(path))),
     );
     const lost = changed.filter(([, { there }]) => there === undefined).length;
     try {
       const kept = changed.flatMap(([path, { there }]) => {
         const now = fileAt(path);
         const left = now?.hash ?? '';
-        if (there === undefined || left === (there?.hash ?? '')) return [];
+        if (there === undefined || left === (there?.hash ?? '') || !isOfAgent(path)) return [];
         const newFolder = there ? '' : topFolderOf(path);
         return { path, there: there ?? undefined, left, newFolder, ...(now && { after: now.bytes }) };
       });
@@ -215,13 +222,17 @@ function fileAt(path: string, mostBytes = MOST_BYTES) {
   return there && 'bytes' in there ? there : undefined;
 }
 
-/** The real path of a file that is the agent's to change. */
-function fileOfAgent(path: string): string {
+/** The real path of a file in the open folder. */
+function fileInFolder(path: string): string {
+  const file = destinationOf(path);
+  return liesIn(activePlace(), file) && isFile(file) ? file : '';
+}
+
+function isOfAgent(path: string): boolean {
   try {
-    const file = requireWorkspacePath(path, { allowRoot: false, byAgent: true });
-    return isFile(file) ? file : '';
+    return requireAgentEntry(path) !== '';
   } catch {
-    return '';
+    return false;
   }
 }
 

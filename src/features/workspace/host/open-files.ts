@@ -12,6 +12,10 @@ const changed = openNews<[FilesChange]>();
 /** Runs a moment after something in the open folder has changed, whoever changed it. */
 export const onFilesChange = changed.on;
 
+const written = openNews<[path: string]>();
+/** Runs after the workbench itself has written, renamed or deleted something, for the person or the agent. */
+export const onWritten = written.on;
+
 /** For handlers whose path the guard has let through: there is an open folder. */
 export const openFiles = (): FolderFiles => open!;
 
@@ -44,6 +48,10 @@ function follow(root: string): FolderFiles {
   let repository = followRepository(root, hearGit);
   return {
     ...files,
+    touch(path) {
+      files.touch(path);
+      if (path) written.tell(path);
+    },
     readUnheard() {
       const isUnheard = files.readUnheard();
       if (isUnheard || !repository.isHeard) hearGit(false);
