@@ -19,8 +19,14 @@ export function sum(list) {
 
 export default sum;
 `;
+const PART = '<template>\n  <p>Shop</p>\n</template>\n\n<style>\np { color: red; }\n</style>\n';
+const NOTES = 'To do:\na) call Ann\nb) pay\nc) sleep\n';
 
 test.each([
+  [PART, PART.slice(0, PART.indexOf('<style>')), false],
+  [PART, PART.slice(0, PART.indexOf('</style>')), true],
+  ['<div>\n  <p>Shop</p>\n</div>\n', '<section>\n  <p>Shop</p>\n</section>\n', false],
+  [NOTES, 'To do:\na) call Ann\nb) pay\n', false],
   [PAGE, PAGE.slice(0, 50), true],
   [PAGE, PAGE.replace('Open', 'Closed <br> today'), false],
   [CODE, CODE.slice(0, 90), true],

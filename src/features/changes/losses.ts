@@ -36,9 +36,13 @@ export function lossIn({ before, after }: Texts, put: ReadonlySet<string>): stri
 function isCutOff(old: readonly string[], now: readonly string[]): boolean {
   const last = old.at(-1) ?? '';
   if (last === now.at(-1)) return false;
-  const openIn = (lines: readonly string[]) =>
-    lines.join('').split(/[([{]/).length - lines.join('').split(/[)\]}]/).length;
-  return last.startsWith('</') ? !now.includes(last) : openIn(now) > openIn(old);
+  const [, tag] = /^\s*<\/([\w-]+)/.exec(last) ?? [];
+  const [opens, closes] = tag ? [`<${tag}`, `</${tag}`] : [/[([{]/, /[)\]}]/];
+  const openIn = (lines: readonly string[]) => {
+    const text = lines.join('');
+    return text.split(opens).length - text.split(closes).length;
+  };
+  return openIn(now) > Math.max(0, openIn(old));
 }
 
 /** What these name does not go along with commits and prompts, or into images and packages. */
