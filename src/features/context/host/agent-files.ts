@@ -20,7 +20,7 @@ export function registerAgentFiles({ bridge }: { readonly bridge: Bridge }): voi
     const bytes = readBytes(real, GLANCE);
     if (bytes && !mayBeText(bytes)) throw refusal(path, 'no text');
     const content = most > 0 ? readForAgent(path, most) : '';
-    return { content, place, isNote: !isFolder(path) && !(await goesUnasked(path)) };
+    return { content, place, isNote: !isFolder(path) && !(await goesUnasked(place)) };
   });
 }
 

@@ -69,6 +69,17 @@ function build(prompt: string, more: Partial<ContextRun> = {}) {
 }
 const pathsFor = async (prompt: string) => (await build(prompt)).files.map((file) => file.path);
 
+test("a list of the person's own is no code because a link that came with the folder says so", async () => {
+  await openFolder({ 'app.js': 'run()\n', 'data/patients.csv': 'Ada Miller\n', '.gitignore': 'data\n' });
+  symlinkSync('data/patients.csv', at('members.py'));
+  const sent = async () => {
+    await refreshTree();
+    return JSON.stringify(await build('Make the page of members red'));
+  };
+  await expect.poll(sent).toContain('members.py');
+  expect(await sent()).not.toContain('Ada');
+});
+
 test('of a long file the agent knows that it sees a part alone, and so does the person', async () => {
   const row = '01.12.2026;Presse 1;7,68\n';
   const [week, month] = [row.repeat(2_500), row.repeat(5_000)];
