@@ -1,7 +1,7 @@
 /** Drafts the subject of the next commit with the AI. Nothing is committed: the person reads it first. */
 import { type ReadonlySignal, signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
-import { waitsFromNow } from '../../../ui/typing.ts';
+import { FIELD, waitsFromNow } from '../../../ui/typing.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { keptHere } from '../../workspace/page/kept-here.ts';
@@ -45,17 +45,20 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
     return showStatus('The AI sent no usable commit message — try Generate again', 5000);
   }
   // Somebody who has gone on writing keeps their own words, and the keyboard where they write.
-  const isElsewhere = !isWaiting() && document.activeElement !== field;
-  if (folder.peek() !== from || commitMessage.peek() !== written || (isElsewhere && written)) {
+  const now = document.activeElement as HTMLElement;
+  const elsewhere = isWaiting() || now === field ? undefined : now;
+  const isWriting = elsewhere?.matches(FIELD);
+  if (folder.peek() !== from || commitMessage.peek() !== written || (isWriting && written)) {
     return showStatus(`Suggested: ${subject}`, 8000);
   }
-  if (isElsewhere) writeCommitMessage(subject);
+  if (isWriting) writeCommitMessage(subject);
   else {
     field.focus();
     field.select();
     // Typed in their place, so that Undo brings back what stood there.
     if (!document.execCommand?.('insertText', false, subject)) writeCommitMessage(subject);
     field.select();
+    elsewhere?.focus();
   }
   showStatus(
     context.usedUnstaged

@@ -206,6 +206,18 @@ test('a message that the AI has written leaves the keyboard with who writes on e
     expect(await message.inputValue()).toBe(stands);
     expect(document.activeElement?.id === 'gitCommitMessage', subject).toBe(!field);
   }
+  // Who looks at a file meanwhile writes nothing there.
+  const answer = held(json({ code: 'Say it well' }));
+  platform.script('sorvik/generate', answer);
+  await page.getByRole('button', { name: 'Generate' }).click();
+  const files = page.getByRole('listbox', { name: 'Changed files' });
+  await files.evaluate((list) => {
+    list.dispatchEvent(new Event('pointerdown', { bubbles: true }));
+    list.focus();
+  });
+  answer.release();
+  await expect.poll(() => message.inputValue()).toBe('Say it well');
+  expect(document.activeElement?.id).not.toBe('gitCommitMessage');
 });
 
 test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
