@@ -92,6 +92,7 @@ test.each([
   ['grep -rn "1.*2" --include=*.js', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
   ['git --no-pager diff', ['broken.js', 'members.csv', 'notes', 'pay', 'price.js']],
   ['cat *.csv pay/june.js', ['members.csv', 'pay']],
+  ['cat alias.js', ['price.js']],
   ['ls -l pay', ['pay']],
   ['git ls-files pay', ['pay']],
   ['ls -l', []],

@@ -6,6 +6,7 @@ import { readAny } from '../../git/host/git.ts';
 import { wordsInCommand } from '../../processes/host/command-words.ts';
 import { isInFolderOf, isRuledOut } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
+import { destinationOf } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
 import { NO_TEXT } from '../../workspace/language.ts';
@@ -66,7 +67,8 @@ const READS =
 /** What somebody keeps from the agent, and a command may read out to it all the same: "grep -r" names none of it. */
 export function keptTextsIn(command: string, ruledOut: readonly string[]): string[] {
   if (!READS.test(command)) return [];
-  const places = placesIn(command);
+  // A link may have another name.
+  const places = placesIn(command).flatMap((path) => [path, destinationOf(path)]);
   const patterns = places.map(patternOf);
   const isRead = (path: string) =>
     patterns.some((pattern) => pattern.test(path)) ||
