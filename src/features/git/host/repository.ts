@@ -1,8 +1,7 @@
 /** The repository of the open folder as it stands now. */
 import { existsSync, realpathSync } from 'node:fs';
-import { basename, join } from 'node:path';
+import { join } from 'node:path';
 import { together } from '../../../in-turn.ts';
-import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import type { Underway } from '../channels.ts';
 import { type GitStatus, readGitStatus } from '../status.ts';
 import { openFolder, read } from './git.ts';
@@ -40,7 +39,6 @@ export const repository = together(async (): Promise<Repository> => {
   const underway = TRACES.find(([file]) => existsSync(join(place, file)))?.[1];
   return {
     ...found,
-    files: found.files.filter(({ filePath }) => basename(filePath) !== HEALTH_PROBE),
     root,
     underway,
     areSidesTurned: underway ? underway === 'rebase' : !existsSync(join(place, 'MERGE_MSG')),

@@ -1,7 +1,6 @@
 /** What has changed, what is staged, and what was committed. */
 import { basename } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
-import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
 import { gitChannels } from '../channels.ts';
 import { isStaged, shortStatus } from '../status.ts';
@@ -60,7 +59,7 @@ export function registerWorkingTree(bridge: Bridge): void {
     // One that was begun there by mistake goes around them all: only those of the project are meant.
     const place = isForEverything(root) ? '.' : ':(top)';
     const { left, inner } = await notMeantIn(place);
-    await stage([place, `:(top,glob,exclude)**/${HEALTH_PROBE}`], [...conflicts, ...left, ...inner]);
+    await stage([place], [...conflicts, ...left, ...inner]);
     return {
       ...(left.length && { left }),
       ...(inner.length && { inner }),

@@ -1,8 +1,7 @@
 /** Whether this machine has what the workbench needs. The checks run side by side. */
 import { lookup } from 'node:dns/promises';
-import { access, constants, readdir, rm, writeFile } from 'node:fs/promises';
+import { access, constants, statfs } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
 import type { Bridge } from '../../../bridge/host/bridge.ts';
 import { isJsonObject, textOf } from '../../../json.ts';
 import type { Config } from '../../config/host/config.ts';
@@ -12,7 +11,6 @@ import { agentFor } from '../../platform/host/outgoing.ts';
 import type { SettingsFile } from '../../preferences/host/settings-file.ts';
 import { runProgram } from '../../processes/host/program.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
-import { HEALTH_PROBE } from '../../workspace/host/folder-files.ts';
 import {
   type BuildInfo,
   type Check,
@@ -114,15 +112,9 @@ async function checkFolder(): Promise<SystemHealth['checks']['workspace_disk']> 
   if (!path) return { ok: false, message: 'No workspace folder open' };
   try {
     await access(path, constants.R_OK | constants.W_OK);
-    // Rights alone do not tell of a full disk or a share that has gone.
-    const probe = join(path, HEALTH_PROBE);
-    // What stands there may be a link, and lead anywhere.
-    await rm(probe, { force: true });
-    await writeFile(probe, 'ok', { flag: 'wx' }).finally(() => rm(probe, { force: true }));
-    // A host that was killed meanwhile has left its own.
-    const left = (await readdir(path)).filter((name) => /^\.kuv_ide_health_probe_\d+\.tmp$/.test(name));
-    await Promise.all(left.map((name) => rm(join(path, name)).catch(() => {})));
-    return { ok: true, path };
+    // A file that is written to try it would wake whatever watches the folder, and might be committed. Some drives count nothing.
+    const { blocks, bavail: free } = await statfs(path);
+    return blocks && !free ? { ok: false, path, message: 'The disk is full' } : { ok: true, path };
   } catch (error) {
     return { ok: false, path, message: (error as Error).message || 'read/write denied' };
   }

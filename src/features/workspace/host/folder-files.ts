@@ -69,14 +69,11 @@ export const UNLISTED: ReadonlySet<string> = new Set([
 /** There one watch hears everything below a folder; elsewhere each folder needs its own. */
 const HEARS_BELOW = process.platform === 'darwin' || process.platform === 'win32';
 
-/** The file with which the health check tries whether the open folder can be written to; it goes at once. */
-export const HEALTH_PROBE = `.kuv_ide_health_probe_${process.pid}.tmp`;
-
 /**
- * The probe, and where older versions kept unsaved texts and plans: never shown, never searched. Nothing is taken from
- * there: whoever made the folder may have written it.
+ * Where older versions kept unsaved texts and plans: never shown, never searched. Nothing is taken from there: whoever made the
+ * folder may have written it.
  */
-const isIdeInternalWorkspaceEntry = (name: string): boolean => name === '.kuv_ide' || name === HEALTH_PROBE;
+const isIdeInternalWorkspaceEntry = (name: string): boolean => name === '.kuv_ide';
 
 interface Entry {
   readonly name: string;

@@ -1,11 +1,10 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { gitAt } from '../../../../test/git.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import type { FilesChange } from '../channels.ts';
-import { HEALTH_PROBE } from './folder-files.ts';
 
 test('files and repository are told of together, whichever folder is open', async () => {
   const host = await openHost({ files: { 'w/a': 'a', 'other/b': 'b' } });
@@ -39,18 +38,6 @@ test('files and repository are told of together, whichever folder is open', asyn
   mkdirSync(join(root, 'unseen'));
   await expectChange(() => mkdirSync(join(other, 'c')), { root: other, listings: [other], git: false });
   expect(told.every((change) => change.root === other)).toBe(true);
-});
-
-test('the look whether a folder can be written follows no link out of it', async () => {
-  const host = await openHost({ files: { 'diary.txt': 'Secret', 'w/a.txt': '' } });
-  const root = join(host.home.folder, 'w');
-  // One for every number that a program may have fits into a repository.
-  symlinkSync('../diary.txt', join(root, HEALTH_PROBE));
-  const { desktopIDE } = await host.openWindow(async () => ({}));
-  await desktopIDE.openWorkspace({ folderPath: root });
-  const { checks } = await desktopIDE.probeSystemHealth({});
-  expect(checks?.workspace_disk).toMatchObject({ ok: true });
-  expect(readFileSync(join(host.home.folder, 'diary.txt'), 'utf8')).toBe('Secret');
 });
 
 test('a pipe or a device where the workbench looks by itself holds nothing up', async () => {

@@ -20,7 +20,6 @@ import { openHost } from '../../../../test/in-process.ts';
 import { PICK } from '../../../shell/questions.ts';
 import { openUserData } from '../../userdata/host/userdata.ts';
 import type { FolderOpenedEvent, WorkspaceTreeNode } from '../channels.ts';
-import { HEALTH_PROBE } from './folder-files.ts';
 
 const host = await openHost();
 const userData = openUserData(host.home.userData);
@@ -269,8 +268,7 @@ describe('entries', () => {
     nodes.map((node) => (node.children ? [node.name, names(node.children)] : node.name));
 
   it('lists the tree with folders first and names as people count, without what is ours', async () => {
-    for (const path of ['b', 'A', 'file10', 'file2', '.git/x', 'z/y', '.kuv_ide/draft', HEALTH_PROBE])
-      write(path);
+    for (const path of ['b', 'A', 'file10', 'file2', '.git/x', 'z/y', '.kuv_ide/draft']) write(path);
     symlinkSync(home, at('loop'));
     const { tree } = await desktopIDE.listFolderTree(folder);
     expect(names(tree)).toEqual([['loop', []], ['z', ['y']], 'A', 'b', 'file2', 'file10']);
