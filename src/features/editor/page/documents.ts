@@ -323,7 +323,7 @@ export function keepOpenTabs(): void {
 
 /** What was open when the folder was left, until all of it is open again. */
 const comingBack = signal<readonly string[]>([]);
-const comesNoMore = (path: string) =>
+export const comesNoMore = (path: string): void =>
   void (comingBack.value = comingBack.peek().filter((other) => other !== path));
 /** All tabs in their order. Of a file that is still on its way there is the path: no other tab moves when it comes. */
 export const tabsOnShow = computed<readonly (OpenDocument | string)[]>(() => {

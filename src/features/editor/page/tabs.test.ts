@@ -48,8 +48,10 @@ test('tabs that come back stand in their place from the first, and one that is p
   last.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
   await expect.poll(chosen).toContain('d.txt');
   expect(texts()).toEqual(names.map((name) => name.slice(-5)));
+  const third = document.querySelectorAll('.editor-tab')[2]!.querySelector('.tab-close')!;
+  third.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
   goOn();
   await expect.poll(() => tabsOnShow.peek().every((tab) => typeof tab !== 'string')).toBe(true);
-  expect(texts()).toEqual(['a.txt', 'b.txt', 'c.txt', 'd.txt']);
+  expect(texts()).toEqual(['a.txt', 'b.txt', 'd.txt']);
   app.close();
 });

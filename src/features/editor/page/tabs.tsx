@@ -13,6 +13,7 @@ import { basename, folderThatDiffers } from '../../workspace/paths.ts';
 import { closeDocument } from './closing.ts';
 import {
   activeDocument,
+  comesNoMore,
   currentDocument,
   documentAt,
   documents,
@@ -144,7 +145,10 @@ const ComingTab = ({ path }: { path: string }) => (
     role="tab"
     class="tab editor-tab"
     tabIndex={-1}
-    onMouseDown={({ button }) => button === 0 && void openPicked(path)}
+    onMouseDown={({ button, target }) => {
+      if (button === 1 || (target as Element).matches('.tab-close')) comesNoMore(path);
+      else if (button === 0) void openPicked(path);
+    }}
   >
     <DocumentName document={{ path, name: basename(path), isUntitled: false }} />
     <span class="tab-close" />
