@@ -131,6 +131,26 @@ describe('a turn', () => {
     await expect.poll(() => read('check.js')).toContain('Tests: 2 of 3');
   });
 
+  test('what only waits is written once the next prompt asks for it, though the agent sends the same again', async () => {
+    const page = { type: 'create_file', path: 'page.js', content: 'show(all);\n' };
+    const edit = { type: 'apply_edit', path: 'check.js', search: '2 of', replace: 'two of' };
+    platform.script(TURN, stream(final('Shall I?', page, edit)), stream(final('Here it is.', page)));
+    await ask('Is there a page that shows all?');
+    await says('2 files to review · no commands run');
+    await ask('ok, then write it');
+    await expect.poll(() => existsSync(join(project, 'page.js')) && read('page.js')).toBe('show(all);\n');
+    await says('Changed 1 file · no commands run');
+    await says('replaced by a later reply');
+    platform.script(TURN, stream(final('In words.', edit)));
+    await ask('and write the count as a word');
+    await says('In words.');
+    await expect.poll(() => button('Review & Apply').count()).toBe(1);
+    await button('Review & Apply').click();
+    await button('Apply').click();
+    await expect.poll(() => read('check.js')).toContain('two of 3');
+    await isSilentOn(/reads so already/);
+  });
+
   test('what an earlier reply offers can be dismissed without what a later one has made from there', async () => {
     const edit = (search: string, replace: string) =>
       stream(final(`${replace}!`, { type: 'apply_edit', path: 'check.js', search, replace }));

@@ -76,7 +76,8 @@ export async function askedOf(run: Run, actions: readonly FileActionRecord[]): P
 }
 
 async function carryOut(run: Run, all: readonly FileActionRecord[], asked: Asked): Promise<void> {
-  const decisions = decideChanges(await withoutTakenBack(run.turn, all, asked), asked);
+  const own = await withRepeated(run.turn, await withoutTakenBack(run.turn, all, asked), asked);
+  const decisions = decideChanges(own, asked);
   const those = (outcome: Decision['outcome']) =>
     decisions.filter((decision) => decision.outcome === outcome);
   addNotes(run.turn, ...refusalsIn(decisions));
@@ -105,9 +106,32 @@ async function withoutTakenBack(
     placeOf(earlier.path) === placeOf(later.path) &&
     (later.type === 'delete_file' ? !exists(later.path) : isDeletion(earlier));
   const over = waitingBefore(turn).filter((action) => own.some((later) => isOver(action, later)));
-  await takeOut(turn, over);
-  for (const [other] of byTurn(turn, over)) addNotes(other, 'replaced by a later reply');
+  await replace(turn, over);
   return own.filter((later) => later.type !== 'delete_file' || !over.some((action) => isOver(action, later)));
+}
+
+/**
+ * Its changes with those that wait and that it only repeats, as after "ok, then write it": this prompt says what becomes of them.
+ */
+async function withRepeated(
+  turn: Turn,
+  own: readonly FileActionRecord[],
+  { project: { placeOf } }: Asked,
+): Promise<readonly FileActionRecord[]> {
+  const waiting = waitingBefore(turn);
+  if (!waiting.length) return own;
+  const placesOf = (actions: readonly FileActionRecord[]) =>
+    new Set(actions.map(({ path }) => placeOf(path)));
+  const changes = await previewOf(turn, own);
+  const changed = placesOf(changes.flatMap((change) => (changesNothing(change) ? [] : change.action)));
+  const same = placesOf(own.filter(({ path }) => !changed.has(placeOf(path))));
+  const again = waiting.filter(({ path }) => same.has(placeOf(path)));
+  await replace(turn, again);
+  const repeated = placesOf(again);
+  return [
+    ...again.map(({ meta, ...action }) => ({ ...action, meta: { ...meta, turn: undefined } })),
+    ...own.filter(({ path }) => !repeated.has(placeOf(path))),
+  ];
 }
 
 /** What the person can still have written: once there is room on the disk again, for example. */
@@ -253,6 +277,11 @@ async function takeOut(turn: Turn, taken: readonly FileActionRecord[]): Promise<
     const rest = changesIn(owner, offer).filter((action) => !holds(its, action));
     await offerReview(owner, rest, 'open', offer);
   }
+}
+
+async function replace(turn: Turn, waiting: readonly FileActionRecord[]): Promise<void> {
+  await takeOut(turn, waiting);
+  for (const [other] of byTurn(turn, waiting)) addNotes(other, 'replaced by a later reply');
 }
 
 /** For a turn that comes back with its chat: what its own prompt allows still decides. */
