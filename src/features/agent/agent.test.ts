@@ -133,7 +133,7 @@ describe('a turn', () => {
 
   test('what only waits is written once the next prompt asks for it, though the agent sends the same again', async () => {
     const page = { type: 'create_file', path: 'page.js', content: 'show(all);\n' };
-    const edit = { type: 'apply_edit', path: 'check.js', search: '2 of', replace: 'two of' };
+    const edit = { type: 'apply_edit', path: 'check.js', search: '2 of', replace: 'Now 2 of' };
     platform.script(TURN, stream(final('Shall I?', page, edit)), stream(final('Here it is.', page)));
     await ask('Is there a page that shows all?');
     await says('2 files to review · no commands run');
@@ -141,13 +141,15 @@ describe('a turn', () => {
     await expect.poll(() => existsSync(join(project, 'page.js')) && read('page.js')).toBe('show(all);\n');
     await says('Changed 1 file · no commands run');
     await says('replaced by a later reply');
-    platform.script(TURN, stream(final('In words.', edit)));
-    await ask('and write the count as a word');
-    await says('In words.');
+    platform.script(TURN, stream(final('It says when.', edit)));
+    await ask('and the other one, too');
+    await says('It says when.');
     await expect.poll(() => button('Review & Apply').count()).toBe(1);
     await button('Review & Apply').click();
     await button('Apply').click();
-    await expect.poll(() => read('check.js')).toContain('two of 3');
+    await expect
+      .poll(() => read('check.js'))
+      .toBe('console.log("Now 2 of 3 passed");\nprocess.exitCode = 3;\n');
     await isSilentOn(/reads so already/);
   });
 

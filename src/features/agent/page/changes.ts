@@ -3,7 +3,13 @@
  * Which of the three, `decideChanges` says alone.
  */
 import { asName } from '../../../text.ts';
-import { type ChangedFile, type FileActionRecord, isDeletion, type NotDone } from '../../changes/actions.ts';
+import {
+  type ChangedFile,
+  type FileActionRecord,
+  isDeletion,
+  type NotDone,
+  writesWhole,
+} from '../../changes/actions.ts';
 import {
   type Asked,
   type Decision,
@@ -120,17 +126,24 @@ async function withRepeated(
 ): Promise<readonly FileActionRecord[]> {
   const waiting = waitingBefore(turn);
   if (!waiting.length) return own;
-  const placesOf = (actions: readonly FileActionRecord[]) =>
-    new Set(actions.map(({ path }) => placeOf(path)));
-  const changes = await previewOf(turn, own);
-  const changed = placesOf(changes.flatMap((change) => (changesNothing(change) ? [] : change.action)));
-  const same = placesOf(own.filter(({ path }) => !changed.has(placeOf(path))));
-  const again = waiting.filter(({ path }) => same.has(placeOf(path)));
+  const isAt = (one: FileActionRecord, other: FileActionRecord) => placeOf(one.path) === placeOf(other.path);
+  // An edit that only adds something would fit once more.
+  const repeats = (await previewOf(turn, own)).filter(
+    (change) =>
+      holds(waiting, change.action) ||
+      (changesNothing(change) && waiting.some((action) => isAt(action, change.action))),
+  );
+  // A part of what waits for a file brings no more of it along than it says.
+  const again = waiting.filter((action) =>
+    repeats.some(
+      (repeat) =>
+        holds([action], repeat.action) || (writesWhole(repeat.action) && isAt(action, repeat.action)),
+    ),
+  );
   await replace(turn, again);
-  const repeated = placesOf(again);
   return [
     ...again.map(({ meta, ...action }) => ({ ...action, meta: { ...meta, turn: undefined } })),
-    ...own.filter(({ path }) => !repeated.has(placeOf(path))),
+    ...own.filter((_, at) => !repeats.some(({ actionIndex }) => actionIndex === at)),
   ];
 }
 
