@@ -472,7 +472,7 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   app.home.write(`${basename(project)}/notes.txt`, 'a');
   app.home.write(
     `${basename(project)}/work.cjs`,
-    "const fs = require('fs'); fs.rmSync('old.txt'); while (!fs.existsSync('go.txt'));",
+    "const fs = require('fs'); fs.rmSync('old.txt'); while (!fs.existsSync('.go'));",
   );
   app.home.write(`${basename(project)}/old.txt`, 'mine');
   platform.script(TURN, stream(...asksToRun('cp .env.example .env')));
@@ -487,7 +487,7 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   await app.desktopIDE.saveFile({ filePath: join(project, 'notes.txt'), content: 'my own words' });
   await app.desktopIDE.copyEntry({ targetPath: join(project, 'work.cjs') });
   await app.desktopIDE.pasteEntry({ parentPath: project });
-  app.home.write(`${basename(project)}/go.txt`, '');
+  app.home.write(`${basename(project)}/.go`, '');
   await says('Set up.');
   await says('Changed 2 files');
   await button('Undo').click();
@@ -730,13 +730,27 @@ test('what a command has done by the time it is stopped is told, and comes back 
   await expect.poll(() => read('cart.js')).toBe('mine');
 });
 
-test('what a program of the agent has done to code is told, and comes back with Undo', async () => {
+test('a picture that a command has replaced is not said to be deleted', async () => {
+  for (const [name, sign] of Object.entries({ 'old.png': 1, 'new.png': 2 }))
+    writeFileSync(join(project, name), Buffer.from([0x89, 0, 255, sign]));
+  platform.script(TURN, stream(...asksToRun('cp new.png old.png')));
+  platform.script(AFTER_COMMAND, stream(final('Done so.')));
+  await ask('take the new picture');
+  await button('OK').click();
+  await says('Changed 1 file');
+  await says('Done so.');
+  expect(await app.page.getByText(/^(?:deleted|empty.*)$/).count()).toBe(0);
+  await button('Undo').click();
+  await expect.poll(() => readFileSync(join(project, 'old.png'))[3]).toBe(1);
+});
+
+test('what a program of the agent has done to texts is told, and comes back with Undo', async () => {
   const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
   write('src/cart.js', 'let mine = 1;\n');
   write('src/shop.js', 'let shop = 2;\n');
-  write('orders.json', '[]');
+  write('docs/notes.md', 'my own words');
   const edits =
-    "for (const f of ['src/cart.js', 'package-lock.json', 'orders.json']) fs.writeFileSync(f, '{}');";
+    "for (const f of ['src/cart.js', 'package-lock.json', 'docs/notes.md']) fs.writeFileSync(f, '{}');";
   write('package-lock.json', '{ "lockfileVersion": 3 }');
   platform.script(
     TURN,
@@ -745,14 +759,13 @@ test('what a program of the agent has done to code is told, and comes back with 
   platform.script(AFTER_COMMAND, stream(final('Replaced it everywhere.')));
   await ask('write a script that replaces let by const, and run it');
   await button('OK').click();
-  await says('Changed 3 files');
+  await says('Changed 4 files');
   await button('Undo').click();
-  await says('3 files undone');
-  expect(['src/cart.js', 'package-lock.json', 'orders.json'].map(read)).toEqual([
+  await says('4 files undone');
+  expect(['src/cart.js', 'package-lock.json', 'docs/notes.md'].map(read)).toEqual([
     'let mine = 1;\n',
     '{ "lockfileVersion": 3 }',
-    // It is the program's own.
-    '{}',
+    'my own words',
   ]);
 });
 

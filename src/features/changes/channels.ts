@@ -25,7 +25,7 @@ export interface AgentChangeResult {
   readonly changed?: boolean;
 }
 
-/** What was done to a file that holds text: without `before` none stood there, without `after` it was deleted. */
+/** What was done to a file: without `before` none stood there, without `after` it was deleted. */
 export type DoneToFile = Partial<BatchTexts> & { readonly path: string };
 
 /** What became of an undo, by absolute path. */

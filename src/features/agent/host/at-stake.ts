@@ -10,7 +10,6 @@ import { collectFilesForSearch } from '../../search/host/text-files.ts';
 import { asFolder, isInFolderOf } from '../../workspace/asked.ts';
 import { activeWorkspace } from '../../workspace/host/active.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
-import { isCode } from '../../workspace/language.ts';
 import { followerIn } from '../command-rules.ts';
 
 /**
@@ -20,12 +19,9 @@ import { followerIn } from '../command-rules.ts';
 const MAY_LOSE =
   /^\s*(?:git\s+(?=[mr]))?(rm|mv|cp|sed(?=.*\s-(?:\w*i|-in))|find(?=.*\s-(?:delete|exec|ok|f))|git(?!\s+(?:add|clone|commit|diff|fetch|log|pull|push|show|status)\b))\s/;
 
-/** Starts a program that may format or rewrite the project's code. */
+/** Starts a program that may format or rewrite any text of the project. */
 const runsProgram = (command: string): boolean =>
   followerIn(command) !== '' || /^\s*(?:node|deno|php|python3?|go)\s/.test(command);
-
-/** All else that it writes is its data. Code whose packages are noted in another way than they are locked installs no more. */
-const isOfCode = (path: string): boolean => isCode(path) || /[-.]lock\b/.test(path);
 
 /** Files by path: those that a command names or may mean, and afterwards also those that it has `made`. */
 export function stakesOf(command: string): Stakes {
@@ -34,13 +30,13 @@ export function stakesOf(command: string): Stakes {
   if (!program && !runsProgram(command)) return { before: async () => named, made: async () => named };
   const folder = activeWorkspace();
   const all = () => openFiles().files(folder, () => true);
-  const code = async () => (await collectFilesForSearch(folder)).paths.filter(isOfCode);
+  const texts = async () => (await collectFilesForSearch(folder)).paths;
   let known: ReadonlySet<string> | undefined;
   return {
     async before() {
       const { paths, isCut } = await all();
       if (!isCut) known = new Set(paths);
-      if (!program) return [...named, ...nearest(await code())];
+      if (!program) return [...named, ...nearest(await texts())];
       if (program === 'git')
         return [...named, ...nearest(await notCommitted(paths, /\sclean\s/.test(command)))];
       const patterns = placesIn(command).map(patternOf);
@@ -51,7 +47,7 @@ export function stakesOf(command: string): Stakes {
       // What git brings is no work of the agent's.
       if (!known || isCut || program === 'git') return named;
       const names = known;
-      return [...named, ...(program ? paths : await code()).filter((path) => !names.has(path))];
+      return [...named, ...(program ? paths : await texts()).filter((path) => !names.has(path))];
     },
   };
 }

@@ -127,7 +127,12 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     const isWritten = ({ path, before }: ReplacedFile) => hashThere(path) !== before;
     const batches = store.batches().flatMap(({ id, isUndone, files, ...batch }): BatchOfTurn | [] => {
       const written = batch.turn === turn && !isUndone ? files.filter(isWritten) : [];
-      const told = written.map((file) => ({ path: file.path, ...textsOf(store, id, file) }));
+      const told = written.map((file) => {
+        const texts = textsOf(store, id, file);
+        // A picture is neither deleted nor empty.
+        const isNoText = file.left.at(-1) && texts.after === undefined;
+        return { path: file.path, ...(isNoText ? { before: '', after: '' } : texts) };
+      });
       return told.length ? { id, at: store.writtenAt(id), files: told } : [];
     });
     return { batches };
@@ -151,7 +156,8 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
       before.set(file, {});
       if (isFull) continue;
       const stamp = stampOf(file);
-      const there = fileAt(file, bytes);
+      // A large one leaves room for the others.
+      const there = fileAt(file, bytes / 2);
       if (!there) continue;
       before.set(file, { stamp, there });
       [files, bytes] = [files - 1, bytes - there.bytes.length];
