@@ -304,7 +304,9 @@ test("a page of the project's server loads again once a file was saved, where no
   };
   const loaded = async (path: string) => {
     await expect.poll(() => sent.at(-1)).toBe(`GET ${path}`);
-    await expect.poll(() => frame.getByRole('heading').textContent()).toBe(String(sent.length));
+    // On a busy machine it may load once more for the last save.
+    const isNewest = async () => (await frame.getByRole('heading').textContent()) === String(sent.length);
+    await expect.poll(isNewest).toBe(true);
   };
   try {
     await page.getByRole('treeitem', { name: 'start.js' }).click();
@@ -333,6 +335,8 @@ test("a page of the project's server loads again once a file was saved, where no
     await save();
     await expect.poll(() => sent.length).toBe(before + 3);
     await pointAtFrame();
+    // The engine drops presses in the very moment in which a page is asked for anew.
+    await page.waitForTimeout(300);
     await page.mouse.click(x + 5, y + 5);
     await page.keyboard.type('Eve');
     answer();

@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import { targetAt } from '../../../real-path.ts';
 import { escapePattern } from '../../../text.ts';
-import type { Stakes } from '../../changes/host/register.ts';
+import type { Stakes } from '../../changes/host/of-commands.ts';
 import { pathsIn } from '../../git/host/consent.ts';
 import { leftOutOf } from '../../git/host/left-out.ts';
 import { repository } from '../../git/host/repository.ts';

@@ -1,6 +1,6 @@
 /** What the agent's side of the host works with. */
 import type { Bridge, PageWindow } from '../../../bridge/host/bridge.ts';
-import type { KeepNamed } from '../../changes/host/register.ts';
+import type { KeepNamed } from '../../changes/host/of-commands.ts';
 import type { Config } from '../../config/host/config.ts';
 import type { McpServers } from '../../mcp/host/servers.ts';
 import type { PlatformClient } from '../../platform/host/client.ts';

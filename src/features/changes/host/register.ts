@@ -4,25 +4,18 @@
  */
 import { chmodSync, rmSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { openNews } from '../../../news.ts';
-import { entryAt, isFile, liesIn } from '../../../real-path.ts';
+import { entryAt } from '../../../real-path.ts';
 import { fileText, withEndsOf } from '../../editor/file-text.ts';
 import type { UnsavedTest } from '../../editor/host/drafts.ts';
 import type { UserData } from '../../userdata/host/userdata.ts';
-import { activePlace, activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
+import { activeWorkspace, requireFolder } from '../../workspace/host/active.ts';
 import { decodeText } from '../../workspace/host/encoding.ts';
-import {
-  destinationOf,
-  entryPath,
-  refuseOwnData,
-  requireAgentEntry,
-  requireWorkspacePath,
-} from '../../workspace/host/guard.ts';
-import { onWritten, openFiles } from '../../workspace/host/open-files.ts';
+import { refuseOwnData, requireAgentEntry, requireWorkspacePath } from '../../workspace/host/guard.ts';
+import { openFiles } from '../../workspace/host/open-files.ts';
 import { attempt, bytesFor, hashOf, type Shape, writeTextFile } from '../../workspace/host/text.ts';
-import { basename, isSamePath, isWithin } from '../../workspace/paths.ts';
+import { basename, isWithin } from '../../workspace/paths.ts';
 import {
   type AgentChange,
   type AgentChangeResult,
@@ -32,7 +25,8 @@ import {
   type UndoRequest,
   type UndoResult,
 } from '../channels.ts';
-import { type Entry, entryThere, filesUnder } from './entries.ts';
+import { entryThere, filesUnder } from './entries.ts';
+import { type KeepNamed, keepForCommands } from './of-commands.ts';
 import { keepReplacedFiles, type ReplacedFile, type ReplacedFiles } from './replaced-files.ts';
 import { hashThere, isVoid, leadBack, takeBack } from './take-back.ts';
 import { whichAreTakenUp } from './taken-up.ts';
@@ -50,24 +44,9 @@ interface ChangesHost {
   readonly startedByGit: StartedByGit;
 }
 
-/** Which files a command may change, and then those that may have come; that they were there already is known here. */
-export interface Stakes {
-  readonly before: () => Promise<readonly string[]>;
-  readonly made: () => Promise<readonly string[]>;
-}
-
-/**
- * Runs a command of the agent's, written for a turn. What it does to the files at stake is kept like any other change: `cp a b` says
- * nothing of what stood in "b". Of many the first are kept; `lost` counts the others that it has changed.
- */
-export type KeepNamed = <T>(
-  stakes: Stakes,
-  turn: string | undefined,
-  run: () => Promise<T>,
-) => Promise<{ readonly result: T; readonly lost: number }>;
-
 export function registerChanges({ bridge, userData, unsavedTest, startedByGit }: ChangesHost): KeepNamed {
   const storeOf = keepReplacedFiles(userData, 'replaced');
+  const commands = keepForCommands(storeOf);
 
   bridge.handle(changesChannels.changeByAgent, (change) => changeFile(storeOf(requireFolder()), change));
 
@@ -116,12 +95,8 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return { ...result, undone };
   });
 
-  /** By turn. */
-  const commands = new Map<string | undefined, Promise<unknown>>();
-
   bridge.handle(changesChannels.getBatchesOfTurn, async ({ turn }) => {
-    // One that was stopped takes a moment to end.
-    await commands.get(turn)?.catch(() => {});
+    await commands.haveEnded(turn);
     const store = storeOf(activeWorkspace());
     // What was kept for a change that never came stands there still.
     const isWritten = ({ path, before }: ReplacedFile) => hashThere(path) !== before;
@@ -138,65 +113,7 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     return { batches };
   });
 
-  const keepNamed: KeepNamed = async (stakes, turn, run) => {
-    const store = storeOf(requireFolder());
-    /** `there` is null where nothing was; both are missing where it could not be kept. */
-    const before = new Map<string, { readonly stamp?: string; readonly there?: Entry | null }>();
-    const stood = new Set<string>();
-    // What the workbench itself writes meanwhile is the person's, or has its own way back.
-    const others: string[] = [];
-    const stopHearing = onWritten((path) => void others.push(entryPath(path)));
-    let [files, bytes] = [MOST_FILES, MOST_BYTES];
-    for (const path of await stakes.before()) {
-      // To look at each of thousands more takes longer than most commands.
-      const isFull = files === 0;
-      const file = isFull ? path : fileInFolder(path);
-      if (!file || before.has(file)) continue;
-      stood.add(path).add(file);
-      before.set(file, {});
-      if (isFull) continue;
-      const stamp = stampOf(file);
-      // A large one leaves room for the others.
-      const there = fileAt(file, bytes / 2);
-      if (!there) continue;
-      before.set(file, { stamp, there });
-      [files, bytes] = [files - 1, bytes - there.bytes.length];
-      await nextTurn();
-    }
-    // What changes while these are read, a running program goes on writing.
-    for (const [file, { stamp }] of before) if (stamp && stampOf(file) !== stamp) before.delete(file);
-    const begunAt = Date.now();
-    const result = await run().finally(stopHearing);
-    for (const path of await stakes.made().catch(() => [])) {
-      const file = stood.has(path) ? '' : fileInFolder(path);
-      if (file && !stood.has(file)) before.set(file, files-- > 0 ? { stamp: '', there: null } : {});
-    }
-    const isChanged = (path: string, stamp: string | undefined) =>
-      stamp === undefined ? (entryAt(path)?.ctimeMs ?? begunAt) >= begunAt : stampOf(path) !== stamp;
-    const changed = [...before].filter(
-      ([path, { stamp }]) =>
-        isChanged(path, stamp) && !others.some((place) => isWithin(place, entryPath(path))),
-    );
-    const lost = changed.filter(([, { there }]) => there === undefined).length;
-    try {
-      const kept = changed.flatMap(([path, { there }]) => {
-        const now = fileAt(path);
-        const left = now?.hash ?? '';
-        if (there === undefined || left === (there?.hash ?? '') || !isOfAgent(path)) return [];
-        const newFolder = there ? '' : topFolderOf(path);
-        return { path, there: there ?? undefined, left, newFolder, ...(now && { after: now.bytes }) };
-      });
-      if (kept.length) store.keep('', kept, turn);
-    } catch {
-      // What has come of the command counts more.
-    }
-    return { result, lost };
-  };
-  return (stakes, turn, run) => {
-    const command = keepNamed(stakes, turn, run).finally(() => commands.delete(turn));
-    commands.set(turn, command);
-    return command;
-  };
+  return commands.keepNamed;
 }
 
 /** Nothing where there was no file, is none any more, or where it holds no text. */
@@ -206,40 +123,6 @@ function textsOf(store: ReplacedFiles, id: string, file: ReplacedFile): Partial<
   const before = there && 'bytes' in there ? decodeText(there.bytes) : undefined;
   const after = left && decodeText(left);
   return { ...(before !== undefined && { before }), ...(after !== undefined && { after }) };
-}
-
-/** Who waits for a command waits for these to be read, too. */
-const [MOST_FILES, MOST_BYTES] = [2000, 50_000_000];
-
-/** The folder next to the top in which a file lies: an undo takes away those in it that are left empty. */
-function topFolderOf(path: string): string {
-  const folder = dirname(path);
-  const isTop = !isWithin(activeWorkspace(), folder) || isSamePath(folder, activeWorkspace());
-  return isTop ? '' : topFolderOf(folder) || folder;
-}
-
-const stampOf = (path: string): string => {
-  const { ctimeMs, size } = entryAt(path) ?? {};
-  return `${ctimeMs} ${size}`;
-};
-
-function fileAt(path: string, mostBytes = MOST_BYTES) {
-  const there = isFile(path) && statSync(path).size <= mostBytes ? entryThere(path) : undefined;
-  return there && 'bytes' in there ? there : undefined;
-}
-
-/** The real path of a file in the open folder. */
-function fileInFolder(path: string): string {
-  const file = destinationOf(path);
-  return liesIn(activePlace(), file) && isFile(file) ? file : '';
-}
-
-function isOfAgent(path: string): boolean {
-  try {
-    return requireAgentEntry(path) !== '';
-  } catch {
-    return false;
-  }
 }
 
 /** Its mark and its line ends, too. */

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -31,7 +31,7 @@ test('a page replaces its own fields as a whole and never touches the account or
 });
 
 test('settings that cannot be written are no success', () => {
-  mkdirSync(join(folder, 'ide-settings.json'));
-  const settings = openSettingsFile(openUserData(folder));
+  writeFileSync(join(folder, 'file'), '');
+  const settings = openSettingsFile(openUserData(join(folder, 'file')));
   expect(() => settings.savePageSettings({ updateChannel: 'beta' })).toThrow();
 });
