@@ -823,20 +823,20 @@ test('ghost text comes after a pause, to the editor in which one types, and Tab 
     await keyboard.press('Control+\\');
     await click('#editorAreaSecondary');
     suggest('old()', 1500);
-    suggest('items.map(read);');
+    suggest('42+read();');
     await keyboard.type('const DB_PASSWORD = "hunter2";\nconst a = ');
     await expect.poll(() => platform.requests(generate).length).toBe(1);
     await keyboard.type('b + ');
-    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('items.map(read);');
+    await expect.poll(() => ghost('#editorAreaSecondary')).toEqual('42+read();');
     expect(await ghost('#editorArea')).toEqual('');
     const [first] = platform.requests(generate);
     expect((first!.body as { prompt: string }).prompt).toContain('DB_PASSWORD = "[REDACTED]"');
     await app.page.waitForTimeout(1500);
-    // Who types the first letter of it has read it, however the next pause comes.
-    await keyboard.type('i');
+    // Who types the first sign of it has read it, however the next pause comes. For a figure no words are offered.
+    await keyboard.type('4');
     await app.page.waitForTimeout(850);
     await keyboard.press('Tab');
-    await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + items.map(read);');
+    await expect.poll(() => line('#editorAreaSecondary')).toBe('const a = b + 42+read();');
 
     // Who indents in the moment in which it comes has not read it.
     await keyboard.type('\n');
