@@ -510,6 +510,16 @@ test('a prompt that was sent in one window leaves the other one, though somebody
   other.kill();
 });
 
+/** What stands in each chat, sorted. */
+async function allShown(): Promise<string[]> {
+  const all: string[] = [];
+  for (const chat of page.chats.peek()) {
+    await page.showChat(chat);
+    all.push(shown().join());
+  }
+  return all.sort();
+}
+
 test('what two windows write into one chat at once becomes two chats', async () => {
   page.addTurn('one', 'Yes.');
   await keep();
@@ -522,12 +532,7 @@ test('what two windows write into one chat at once becomes two chats', async () 
   await Promise.all([open('blog'), open('blog', other)]);
   other.kill();
   await startAgain('shop');
-  const all = [];
-  for (const chat of page.chats.peek()) {
-    await page.showChat(chat);
-    all.push(shown().join());
-  }
-  expect(all.sort()).toEqual(['one,Yes.,three,Perhaps.,> and now', 'one,Yes.,two,No.,> ']);
+  expect(await allShown()).toEqual(['one,Yes.,three,Perhaps.,> and now', 'one,Yes.,two,No.,> ']);
 });
 
 test.each([0, 1])(
@@ -546,12 +551,7 @@ test.each([0, 1])(
     await Promise.all(windows.map((window) => open('blog', window)));
     other.kill();
     await startAgain('shop');
-    const all = [];
-    for (const chat of page.chats.peek()) {
-      await page.showChat(chat);
-      all.push(shown().join());
-    }
-    expect(all.sort()).toEqual(['one,Yes.,and then?,No.,> ', 'one,Yes.,three,Perhaps.,> ']);
+    expect(await allShown()).toEqual(['one,Yes.,and then?,No.,> ', 'one,Yes.,three,Perhaps.,> ']);
   },
 );
 

@@ -83,10 +83,5 @@ export function keptIn(folder: string) {
   return {
     has: (name: string): boolean => all().includes(name),
     add: (names: readonly string[]): void => files.writeJson(FILE, [...new Set([...all(), ...names])]),
-    remove: (name: string): void =>
-      files.writeJson(
-        FILE,
-        all().filter((one) => one !== name),
-      ),
   };
 }
