@@ -12,7 +12,6 @@ import { namedIn } from '../../context/page/targets.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { relativePath } from '../../workspace/paths.ts';
 import type { Run } from './run.ts';
 
 const MOST_OFFERED = 5;
@@ -29,9 +28,9 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
   // Nor does it lack what its own programs have written.
   const missed = [...namedIn(said)].filter((path) => run.filesBefore?.has(path) && !known.has(path));
   const fates = await Promise.all(missed.map((path) => fateOf(path, errand.asked)));
-  const kept = missed.filter((_, at) => isOffered(fates[at]!)).slice(0, MOST_OFFERED);
+  const kept = [...new Set(fates.filter(isOffered).map(({ name }) => name))].slice(0, MOST_OFFERED);
   if (!kept.length) return false;
-  const names = kept.map((path) => asName(relativePath(root, path)));
+  const names = kept.map(asName);
   const isOne = names.length === 1;
   const label = `Ask again with ${isOne ? names[0] : counted(names.length, 'more file')}`;
   addOffer(turn, {
@@ -42,7 +41,7 @@ export async function offerKeptTexts(run: Run, reply: string): Promise<boolean> 
     run() {
       turn.offers.value = turn.offers.peek().filter((offer) => offer.label !== label);
       // Whatever the prompt has said of these, somebody wants them to be seen now.
-      const more = kept.map((path) => `Read @${relativePath(root, path)}`).join('\n');
+      const more = kept.map((name) => `Read @${name}`).join('\n');
       return runCommand('regenerate', { turn, more });
     },
   });

@@ -80,6 +80,22 @@ test("a list of the person's own is no code because a link that came with the fo
   expect(await sent()).not.toContain('Ada');
 });
 
+test('whoever names a link means a text of that name, and no list of theirs behind it', async () => {
+  await openFolder({ 'app.js': 'run()\n', 'docs/README.md': 'Welcome', 'patients.csv': 'Ada Miller\n' });
+  symlinkSync('patients.csv', at('README.md'));
+  symlinkSync('docs/README.md', at('docs/GUIDE.md'));
+  const sent = async (prompt: string) => {
+    await refreshTree();
+    return JSON.stringify((await build(prompt)).files);
+  };
+  await expect.poll(() => sent('Summarise docs/README.md')).toContain('Welcome');
+  expect(await sent('Summarise README.md')).not.toContain('Ada');
+  expect(await sent('Summarise @README.md and all in @docs')).not.toContain('Ada');
+  expect(await sent('Summarise README.md and patients.csv')).toContain('Ada');
+  await documents.openFileByPath(at('README.md'));
+  expect(await sent('Summarise README.md')).toContain('Ada');
+});
+
 test('of a long file the agent knows that it sees a part alone, and so does the person', async () => {
   const row = '01.12.2026;Presse 1;7,68\n';
   const [week, month] = [row.repeat(2_500), row.repeat(5_000)];

@@ -3,7 +3,6 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { withoutUnseen } from '../../../unseen.ts';
 import { joinWorkspacePath } from '../../workspace/action-paths.ts';
 import { latestTree } from '../../workspace/page/tree.ts';
-import { basename } from '../../workspace/paths.ts';
 import type { RedactionAudit } from '../redact.ts';
 import { alsoShown } from './asked.ts';
 import { textToSend } from './sendable.ts';
@@ -40,9 +39,8 @@ export const rulesIn = (text = ''): string[] =>
 async function readRules(name: string, path: string, audit: RedactionAudit): Promise<string> {
   const there = await desktopIDE.readForAgent({ path, most: 0 });
   // They are written for the agent. A link that came with the folder may lead to a list of the person's.
-  const isForAgent =
-    there.ok && (basename(there.place) === basename(path) || /\.(?:mdc?|rules)$/i.test(there.place));
-  const found = await textToSend(path, RULES_MAX_CHARS + 1, isForAgent ? alsoShown(audit, [path]) : audit);
+  const written = there.ok && /\.(?:mdc?|rules)$/i.test(there.place) ? [path, there.place] : [path];
+  const found = await textToSend(path, RULES_MAX_CHARS + 1, alsoShown(audit, written));
   const text = withoutUnseen(found ?? '').trim();
   return text ? `# Project rules (${name})\n${text}` : '';
 }

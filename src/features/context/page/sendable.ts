@@ -8,7 +8,7 @@ import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/pa
 import { scrubText } from '../../secrets/texts.ts';
 import { type Asked, isRuledOut, nothingAsked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
+import { basename, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
 import { askedNow } from './asked.ts';
 
@@ -34,9 +34,12 @@ export async function fateOf(path: string, asked: Asked = askedNow(), { most = 0
   // What the person has written themselves, or saved elsewhere, the host does not know.
   const isNote = !answers.length || answers.some((answer) => answer.ok && answer.isNote);
   const key = open?.path ?? path;
-  const isUnasked = isNote && !asked.shown.has(key);
+  const led = answers.flatMap((answer) => (answer.ok ? answer.place : []));
+  // Who names a link says nothing of a text that has another name, unless they see it.
+  const meant = open ? key : (led.find((place) => basename(place) !== basename(key)) ?? key);
+  const isUnasked = isNote && !asked.shown.has(meant);
   // Nor does it go by another name.
-  const names = [key, ...answers.flatMap((answer) => (answer.ok ? answer.place : []))];
+  const names = [key, ...led];
   const why: KeptBack | undefined =
     whyBlocked(nameFor(path, open)) ??
     // One that is gone has no text, and no other fault.
@@ -50,6 +53,8 @@ export async function fateOf(path: string, asked: Asked = askedNow(), { most = 0
   return {
     /** Why it stays here; undefined where it goes along. */
     why,
+    /** The name by which it would go. */
+    name: open ? nameFor(path, open) : nameOf(meant),
     /** It is no code, and goes only because somebody shows or names it. */
     isNote,
     /** As the person sees it, unsaved edits included; of a closed file as much as was asked for. */
@@ -95,11 +100,10 @@ export async function textToSend(
   const from = audit.moved.get(path);
   if (from !== undefined && (await textToSend(from, limit, audit)) === undefined) return undefined;
   const open = documentAt(path);
-  const { why, text: written } = await fateOf(path, audit, { most: limit + 1 });
+  const { why, name, text: written } = await fateOf(path, audit, { most: limit + 1 });
   const key = open?.path ?? path;
   // What somebody types meanwhile would give one prompt two texts of the same file, and no change fits both.
   const text = audit.proposed.get(key) ?? audit.sent.get(key) ?? written;
-  const name = nameFor(path, open);
   if (why && (open || isWithin(folder.peek(), path))) noteKeptBack(audit, name, why);
   if (why || text === undefined) return undefined;
   // One that the prompt names after all.
