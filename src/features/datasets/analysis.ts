@@ -1,10 +1,9 @@
 /** What a file of business data holds: its columns, its rows, and what they say together. */
-import { isJsonObject, type JsonObject } from '../../json.ts';
+import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
-import type { Answers, Question } from './columns.ts';
-import { readFigure, readTime } from './notation.ts';
-import { recordReader, type TableListener } from './records.ts';
-import { type Cells, openSummary, openSurvey, type Summary, type Survey } from './summary.ts';
+import { type Answers, type ColumnCells, decide, lookAt, type Question } from './columns.ts';
+import { type Cells, readTables, type Table } from './records.ts';
+import { addUp, type Summary } from './summary.ts';
 
 export const SUPPORTED_FORMATS = [
   'csv',
@@ -29,83 +28,69 @@ export interface Analysis {
   /** Null where nobody can tell. */
   readonly rowCount: number | null;
   readonly columns: readonly string[];
+  /** The first of them. */
   readonly previewRows: readonly unknown[];
   readonly parseWarning: string | null;
-  /** Of several tables the one that these are of. */
-  readonly table?: string;
   /** What the person may choose before the import. */
-  readonly questions?: readonly Question[];
-  /** Begins to add up the rows, for which it takes the whole text once more. */
-  readonly sums?: () => Pass<Summary>;
+  readonly questions: readonly Question[];
+  /** What all rows say; null where they cannot be read. */
+  readonly summary: Summary | null;
 }
 
-/** Takes a file's text piece by piece. */
-export interface Pass<T> {
-  /** Whoever wants only the first rows may stop once there are enough. */
-  readonly hasRows?: boolean;
-  take(text: string): void;
-  end(): T;
+const NOTHING: Analysis = {
+  rowCount: 0,
+  columns: [],
+  previewRows: [],
+  parseWarning: null,
+  questions: [],
+  summary: null,
+};
+
+/** Why nobody sees any rows. */
+const NO_TEXT = 'Rows of a workbook cannot be read yet: save it as CSV in your spreadsheet program first.';
+const NOT_READ = (format: string) =>
+  `The file is kept as it is: rows of ${format.toUpperCase()} cannot be read yet.`;
+
+/** So many rows can be looked at. */
+const MOST_SHOWN = 50;
+
+/** `text`: undefined for what is none. */
+export function analyze(text: string | undefined, format: DatasetFormat, answers: Answers = {}): Analysis {
+  if (text === undefined)
+    return { ...NOTHING, rowCount: null, parseWarning: format === 'parquet' ? NOT_READ(format) : NO_TEXT };
+  if (!text.trim()) return { ...NOTHING, parseWarning: 'There is nothing in this file.' };
+  if (format === 'json') return readJson(text, answers);
+  if (format === 'xml') return readXml(text);
+  const table = /^(?:csv|tsv|txt|xlsx?)$/.test(format) && readTable(text, format, answers);
+  if (table) return table;
+  const lines = text.trim().split('\n').length;
+  // Those of a workbook or of SQL are no rows.
+  const rowCount = format === 'txt' ? Math.max(1, lines - 1) : null;
+  return { ...NOTHING, rowCount, parseWarning: /^xls/.test(format) ? NO_TEXT : NOT_READ(format) };
 }
 
-const NOTHING: Analysis = { rowCount: 0, columns: [], previewRows: [], parseWarning: null };
-
-export function readerOf(format: DatasetFormat, mostRows: number, answers: Answers = {}): Pass<Analysis> {
-  if (format === 'csv' || format === 'tsv')
-    return tableReader(format === 'tsv' ? '\t' : '', mostRows, answers);
-  if (format === 'json') return wholeReader((text) => readJson(text, mostRows, answers));
-  if (format === 'xml') return wholeReader(readXml);
-  if (format === 'txt') return textReader(mostRows, answers);
-  return lineReader(format);
-}
-
-/** For small texts, and for tests. */
-export function analyzeText(text: string, format: DatasetFormat, mostRows = 5) {
-  const reader = readerOf(format, mostRows, {});
-  reader.take(text);
-  const { sums, ...found } = reader.end();
-  const adding = sums?.();
-  adding?.take(text);
-  return { ...found, summary: adding?.end() ?? null };
-}
-
-function wholeReader(read: (text: string) => Analysis): Pass<Analysis> {
-  const pieces: string[] = [];
-  return {
-    take: (text) => void pieces.push(text),
-    end() {
-      const text = pieces.join('').trim();
-      return text ? read(text) : NOTHING;
-    },
-  };
-}
-
-function readJson(text: string, mostRows: number, answers: Answers): Analysis {
+function readJson(text: string, answers: Answers): Analysis {
   let value: unknown;
   try {
-    value = JSON.parse(text);
+    value = JSON.parse(text.trim());
   } catch {
     return { ...NOTHING, parseWarning: 'JSON parse failed' };
   }
   if (typeof value !== 'object' || value === null)
-    return { ...NOTHING, rowCount: 1, parseWarning: CANNOT_READ('json') };
+    return { ...NOTHING, rowCount: 1, parseWarning: NOT_READ('json') };
   const rows = Array.isArray(value) ? value : [value];
   const [first] = rows;
   const records = rows.filter(isJsonObject);
   const keys = [...new Set(records.flatMap(Object.keys))];
-  const survey = openSurvey(keys);
-  const cellsIn = (record: JsonObject) => keys.map((key) => cellOf(record[key]));
-  for (const record of records) survey.row(cellsIn(record));
+  const cells = records.map((record) => keys.map((key) => cellOf(record[key])));
+  const looked = lookAtAll(keys, cells);
   return {
     rowCount: rows.length,
     columns: typeof first === 'object' && first !== null ? Object.keys(first) : [],
-    previewRows: rows.slice(0, mostRows),
+    previewRows: rows.slice(0, MOST_SHOWN),
     parseWarning: null,
-    questions: survey.decide(',', {}).questions,
-    sums: () => {
-      const summary = openSummary(survey, ',', answers, []);
-      for (const record of records) summary.row(cellsIn(record));
-      return { take() {}, end: summary.end };
-    },
+    questions: decide(looked, ',', {}).questions,
+    summary: addUp(looked, cells, ',', answers, []),
   };
 }
 
@@ -115,10 +100,6 @@ function cellOf(value: unknown): string {
   return typeof value === 'object' && value ? JSON.stringify(value) : String(value ?? '');
 }
 
-/** What holds tables but is no text. */
-export const NO_TEXT =
-  'Rows of a workbook cannot be read yet: save it as CSV in your spreadsheet program first.';
-
 const MOST_TAGS = 12;
 
 function readXml(text: string): Analysis {
@@ -126,155 +107,55 @@ function readXml(text: string): Analysis {
   // What holds them all is often called "rows".
   const records = text.match(/<(?:record|row|item|entry)(?![\w:-])/gi);
   return {
+    ...NOTHING,
     rowCount: records?.length ?? null,
     columns: [...tags].slice(0, MOST_TAGS),
-    previewRows: [],
-    parseWarning: tags.size ? null : CANNOT_READ('xml'),
+    parseWarning: 'Rows of an XML file cannot be shown yet: for charts, import the same data as CSV.',
   };
 }
 
-const CANNOT_READ = (format: string) =>
-  `The file is kept as it is: rows of ${format.toUpperCase()} cannot be read yet.`;
-
-/** Of other files the lines count, the first as a heading. */
-function lineReader(format: DatasetFormat): Pass<Analysis> {
-  let lines = 0;
-  /** Blank lines that end the text do not count, nor do those before it begins. */
-  let blank = 0;
-  let line = '';
-  const endLine = () => {
-    if (line.trim()) {
-      lines += lines ? blank + 1 : 1;
-      blank = 0;
-    } else blank++;
-    line = '';
-  };
-  return {
-    take(text) {
-      const parts = text.split('\n');
-      for (const [at, part] of parts.entries()) {
-        if (at) endLine();
-        // What makes a line a blank one or not is all that counts of it.
-        if (!line.trim()) line = part;
-      }
-    },
-    end() {
-      endLine();
-      if (!lines) return NOTHING;
-      // The lines of a workbook or of SQL are no rows.
-      const rowCount = format === 'txt' ? Math.max(1, lines - 1) : null;
-      return { ...NOTHING, rowCount, parseWarning: CANNOT_READ(format) };
-    },
-  };
-}
-
-/** Many programs call a table with tabs a text. */
-function textReader(mostRows: number, answers: Answers): Pass<Analysis> {
-  const table = tableReader('', mostRows, answers);
-  const lines = lineReader('txt');
-  const hasFigure = (row: unknown) =>
-    Object.values(row as Record<string, string>).some((cell) => readFigure(cell) ?? readTime(cell));
-  return {
-    get hasRows() {
-      return table.hasRows;
-    },
-    take(text) {
-      table.take(text);
-      lines.take(text);
-    },
-    end() {
-      const found = table.end();
-      // Commas stand in sentences and logs as well.
-      const isTable = /[\t;|]/.test(table.delimiter) && found.previewRows.some(hasFigure);
-      return isTable ? found : lines.end();
-    },
-  };
+interface FoundTable extends Table {
+  readonly looked: readonly ColumnCells[];
+  /** Whether there is anything to add up. */
+  readonly hasFigures: boolean;
 }
 
 /** Of several tables the largest counts, unless the person has chosen another. */
-function tableReader(delimiter: string, mostRows: number, answers: Answers) {
-  const tables: FoundTable[] = [];
-  const listener: TableListener = {
-    begin(columns, title, isNameless) {
-      tables.push({ title, columns, isNameless, survey: openSurvey(keysOf(columns)), rows: [] });
-    },
-    row(cells) {
-      const { survey, rows } = tables.at(-1)!;
-      survey.row(cells);
-      if (rows.length < mostRows) rows.push(cells);
-    },
-  };
-  const reader = recordReader(delimiter, listener);
+function readTable(text: string, format: DatasetFormat, answers: Answers): Analysis | undefined {
+  const { delimiter, isOpen, ...found } = readTables(text, format === 'tsv' ? '\t' : '');
+  const tables = found.tables.map((table): FoundTable => {
+    const looked = lookAtAll(keysOf(table.columns), table.rows);
+    return { ...table, looked, hasFigures: looked.some((column) => !/text|number/.test(column.look(false))) };
+  });
+  const filled = tables.filter(({ hasFigures }) => hasFigures);
+  // Many programs call a table with tabs a text or a workbook; commas stand in sentences and logs as well.
+  if (!/^[ct]sv$/.test(format) && !(filled.length && /[\t;|]/.test(delimiter))) return undefined;
+  const chosen = tables[Number(answers.table)] ?? largestOf(filled) ?? largestOf(tables);
+  if (!chosen) return NOTHING;
+  const { columns, looked, rows, isNameless } = chosen;
+  const choice = tableChoice(tables, chosen);
+  const longer = rows.filter((cells) => cells.slice(columns.length).some(Boolean)).length;
+  const notes = [
+    choice ? `Only "${nameOf(chosen)}" is read. The file also holds ${othersOf(choice)}.` : '',
+    isNameless ? 'There are no headings in this file: its first line counts as data.' : '',
+    longer ? `${counted(longer, 'row')} with more cells than there are headings: the last are left out.` : '',
+  ].filter(Boolean);
+  const warning = rows.length ? null : 'There are headings in this file, but no rows below them.';
   return {
-    get delimiter() {
-      return reader.delimiter;
-    },
-    get hasRows() {
-      return tables[Number(answers.table ?? 0)]?.rows.length === mostRows;
-    },
-    take: reader.take,
-    end(): Analysis {
-      const isOpen = reader.end();
-      const chosen =
-        tables[Number(answers.table)] ??
-        largestOf(tables.filter(({ survey }) => survey.hasFigures())) ??
-        largestOf(tables);
-      if (!chosen) return NOTHING;
-      const { columns, survey, rows } = chosen;
-      const parseWarning = isOpen ? 'A quoted cell is never closed: rows may be missing' : null;
-      const choice = tableChoice(tables, chosen);
-      const notes = [
-        choice ? `Only "${nameOf(chosen)}" is read. The file also holds ${othersOf(choice)}.` : '',
-        chosen.isNameless ? 'There are no headings in this file: its first line counts as data.' : '',
-        survey.longer
-          ? `${counted(survey.longer, 'row')} with more cells than there are headings: the last are left out.`
-          : '',
-      ].filter(Boolean);
-      return {
-        rowCount: survey.rowCount,
-        columns,
-        previewRows: rows.map((cells) => rowOf(cells, columns)),
-        parseWarning,
-        table: String(tables.indexOf(chosen)),
-        questions: [...(choice ? [choice] : []), ...survey.decide(reader.delimiter, {}).questions],
-        sums: () => {
-          const summary = openSummary(survey, reader.delimiter, answers, notes);
-          let at = -1;
-          const again = recordReader(reader.delimiter, {
-            begin: () => void at++,
-            row: (cells) => tables[at] === chosen && summary.row(cells),
-          });
-          return {
-            take: again.take,
-            end() {
-              again.end();
-              return summary.end();
-            },
-          };
-        },
-      };
-    },
+    rowCount: rows.length,
+    columns,
+    previewRows: rows.slice(0, MOST_SHOWN).map((cells) => rowOf(cells, columns)),
+    parseWarning: isOpen ? 'A quoted cell is never closed: rows may be missing' : warning,
+    questions: [...(choice ? [choice] : []), ...decide(looked, delimiter, {}).questions],
+    summary: addUp(looked, rows, delimiter, answers, notes),
   };
 }
 
-interface FoundTable {
-  readonly title: string;
-  readonly columns: readonly string[];
-  /** Its first line is data already. */
-  readonly isNameless: boolean;
-  readonly survey: Survey;
-  /** The first of them. */
-  readonly rows: Cells[];
-}
-
-const sizeOf = ({ survey, columns }: FoundTable) => survey.rowCount * columns.filter(Boolean).length;
+const sizeOf = ({ rows, columns }: Table) => rows.length * columns.filter(Boolean).length;
 const largestOf = (tables: readonly FoundTable[]) =>
-  tables.reduce<FoundTable | undefined>(
-    (best, one) => (best && sizeOf(best) >= sizeOf(one) ? best : one),
-    undefined,
-  );
+  tables.toSorted((one, other) => sizeOf(other) - sizeOf(one))[0];
 
-const nameOf = ({ title, columns }: FoundTable) => title || columns.filter(Boolean).slice(0, 3).join(', ');
+const nameOf = ({ title, columns }: Table) => title || columns.filter(Boolean).slice(0, 3).join(', ');
 
 const othersOf = ({ readings }: Question) =>
   readings
@@ -284,16 +165,23 @@ const othersOf = ({ readings }: Question) =>
 
 /** What stands above a table, in lines of their own, is none. */
 function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Question | undefined {
-  const real = tables.filter(
-    (table) => table === chosen || (table.survey.rowCount > 1 && table.survey.hasFigures()),
-  );
+  const real = tables.filter((table) => table === chosen || (table.rows.length > 1 && table.hasFigures));
   const inOrder = [chosen, ...real.filter((table) => table !== chosen)];
-  const textOf = (table: FoundTable) => `${nameOf(table)} (${counted(table.survey.rowCount, 'row')})`;
+  const textOf = (table: Table) => `${nameOf(table)} (${counted(table.rows.length, 'row')})`;
   const readings = inOrder.map((table) => ({ answer: String(tables.indexOf(table)), text: textOf(table) }));
   return real.length > 1 ? { about: 'table', cell: '', readings } : undefined;
 }
 
-const rowOf = (cells: readonly string[], columns: readonly string[]): Record<string, string> =>
+const lookAtAll = (keys: readonly string[], rows: readonly Cells[]) =>
+  keys.map((key, at) =>
+    lookAt(
+      key,
+      at === 0,
+      rows.map((cells) => cells[at] ?? ''),
+    ),
+  );
+
+const rowOf = (cells: Cells, columns: Cells): Record<string, string> =>
   Object.fromEntries(keysOf(columns).map((key, at) => [key, cells[at] ?? '']));
 
 /** What the rows call their cells: of several columns with one heading each has its number. */

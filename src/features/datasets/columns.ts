@@ -24,7 +24,7 @@ const commonDivisor = (one: number, other: number): number =>
   other ? commonDivisor(other, one % other) : one;
 
 /** What the cells of one column tell together. */
-export function openColumn(name: string, isFirst: boolean) {
+export function lookAt(name: string, isFirst: boolean, cells: readonly string[]) {
   let filled = 0;
   let dates = 0;
   const figures = {
@@ -155,9 +155,9 @@ export function openColumn(name: string, isFirst: boolean) {
   /** Each label stands once, and below most of them others have none. The last may be a total. */
   const isMerged = (rowCount: number) => labels.size === filled && rowCount + 1 >= 2 * filled;
 
+  for (const cell of cells) take(cell);
   return {
     name,
-    take,
     look,
     mark,
     hasProof,
@@ -171,7 +171,7 @@ export function openColumn(name: string, isFirst: boolean) {
     },
   };
 }
-export type ColumnCells = ReturnType<typeof openColumn>;
+export type ColumnCells = ReturnType<typeof lookAt>;
 
 /** A column with more has no sums by label. */
 export const MOST_LABELS = 400;

@@ -13,7 +13,7 @@ import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { openHost } from '../../../test/in-process.ts';
 import { buildPlantView } from '../solutions/company.ts';
-import { analyzeText, type DatasetFormat, detectFormat } from './analysis.ts';
+import { analyze, type DatasetFormat, detectFormat } from './analysis.ts';
 import { type DEMO_FORMATS, getDemoDatasetDefinitions, serializeFormat } from './demo-pack.ts';
 
 describe('what a file holds', () => {
@@ -117,7 +117,7 @@ describe('what a file holds', () => {
     ['a log with commas', 'txt', '06:01 worker 1: 7 ms, 2 items\n06:02 worker 2: 9 ms, 4 items\n', 1, [], []],
   ];
   test.each(rows)('%s', (_, format, text, rowCount, columns, previewRows) => {
-    expect(analyzeText(text, format)).toMatchObject({ rowCount, columns, previewRows });
+    expect(analyze(text, format)).toMatchObject({ rowCount, columns, previewRows });
   });
 
   test('is known by its name', () => {
@@ -306,7 +306,7 @@ describe('the store', () => {
   test('says before the import why a file will show no rows', async () => {
     const { desktopIDE } = await open({});
     const files = {
-      'workbook.csv': 'PK\x03\x04\x14\0\0\0',
+      'workbook.csv': 'PK\x03\x04\x14\0\0\0\x08\0\xff',
       'book.xls': '<table>',
       'empty.csv': '',
       'headings.csv': 'a,b\n',
@@ -378,7 +378,7 @@ test('the demo files hold the figures of the company in every format', () => {
   expect(text('risk_alerts', 'xml')).toContain('stock is &gt; 90 days old');
   expect(text('inventory_summary', 'sql')).toMatch(/VALUES \(18\.4, 1\.2, 7, 78\);\n$/);
   for (const { columns, rows, name } of all) {
-    const read = analyzeText(text(name, 'csv'), 'csv', 9);
+    const read = analyze(text(name, 'csv'), 'csv');
     expect(read).toMatchObject({ columns, rowCount: rows.length });
     expect(Object.values(rows[0]!).join()).not.toMatch(/["\t\n]|, /);
   }

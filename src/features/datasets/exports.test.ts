@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { analyzeText, readerOf } from './analysis.ts';
+import { analyze } from './analysis.ts';
 import { written } from './notation.ts';
 
 const [, ...cases] = readFileSync(join(import.meta.dirname, 'exports.txt'), 'utf8').split(/^=== /m);
@@ -10,10 +10,10 @@ const [, ...cases] = readFileSync(join(import.meta.dirname, 'exports.txt'), 'utf
 test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (name, text) => {
   const [file = '', expected = ''] = text.slice(name.length + 1).split('\n---\n');
   const format = /\((json|tsv|txt)\)$/.exec(name)?.[1] ?? 'csv';
-  const found = analyzeText(file, format as 'csv');
+  const found = analyze(file, format as 'csv');
   const { summary, questions = [] } = found;
   // Other systems end their lines with two marks.
-  expect(analyzeText(file.replaceAll('\n', '\r\n'), format as 'csv')).toEqual(found);
+  expect(analyze(file.replaceAll('\n', '\r\n'), format as 'csv')).toEqual(found);
   const { rowCount, columns, groupings, notes } = summary!;
   const plain = (value: number | null, at: number) =>
     value === null || columns[at]!.kind === 'duration' ? written(value ?? 0, columns[at]!) : String(value);
@@ -50,11 +50,9 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
 
 test('where the person adds nothing up, a result stands beside the other rows', () => {
   const text = 'Position;Dezember\nUmsatz;326.050,84\nKosten;247.112,20\nErgebnis;78.938,64\n';
-  const reader = readerOf('csv', 5, { sums: { Dezember: false } });
-  reader.take(text);
-  const adding = reader.end().sums!();
-  adding.take(text);
-  const labels = adding.end().groupings[0]!.groups.map(({ label }) => label);
+  const labels = analyze(text, 'csv', { sums: { Dezember: false } }).summary!.groupings[0]!.groups.map(
+    ({ label }) => label,
+  );
   expect(labels).toEqual(['Umsatz', 'Kosten', 'Ergebnis']);
 });
 
@@ -113,7 +111,7 @@ test('whoever writes a table, its sums are the same', () => {
     ];
     const quoted = (cell: string) => (cell.includes(delimiter) ? `"${cell}"` : cell);
     const text = lines.map((line) => line.map(quoted).join(delimiter)).join('\n');
-    const found = analyzeText(text, 'csv')
+    const found = analyze(text, 'csv')
       .summary!.columns.slice(2)
       .map(({ sum }) => sum?.toFixed(3));
     expect(found, text).toEqual([sums[0]!, sums[1]!, sums[2]!, sums[3]! * 60].map((sum) => sum.toFixed(3)));
@@ -136,7 +134,7 @@ test('wherever groups have their sums, and whatever these are called, each row c
     });
     const all = sumOf(groups.flat());
     const text = ['Name;Actual;Plan', ...lines, ...(upTo(2) ? [line('Everything', all)] : [])].join('\n');
-    const sums = analyzeText(text, 'csv').summary!.columns.slice(1);
+    const sums = analyze(text, 'csv').summary!.columns.slice(1);
     expect(
       sums.map(({ sum }) => sum),
       text,
@@ -153,7 +151,7 @@ test('in a long list each group has its sum below it, also one of a single row',
     ...rows.map((cents) => line(`Area ${group};C${upTo(90)}`, cents)),
     line(';', sumOf(rows)),
   ]);
-  const { columns, rowCount } = analyzeText(['Area;Customer;Amount', ...lines].join('\n'), 'csv').summary!;
+  const { columns, rowCount } = analyze(['Area;Customer;Amount', ...lines].join('\n'), 'csv').summary!;
   expect([rowCount, columns[2]!.sum]).toEqual([1200, sumOf(groups.flat()) / 100]);
 });
 const sumOf = (cents: readonly number[]) => cents.reduce((sum, one) => sum + one, 0);

@@ -2,86 +2,55 @@
  * Finds the tables in a text as spreadsheets and other programs export them. A cell in double quotes may hold the
  * delimiter, line breaks and, doubled, the quote itself. Above a table there may be titles, and below it another one.
  */
+import { escapePattern } from '../../text.ts';
 import { isDate, isEmpty, readFigure, readTime } from './notation.ts';
 
-export interface TableListener {
-  /** The rows that follow stand under these headings. */
-  begin(columns: readonly string[], title: string, isNameless: boolean): void;
-  row(cells: readonly string[]): void;
+export type Cells = readonly string[];
+
+export interface Table {
+  /** From the lines above it. */
+  readonly title: string;
+  readonly columns: Cells;
+  /** Its first line is data already. */
+  readonly isNameless: boolean;
+  readonly rows: Cells[];
 }
 
 /** So much of a text tells its delimiter. */
 const SAMPLE = 2 ** 16;
 
-/** Without a delimiter given the first lines tell it. */
-export function recordReader(given: string, listener: TableListener) {
-  const finder = tableFinder(listener);
-  let delimiter = given;
-  let hasBegun = given !== '';
-  /** The record on its way, across pieces. */
-  let record = '';
-  let isQuoted = false;
-  /** Where a quote opens a quoted cell. */
-  let isAtStart = true;
-  /** The mark before was the end of a quoted cell, unless another quote follows. */
-  let hasClosed = false;
-  /** The mark before was the first half of a line end; an empty line would tell that something else begins. */
-  let hasReturned = false;
+/** Without a delimiter given the first lines tell it. `isOpen`: the last cell's quotes never end. */
+export function readTables(text: string, given = '') {
+  const [line = '', named = ''] = NAMED_DELIMITER.exec(text) ?? [];
+  const rest = text.slice(line.length);
+  const delimiter = given || named || delimiterOf(rest.slice(0, SAMPLE));
+  const { lines, isOpen } = linesOf(rest, delimiter);
+  return { tables: tablesIn(lines), delimiter, isOpen };
+}
 
-  function endRecord(): void {
-    if (!NAMED_DELIMITER.test(record)) finder.take(cellsOf(record, delimiter));
-    record = '';
-    isAtStart = true;
+/** Cells in quotes may hold the delimiter and line ends; quotes within others are letters. */
+function linesOf(text: string, delimiter: string): { lines: Cells[]; isOpen: boolean } {
+  const mark = escapePattern(delimiter);
+  const quoted = `[^\\S\\r\\n${mark}]*"(?:[^"]+|"")*(?:"|$)`;
+  const next = new RegExp(`(${quoted})?([^\\r\\n${mark}]*)(${mark && `${mark}|`}\\r\\n?|\\n|$)`, 'y');
+  const lines: string[][] = [[]];
+  for (;;) {
+    const [, start = '', rest = '', end] = next.exec(text)!;
+    lines.at(-1)!.push(textOf((start + rest).trim()));
+    if (!end) return { lines, isOpen: start.split('"').length % 2 === 0 };
+    if (end !== delimiter) lines.push([]);
   }
-
-  return {
-    get delimiter() {
-      return delimiter;
-    },
-    take(text: string): void {
-      if (!hasBegun) delimiter = delimiterOf(text.slice(0, SAMPLE));
-      hasBegun = true;
-      let from = 0;
-      for (let at = 0; at < text.length; at++) {
-        const mark = text[at]!;
-        const isDoubled = hasClosed && mark === '"';
-        hasClosed = isQuoted && mark === '"';
-        if (isQuoted) isQuoted = !hasClosed;
-        else if (mark === '"') {
-          isQuoted = isAtStart || isDoubled;
-          isAtStart = false;
-        } else if (mark === '\n' || mark === '\r') {
-          record += text.slice(from, at);
-          from = at + 1;
-          if (mark === '\r' || !hasReturned) endRecord();
-        } else if (mark === delimiter) isAtStart = true;
-        else if (isAtStart && mark.trim()) isAtStart = false;
-        hasReturned = mark === '\r' && !isQuoted;
-      }
-      record += text.slice(from);
-    },
-    /** Gives back whether a quoted cell was still open. */
-    end(): boolean {
-      const isOpen = isQuoted;
-      endRecord();
-      finder.end();
-      return isOpen;
-    },
-  };
 }
 
 /** What stands in amounts, too, comes last. */
 const DELIMITERS = ['\t', ';', '|', ','];
 /** Some spreadsheets say it in a line of its own, above the headings. */
-const NAMED_DELIMITER = /^\uFEFF?sep=(.)[\r\n]*$/i;
+const NAMED_DELIMITER = /^\uFEFF?sep=(.)(?:\r\n?|\n)/i;
 /** With its quotes: at the beginning of a cell alone they are such. */
 const QUOTED = /(?<=^|[\t;,|\r\n] *)"(?:[^"]|"")*"/g;
 
 /** The mark with which several lines have the same several cells; none where the text is a mere list. */
 function delimiterOf(text: string): string {
-  const [first = ''] = text.split(/[\r\n]/, 1);
-  const [, named] = NAMED_DELIMITER.exec(first) ?? [];
-  if (named) return named;
   const lines = text
     .replace(QUOTED, 'x')
     .split(/[\r\n]+/)
@@ -108,23 +77,6 @@ function delimiterOf(text: string): string {
   return lines.length < 4 && widest.width > 1 ? widest.mark : '';
 }
 
-function cellsOf(record: string, delimiter: string): string[] {
-  if (!record.includes('"') && delimiter) return record.split(delimiter).map((cell) => cell.trim());
-  const cells: string[] = [];
-  let from = 0;
-  let isQuoted = false;
-  for (let at = 0; at <= record.length; at++) {
-    const mark = record[at];
-    // Of two quotes within a cell the first ends it and the second opens it again.
-    if (mark === '"') isQuoted = !isQuoted && (record[at - 1] === '"' || !record.slice(from, at).trim());
-    else if (mark === undefined || (mark === delimiter && !isQuoted)) {
-      cells.push(textOf(record.slice(from, at).trim()));
-      from = at + 1;
-    }
-  }
-  return cells;
-}
-
 function textOf(cell: string): string {
   const isQuoted = cell.length > 1 && cell.startsWith('"') && cell.endsWith('"');
   const text = isQuoted ? cell.slice(1, -1).replaceAll('""', '"') : cell;
@@ -132,7 +84,6 @@ function textOf(cell: string): string {
   return text.startsWith('="') && text.endsWith('"') ? text.slice(2, -1) : text;
 }
 
-type Cells = readonly string[];
 const filledIn = (cells: Cells) => cells.reduce((count, cell) => count + (cell ? 1 : 0), 0);
 const isFigure = (cell: string) =>
   readFigure(cell) !== undefined || readTime(cell) !== undefined || isDate(cell);
@@ -191,9 +142,10 @@ const isRepeated = (cells: Cells, headings: Cells) =>
 /** So many lines may stand above a table. */
 const MOST_HELD = 20;
 
-function tableFinder(listener: TableListener) {
+function tablesIn(lines: readonly Cells[]): Table[] {
+  const tables: Table[] = [];
   let headings: Cells | undefined;
-  let rowCount = 0;
+  let rows: Cells[] = [];
   let isAfterGap = false;
   /** Titles and headings, perhaps, of another table. */
   let held: Cells[] = [];
@@ -202,21 +154,15 @@ function tableFinder(listener: TableListener) {
   /** The line right below the headings, where it may belong to them. */
   let below: Cells | undefined;
   let titles: readonly Cells[] = [];
-  /** The first lines of the file, until there are enough to tell what the very first is. */
-  let first: Cells[] | undefined = [];
 
-  function begin(cells: Cells, lines: readonly Cells[], isNameless = false): void {
-    titles = lines;
+  function begin(cells: Cells, above: readonly Cells[], isNameless = false): void {
+    titles = above;
     headings = cells;
-    rowCount = 0;
+    rows = [];
     held = [];
     isAfterGap = false;
-    listener.begin(cells, titles.map((title) => title.find(Boolean)!).join(', '), isNameless);
-  }
-
-  function add(cells: Cells): void {
-    rowCount++;
-    listener.row(cells);
+    const title = titles.map((title) => title.find(Boolean)!).join(', ');
+    tables.push({ title, columns: cells, isNameless, rows });
   }
 
   function decideBelow(next: Cells): void {
@@ -224,20 +170,18 @@ function tableFinder(listener: TableListener) {
     below = undefined;
     if (cells && isSecondLine(headings!, cells, next)) begin(withSecondLine(headings!, cells), titles);
     else if (cells && filledIn(cells) > filledIn(headings!)) held.push(cells);
-    else if (cells) add(cells);
+    else if (cells) rows.push(cells);
   }
 
-  function letGo(): void {
-    for (const cells of held.splice(0)) add(cells);
-  }
+  const letGo = () => void rows.push(...held.splice(0));
 
   /** A statement has one heading, above its figures, and may begin with a row that has none: ",Total" and "Income,". */
   function beginBelowOne(row: Cells): void {
-    const lines = rowCount ? [] : [headings!, ...held];
-    const at = lines.findLastIndex((line) => isTitle(line) && !line[0] && begins(line, row));
+    const above = rows.length ? [] : [headings!, ...held];
+    const at = above.findLastIndex((line) => isTitle(line) && !line[0] && begins(line, row));
     if (at < 0) return;
-    begin(lines[at]!, lines.slice(0, at));
-    held = lines.slice(at + 1);
+    begin(above[at]!, above.slice(0, at));
+    held = above.slice(at + 1);
   }
 
   function take(cells: Cells): void {
@@ -245,14 +189,11 @@ function tableFinder(listener: TableListener) {
     const filled = filledIn(cells);
     if (cells.every(isEmpty)) isAfterGap = true;
     else if (!headings && isData(cells)) {
-      begin(
-        cells.map((_, at) => `Column ${at + 1}`),
-        [],
-        true,
-      );
-      add(cells);
+      const names = cells.map((_, at) => `Column ${at + 1}`);
+      begin(names, [], true);
+      rows.push(cells);
     } else if (!headings) begin(cells, []);
-    else if (!rowCount && isTitle(headings) && filled > 1 && (cells.length > 2 || !cells.some(isFigure))) {
+    else if (!rows.length && isTitle(headings) && filled > 1 && (cells.length > 2 || !cells.some(isFigure))) {
       begin(cells, [headings, ...held]);
     } else if (isRepeated(cells, headings)) letGo();
     else {
@@ -261,7 +202,7 @@ function tableFinder(listener: TableListener) {
       if (last && !isTitle(last) && begins(last, cells)) begin(last, held.slice(0, -1));
       const isWider = filled > filledIn(headings);
       const mayBegin = isAfterGap || held.length > 0 || isWider;
-      if (!rowCount && !isAfterGap && !held.length && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
+      if (!rows.length && !isAfterGap && !held.length && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
         below = cells;
         return;
       }
@@ -270,32 +211,20 @@ function tableFinder(listener: TableListener) {
       if (isHeld && held.length < MOST_HELD) held.push(cells);
       else {
         letGo();
-        add(cells);
+        rows.push(cells);
       }
       isAfterGap = false;
     }
   }
 
-  function takeFirst(): void {
-    const lines = first ?? [];
-    first = undefined;
-    const top = headingsAmong(lines);
-    // What a program says of its file, "Client;700" or "Balance;1,200.50", begins no column.
-    const isAbout = (cells: Cells) => cells[0] && (cells.some(isFigure) || lines[top]![0]);
-    for (const [at, cells] of lines.entries())
-      take(at < top && isAbout(cells) ? [cells.find(Boolean)!] : cells);
-  }
-
-  return {
-    take(cells: Cells): void {
-      if (!first) take(cells);
-      else if (first.push(cells) === MOST_HELD) takeFirst();
-    },
-    end() {
-      takeFirst();
-      decideBelow([]);
-      // What else is printed below a table.
-      if (!isApart || filledIn(headings!) < 2) letGo();
-    },
-  };
+  const first = lines.slice(0, MOST_HELD);
+  const top = headingsAmong(first);
+  // What a program says of its file, "Client;700" or "Balance;1,200.50", begins no column.
+  const isAbout = (cells: Cells) => cells[0] && (cells.some(isFigure) || first[top]![0]);
+  for (const [at, cells] of lines.entries())
+    take(at < top && isAbout(cells) ? [cells.find(Boolean)!] : cells);
+  decideBelow([]);
+  // What else is printed below a table.
+  if (!isApart || filledIn(headings ?? []) < 2) letGo();
+  return tables;
 }

@@ -4,7 +4,7 @@
  */
 import { scrubNamed } from '../secrets/texts.ts';
 import { openAlone, standsAlone, type Values } from './alone.ts';
-import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS, openColumn } from './columns.ts';
+import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS } from './columns.ts';
 import {
   type Form,
   isCode,
@@ -15,6 +15,7 @@ import {
   readTime,
   written,
 } from './notation.ts';
+import type { Cells } from './records.ts';
 import type { Row } from './rows.ts';
 import { openTotals } from './totals.ts';
 
@@ -55,48 +56,30 @@ export interface Summary {
   readonly asked: Readonly<Record<string, boolean>>;
 }
 
-/** What the rows of the keys of a table say, cell by cell as text. */
-export type Cells = readonly string[];
-
-/** Looks at each row once, to learn how the figures are written. */
-export function openSurvey(columns: readonly string[]) {
-  const cells = columns.map((name, at) => openColumn(name, at === 0));
-  const survey = {
-    cells,
-    rowCount: 0,
-    /** Rows in which something stands to the right of the table. */
-    longer: 0,
-    row(row: Cells): void {
-      survey.rowCount++;
-      if (row.length > cells.length && row.slice(cells.length).some(Boolean)) survey.longer++;
-      for (const [at, column] of cells.entries()) column.take(row[at] ?? '');
-    },
-    /** Whether there is anything to add up. */
-    hasFigures: () => cells.some((column) => !/text|number/.test(column.look(false))),
-    decide: (delimiter: string, answers: Answers) => decide(cells, delimiter, answers),
-  };
-  return survey;
-}
-export type Survey = ReturnType<typeof openSurvey>;
-
 const MOST_GROUPINGS = 4;
 
-/** Adds up what the survey has understood; the rows come once more. */
-export function openSummary(survey: Survey, delimiter: string, answers: Answers, notes: readonly string[]) {
-  const { kinds, marks, examples, leftOut } = survey.decide(delimiter, answers);
-  const columns = survey.cells.map((cells, at) =>
+/** `looked`: its columns. `notes`: what there is to know of it already. */
+export function addUp(
+  looked: readonly ColumnCells[],
+  rows: readonly Cells[],
+  delimiter: string,
+  answers: Answers,
+  notes: readonly string[],
+): Summary {
+  const { kinds, marks, examples, leftOut } = decide(looked, delimiter, answers);
+  const columns = looked.map((cells, at) =>
     openColumnSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
   );
   const isTogether = (cells: ColumnCells) => isAddedUp(answers, both(cells)) ?? !areDebitAndCredit(cells);
   const isApart = (cells: ColumnCells) => hasCurrencies(cells) || (hasSides(cells) && !isTogether(cells));
-  const groupings = labelColumns(survey.cells, kinds, isApart).map((at) => ({
+  const groupings = labelColumns(looked, kinds, isApart).map((at) => ({
     at,
     groups: new Map<string, Group>(),
-    isMerged: !at && survey.cells[at]!.isMerged(survey.rowCount),
+    isMerged: !at && looked[at]!.isMerged(rows.length),
   }));
   const totals = openTotals(columns, add);
   const alone = openAlone(columns);
-  const money = survey.cells.findIndex(hasCurrencies);
+  const money = looked.findIndex(hasCurrencies);
   let rowCount = 0;
   /** In the first column. */
   let labelAbove = '';
@@ -111,78 +94,71 @@ export function openSummary(survey: Survey, delimiter: string, answers: Answers,
     }
   }
 
-  function end(): Summary {
-    const found = totals.end((what) => isAddedUp(answers, what));
-    const isCounted = isAddedUp(answers, found.left) === true;
-    const noSums = new Set([...alone.found(), ...found.averages]);
-    const ended = columns.map((column, at) => column.end(found.isStatement || noSums.has(at)));
-    const sides = groupings.find(({ at }) => hasSides(survey.cells[at]!));
-    const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
-      sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
-    );
-    /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero. */
-    const hasSums = ended.some(({ isSummed }) => isSummed);
-    const pair = money < 0 && sides && hasSums && !isSigned ? survey.cells[sides.at] : undefined;
-    const apart = pair && !isTogether(pair) ? sides!.at : money;
-    const tellerOf = openTellers(survey.cells, kinds, apart);
-    const isAlone = (at: number) =>
-      ended[at]!.kind === 'amount' &&
-      // "Amount in EUR" is the same for all.
-      !ended[at]!.name.split(/\P{L}+/u).some(isCode) &&
-      (survey.cells[tellerOf(at)]?.labels.size ?? 0) > 1 &&
-      // A total of both sides shows that they belong together.
-      (apart === money || !found.sums.has(at));
-    const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null } : one));
-    // What stood above the table has left its column empty.
-    const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
-    const byLabel = filled.map(({ at, groups }) => {
-      const all = [...groups];
-      // What is no sum can only be told where each label has one row.
-      const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
-      const isTold = ended.map(
-        ({ sum }, place) => isByRow || (sum !== null && (!isAlone(place) || at === tellerOf(place))),
-      );
-      return {
-        column: columns[at]!.name,
-        groups: all.map(([label, group]) => ({
-          label: label || `No ${columns[at]!.name}`,
-          rowCount: group.rowCount,
-          sums: group.sums.map((sum, place) =>
-            sum === null || !isTold[place] ? null : columns[place]!.round(sum),
-          ),
-        })),
-      };
-    });
-    const known = ended.filter(({ least, sum, sign }) => least !== null && sum === null && !sign);
-    const notSummed = [...leftOut, ...known.map(({ name }) => name)];
-    return {
-      rowCount,
-      columns: together,
-      groupings: byLabel,
-      notes: [
-        ...notes,
-        found.left && !isCounted ? `Not added up: ${found.left}.` : '',
-        ...examples,
-        ...found.notes((at) => together[at]!.sum !== null),
-        ...columns.map((column) => column.note()),
-        apart < 0
-          ? ''
-          : `${[...survey.cells[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
-        notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
-      ].filter(Boolean),
-      asked: {
-        ...(pair && { [both(pair)]: isTogether(pair) }),
-        ...(found.left && { [found.left]: isCounted }),
-      },
-    };
+  for (const cells of rows) {
+    const values = columns.map((column, at) => column.read(cells[at] ?? ''));
+    totals.take(cells, values);
   }
-
-  const row = (cells: Cells): void =>
-    totals.take(
-      cells,
-      columns.map((column, at) => column.read(cells[at] ?? '')),
+  const found = totals.end((what) => isAddedUp(answers, what));
+  const isCounted = isAddedUp(answers, found.left) === true;
+  const noSums = new Set([...alone.found(), ...found.averages]);
+  const ended = columns.map((column, at) => column.end(found.isStatement || noSums.has(at)));
+  const sides = groupings.find(({ at }) => hasSides(looked[at]!));
+  const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
+    sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
+  );
+  /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero. */
+  const hasSums = ended.some(({ isSummed }) => isSummed);
+  const pair = money < 0 && sides && hasSums && !isSigned ? looked[sides.at] : undefined;
+  const apart = pair && !isTogether(pair) ? sides!.at : money;
+  const tellerOf = openTellers(looked, kinds, apart);
+  const isAlone = (at: number) =>
+    ended[at]!.kind === 'amount' &&
+    // "Amount in EUR" is the same for all.
+    !ended[at]!.name.split(/\P{L}+/u).some(isCode) &&
+    (looked[tellerOf(at)]?.labels.size ?? 0) > 1 &&
+    // A total of both sides shows that they belong together.
+    (apart === money || !found.sums.has(at));
+  const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null } : one));
+  // What stood above the table has left its column empty.
+  const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
+  const byLabel = filled.map(({ at, groups }) => {
+    const all = [...groups];
+    // What is no sum can only be told where each label has one row.
+    const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
+    const isTold = ended.map(
+      ({ sum }, place) => isByRow || (sum !== null && (!isAlone(place) || at === tellerOf(place))),
     );
-  return { row, end };
+    return {
+      column: columns[at]!.name,
+      groups: all.map(([label, group]) => ({
+        label: label || `No ${columns[at]!.name}`,
+        rowCount: group.rowCount,
+        sums: group.sums.map((sum, place) =>
+          sum === null || !isTold[place] ? null : columns[place]!.round(sum),
+        ),
+      })),
+    };
+  });
+  const known = ended.filter(({ least, sum, sign }) => least !== null && sum === null && !sign);
+  const notSummed = [...leftOut, ...known.map(({ name }) => name)];
+  return {
+    rowCount,
+    columns: together,
+    groupings: byLabel,
+    notes: [
+      ...notes,
+      found.left && !isCounted ? `Not added up: ${found.left}.` : '',
+      ...examples,
+      ...found.notes((at) => together[at]!.sum !== null),
+      ...columns.map((column) => column.note()),
+      apart < 0 ? '' : `${[...looked[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
+      notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
+    ].filter(Boolean),
+    asked: {
+      ...(pair && { [both(pair)]: isTogether(pair) }),
+      ...(found.left && { [found.left]: isCounted }),
+    },
+  };
 }
 
 interface Group {

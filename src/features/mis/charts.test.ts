@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { analyzeText } from '../datasets/analysis.ts';
+import { analyze } from '../datasets/analysis.ts';
 import { getDemoDatasetDefinitions, serializeFormat } from '../datasets/demo-pack.ts';
 import { buildChartBlocks } from './charts.ts';
 
-const blocksOf = (text: string) => buildChartBlocks(analyzeText(text, 'csv').summary!);
+const blocksOf = (text: string) => buildChartBlocks(analyze(text, 'csv').summary!);
 
 const describeBlocks = (text: string) =>
   blocksOf(text).map((block) =>

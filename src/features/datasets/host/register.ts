@@ -7,12 +7,11 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { type DatasetFormat, detectFormat, NO_TEXT, SUPPORTED_FORMATS } from '../analysis.ts';
+import { type Analysis, detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
 import type { Answers } from '../columns.ts';
 import { whoHas } from '../names.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
-import type { FileAnalysis } from './jobs.ts';
 import { analyzeFile, openDatasets } from './store.ts';
 
 interface DatasetsHost {
@@ -93,16 +92,16 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
   async function pick(window: PageWindow, path: string, answers: Answers = {}): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, MOST_SHOWN, { want: 'sums', answers });
+    const found = await analyzeFile(filePath, format, answers);
     picks.set(window, filePath);
     return {
       filePath,
       format,
       fileName: basename(filePath),
       columns: found.columns,
-      previewRows: found.previewRows,
-      warning: warningOf(format, found),
-      questions: found.questions ?? [],
+      previewRows: found.previewRows.slice(0, MOST_SHOWN),
+      warning: found.parseWarning ?? '',
+      questions: found.questions,
       sums: sumsIn(found),
     };
   }
@@ -229,7 +228,7 @@ function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange:
 
 const MOST_SHOWN = 5;
 
-const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> => ({
+const sumsIn = ({ summary }: Analysis): Record<string, boolean> => ({
   ...Object.fromEntries(
     (summary?.columns ?? []).flatMap(({ kind, name, isSummed }) =>
       /text|clock/.test(kind) ? [] : [[name, isSummed]],
@@ -237,16 +236,6 @@ const sumsIn = ({ summary }: FileAnalysis): Record<string, boolean> => ({
   ),
   ...summary?.asked,
 });
-
-/** Whoever imports a file that will show no rows knows it beforehand. */
-function warningOf(format: DatasetFormat, { previewRows, columns, parseWarning }: FileAnalysis): string {
-  if (/^xlsx?$/.test(format) && !previewRows.length) return NO_TEXT;
-  if (parseWarning || previewRows.length) return parseWarning ?? '';
-  if (!columns.length) return 'There is nothing in this file.';
-  return format === 'xml'
-    ? 'Rows of an XML file cannot be shown yet: for charts, import the same data as CSV.'
-    : 'There are headings in this file, but no rows below them.';
-}
 
 /** Some systems allow none of these in a name. */
 const FORBIDDEN = /[\0-\x1f<>:"/\\|?*]/g;

@@ -12,23 +12,16 @@ import { isFile } from '../../../real-path.ts';
 import { openThread } from '../../processes/host/thread.ts';
 import { keepJsonFile, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { detectFormat } from '../analysis.ts';
+import { type Analysis, detectFormat } from '../analysis.ts';
 import type { DatasetPreview, EnterpriseDatasetManifest } from '../channels.ts';
 import type { Answers } from '../columns.ts';
-import type { Summary } from '../summary.ts';
-import type { FileAnalysis, jobs } from './jobs.ts';
+import type { jobs } from './jobs.ts';
 
 const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
-/** A higher one has all summaries made anew. */
-const SUMMARY_VERSION = 7;
-
-interface Kept {
-  readonly stamp: string;
-  readonly table: string;
-  readonly summary: Summary | null;
-}
+/** A higher one has all files read anew. */
+const VERSION = 8;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
@@ -45,7 +38,7 @@ export function openDatasets(root: string) {
   const folderOf = (name: string) => join(root, 'datasets', name);
 
   /** One that cannot be read costs no other. */
-  function read(name: string): EnterpriseDatasetManifest | undefined {
+  function describe(name: string): EnterpriseDatasetManifest | undefined {
     try {
       return toManifest(parseJson(readFileSync(join(folderOf(name), MANIFEST), 'utf8')));
     } catch {
@@ -57,7 +50,7 @@ export function openDatasets(root: string) {
     const names = readdirSync(join(root, 'datasets'));
     // Unless somebody has renamed its folder, the first is the one.
     for (const name of names.includes(id) ? [id, ...names] : names) {
-      const manifest = read(name);
+      const manifest = describe(name);
       if (manifest?.id === id) return { name, manifest };
     }
     throw new Refusal('Dataset not found.');
@@ -74,19 +67,18 @@ export function openDatasets(root: string) {
     return path;
   }
 
-  /** What all rows of a file say stands beside it, until somebody puts another file there. */
-  const summaryPath = (name: string) => join(folderOf(name), 'summary.json');
-  const stampOf = (file: string) => [SUMMARY_VERSION, statSync(file).size, statSync(file).mtimeMs].join(' ');
-  function keep(name: string, file: string, { summary, table = '0' }: FileAnalysis): Kept {
-    const kept = { stamp: stampOf(file), table, summary };
-    keepJsonFile(summaryPath(name), kept);
-    return kept;
-  }
+  /** What a file says stands beside it, until somebody puts another file there. */
+  const keptPath = (name: string) => join(folderOf(name), 'summary.json');
+  const stampOf = (file: string) => [VERSION, statSync(file).size, statSync(file).mtimeMs].join(' ');
+  const keep = (name: string, file: string, found: Analysis) =>
+    keepJsonFile(keptPath(name), { stamp: stampOf(file), ...found });
 
-  async function summaryOf(name: string, file: string, answers: Answers | undefined): Promise<Kept> {
-    const kept = parseJson(await readFile(summaryPath(name), 'utf8').catch(() => ''));
-    if (recordOf(kept).stamp === stampOf(file)) return kept as Kept;
-    return keep(name, file, await analyzeFile(file, detectFormat(file), 1, { want: 'sums', answers }));
+  async function read(name: string, file: string, answers: Answers | undefined): Promise<Analysis> {
+    const kept = recordOf(parseJson(await readFile(keptPath(name), 'utf8').catch(() => '')));
+    if (kept.stamp === stampOf(file)) return kept as unknown as Analysis;
+    const found = await analyzeFile(file, detectFormat(file), answers);
+    keep(name, file, found);
+    return found;
   }
 
   const log = (event: object) =>
@@ -99,7 +91,7 @@ export function openDatasets(root: string) {
     /** The newest first. */
     list: (): EnterpriseDatasetManifest[] =>
       readdirSync(join(root, 'datasets'))
-        .flatMap((name) => read(name) ?? [])
+        .flatMap((name) => describe(name) ?? [])
         .sort((a, b) => b.importedAt.localeCompare(a.importedAt)),
 
     async add(
@@ -115,7 +107,7 @@ export function openDatasets(root: string) {
       try {
         await mkdir(folderOf(id));
         await copyFile(source, storedPath);
-        const found = await analyzeFile(storedPath, format, MOST_ROWS, { want: 'sums', answers });
+        const found = await analyzeFile(storedPath, format, answers);
         const manifest: EnterpriseDatasetManifest = {
           id,
           name: name.trim() || originalName.replace(/(?<=.)\.[^.]*$/, ''),
@@ -135,7 +127,7 @@ export function openDatasets(root: string) {
         writeJsonFile(join(folderOf(id), MANIFEST), manifest);
         keep(id, storedPath, found);
         await log({ action: 'import', datasetId: id, format, module: manifest.module, originalName });
-        return { manifest, previewRows: found.previewRows, summary: found.summary };
+        return { manifest, previewRows: found.previewRows.slice(0, MOST_ROWS), summary: found.summary };
       } catch (error) {
         await rm(folderOf(id), { recursive: true, force: true }).catch(() => {});
         throw error;
@@ -162,12 +154,9 @@ export function openDatasets(root: string) {
 
     async preview(id: string, limit = 0): Promise<DatasetPreview> {
       const { name, manifest } = find(id);
-      const file = fileOf(name);
       const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
-      const { summary, table } = await summaryOf(name, file, manifest.answers);
-      const wanted = { want: 'rows', answers: { table } } as const;
-      const { previewRows } = await analyzeFile(file, detectFormat(file), mostRows, wanted);
-      return { manifest, previewRows, summary };
+      const { previewRows, summary } = await read(name, fileOf(name), manifest.answers);
+      return { manifest, previewRows: previewRows.slice(0, mostRows), summary };
     },
   };
 }
