@@ -227,3 +227,23 @@ test('what an earlier version was told for a folder holds on, once, until a prom
   await app.openProject('garden');
   expect(await isSent('Explain pay() once more')).toBe(true);
 });
+
+test('what earlier replies may quote of it stays here, too', async () => {
+  await app.openProject('choir', { 'a.js': 'a()\n', 'singers.csv': 'Hilde;88888\n' });
+  await button('New chat').click();
+  const isSent = async (words: string, reply: string) => {
+    platform.reset();
+    platform.script(TURN, stream(final(reply)));
+    await ask(words);
+    await eventually(() => platform.requests(TURN).length, 'the prompt');
+    await button('Send').waitFor();
+    return JSON.stringify(platform.requests().map(({ body }) => body)).includes('88888');
+  };
+  expect(await isSent('Who is in singers.csv?', 'Hilde has 88888.')).toBe(true);
+  expect(
+    await isSent('Never read singers.csv. What does a.js do?', 'It calls a(), and not singers.csv.'),
+  ).toBe(false);
+  expect(await isSent('And then?', 'Well.')).toBe(false);
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('and not singers.csv');
+  expect(await isSent('So who is in singers.csv?', 'Hilde.')).toBe(true);
+});

@@ -27,7 +27,7 @@ import { promptWantsWebSearch } from '../../prompt/mentions.ts';
 import { isAboutOutput, type OutputSubject } from '../../prompt/subject.ts';
 import { scrubText } from '../../secrets/texts.ts';
 import { runCommand } from '../../workbench/page/commands.ts';
-import type { Asked } from '../../workspace/asked.ts';
+import { type Asked, isRuledOut } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { isPersonal, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -46,11 +46,11 @@ export async function buildRequest(run: Run): Promise<AgentRequest> {
   const isWhole = isAboutOutput(subject);
   const said = goal && !followUp ? `${goal}\n\nUser follow-up: ${prompt}` : prompt;
   const message = isWhole ? prompt : messageFor(said, errand.wish, run.gate);
-  const history = isWhole ? [] : priorTurns(run.turn);
   const context = await contextFor(run).catch(() => {
     run.note('Your files could not be looked at: the prompt goes without them.');
     return minimalContext(run);
   });
+  const history = isWhole ? [] : priorTurns(run.turn, errand.asked);
   return { message, context, history, agent: model.peek() };
 }
 
@@ -61,14 +61,14 @@ export const MOST_SENT = 10;
  * The last exchanges before a turn in its own chat, oldest first. "Try again" may be about a prompt that got no answer: it goes
  * along too, unless it was itself sent again.
  */
-const priorTurns = (turn: Turn): ChatHistoryTurn[] =>
+const priorTurns = (turn: Turn, asked: Asked): ChatHistoryTurn[] =>
   turnsIn(bubblesBefore(turn))
     .filter(({ prompt }) => prompt)
     .filter(({ raw, prompt }, at, all) => raw.peek() || (all[at + 1] ?? turn).prompt !== prompt)
     .slice(-MOST_SENT)
     .flatMap((earlier): ChatHistoryTurn[] => [
       { role: 'user', text: earlier.prompt },
-      { role: 'model', text: toldOf(earlier) },
+      { role: 'model', text: hasSeenKept(earlier, asked) ? KEPT : toldOf(earlier) },
     ]);
 
 /** "The corners like in the mock-up": the last pictures of the chat are a part of what was said, as long as that goes along. */
@@ -77,6 +77,19 @@ function earlierPictures(turn: Turn): AttachedImage[] {
   const pictures = said.flatMap((bubble) => (bubble.kind === 'user' && bubble.images.length ? bubble : []));
   return (pictures.at(-1)?.images ?? []).flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
 }
+
+const SENT = 'Sent with your prompt';
+const KEPT = '(This reply may quote a text that is to stay with the user by now.)';
+
+/** What somebody keeps here went along with that prompt, or a command has read it out. */
+const hasSeenKept = ({ log }: Turn, { shown, ruledOut }: Asked): boolean =>
+  ruledOut.size > 0 &&
+  log
+    .peek()
+    .filter(({ message, _inlineShell }) => _inlineShell || message.startsWith(SENT))
+    .some(({ message, details }) =>
+      [...namedIn(`${message}\n${details}`)].some((path) => isRuledOut(path, ruledOut, shown)),
+    );
 
 const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request failed.)';
 
@@ -154,7 +167,7 @@ function tellSent(run: Run, context: AiContextPayload): void {
   const paths = [...new Set([...sent, ...rulesIn(project_rules)])];
   const others = Object.entries(OTHERS).flatMap(([field, name]) => (context[field] ? name : []));
   if (context.attached_images && !run.images.length) others.push('your last pictures');
-  if (paths.length || others.length) addStep(run, filesStep('Sent with your prompt', paths, others));
+  if (paths.length || others.length) addStep(run, filesStep(SENT, paths, others));
 }
 
 const MOST_NAMED = 6;
