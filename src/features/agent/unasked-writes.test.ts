@@ -715,6 +715,28 @@ test.each([
   await expect.poll(all).toBe(before);
 });
 
+test('what another branch brings while a command runs is neither told nor taken back', async () => {
+  const write = (path: string, text: string) => app.home.write(`${basename(project)}/${path}`, text);
+  git('config', '--unset', 'core.hooksPath');
+  for (const branch of ['main', 'other']) {
+    git('switch', '-q', '--create', branch);
+    write('story.txt', `Of ${branch}\n`);
+    git('add', '.');
+    git('commit', '-q', '-m', branch);
+  }
+  git('switch', '-q', 'main');
+  const steps = ["require('fs').writeFileSync('made.js', '')", "execSync('git switch -q other')"];
+  write('mend.js', `const { execSync } = require('child_process');\n${steps.join(';\n')}`);
+  platform.script(TURN, stream(...asksToRun('node mend.js')));
+  platform.script(AFTER_COMMAND, stream(final('Done so.')));
+  await ask('mend it');
+  await button('OK').click();
+  await says('Changed 1 file');
+  await button('Undo').click();
+  await expect.poll(() => isThere('made.js')).toBe(false);
+  expect(read('story.txt')).toBe('Of other\n');
+});
+
 test('what a command has done by the time it is stopped is told, and comes back with Undo', async () => {
   app.home.write(`${basename(project)}/cart.js`, 'mine');
   platform.script(

@@ -4,6 +4,8 @@ import type { GitChangedFile, Underway } from './channels.ts';
 export interface GitStatus {
   /** Empty when detached. */
   readonly branch: string;
+  /** The one that is checked out. */
+  readonly commit: string;
   /** Short, as in "origin/main"; empty when the branch follows none. */
   readonly upstream: string;
   /** Commits that only the branch has, and those that only its upstream has, as last fetched. */
@@ -36,6 +38,7 @@ export function readGitStatus(output: string): GitStatus {
   const branch = heads.get('branch.head') ?? '';
   return {
     branch: branch === '(detached)' ? '' : branch,
+    commit: heads.get('branch.oid') ?? '',
     // One that no remote has any more is none.
     upstream: ahead === undefined ? '' : (heads.get('branch.upstream') ?? ''),
     ahead: Number(ahead ?? 0),

@@ -12,7 +12,7 @@ import { programsIn } from '../../workspace/host/unasked.ts';
 import { NO_TEXT } from '../../workspace/language.ts';
 import { isWithin, relativePath } from '../../workspace/paths.ts';
 import { followerIn, publishes } from '../command-rules.ts';
-import { patternOf, placesIn } from './at-stake.ts';
+import { isOneOf, placesIn } from './at-stake.ts';
 
 /** By name, as seen from the repository or the open folder. Code is told where the person keeps it from the agent, too. */
 export async function publishedBy(command: string, ruledOut: readonly string[]): Promise<string[]> {
@@ -67,12 +67,12 @@ const READS =
 /** What somebody keeps from the agent, and a command may read out to it all the same: "grep -r" names none of it. */
 export function keptTextsIn(command: string, ruledOut: readonly string[]): string[] {
   if (!READS.test(command)) return [];
+  const named = placesIn(command);
   // A link may have another name.
-  const places = placesIn(command).flatMap((path) => [path, destinationOf(path)]);
-  const patterns = places.map(patternOf);
+  const places = (named.length ? named : [activeWorkspace()]).flatMap((path) => [path, destinationOf(path)]);
+  const isNamed = isOneOf(places);
   const isRead = (path: string) =>
-    patterns.some((pattern) => pattern.test(path)) ||
-    places.some((place) => isInFolderOf(new Set([path]), place));
+    isNamed(path) || places.some((place) => isInFolderOf(new Set([path]), place));
   const there = ruledOut.filter((path) => targetAt(path) && isRead(path));
   return there.map((path) => relativePath(activeWorkspace(), path.replace(/[\\/]$/, ''))).sort();
 }

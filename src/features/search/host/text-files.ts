@@ -16,25 +16,34 @@ export const IDE_WORKSPACE_SKIP_DIRS: ReadonlySet<string> = new Set([
 ]);
 
 /** By its name alone. */
-const mayHoldText = (name: string, isDirectory: boolean): boolean =>
-  !name.startsWith('.') && (isDirectory ? !BUILT.has(name) || IN_DOUBT.has(name) : !NO_TEXT.test(name));
+const isOwn = (name: string, isDirectory: boolean): boolean =>
+  !name.startsWith('.') && !(isDirectory && BUILT.has(name) && !IN_DOUBT.has(name));
+
+/** The files below a folder that may hold text. */
+export const collectFilesForSearch = (folder: string): Promise<FilePaths> =>
+  collectOwnFiles(folder, (name) => !NO_TEXT.test(name));
 
 /**
- * The files below a folder that may hold text. Hidden names, environment files among them, are left out; so are links:
- * what they lead to is there by itself.
+ * What people write and put into a folder. Hidden names, environment files among them, are left out; so are links: what they lead
+ * to is there by itself.
  */
-export async function collectFilesForSearch(folder: string): Promise<FilePaths> {
+export async function collectOwnFiles(
+  folder: string,
+  isWanted = (_name: string): boolean => true,
+): Promise<FilePaths> {
   activePlace();
   const { files } = openFiles();
+  const isMeant = (name: string, isDirectory: boolean) =>
+    isOwn(name, isDirectory) && (isDirectory || isWanted(name));
   const inDoubt: string[] = [];
   const found = await files(folder, (name, isDirectory, path) => {
     const isInDoubt = isDirectory && IN_DOUBT.has(name);
     if (isInDoubt) inDoubt.push(path);
-    return !isInDoubt && mayHoldText(name, isDirectory);
+    return !isInDoubt && isMeant(name, isDirectory);
   });
   if (!inDoubt.length) return found;
   const leftOut = new Set(await leftOutBelow(folder, inDoubt));
-  return files(folder, (name, isDirectory, path) => mayHoldText(name, isDirectory) && !leftOut.has(path));
+  return files(folder, (name, isDirectory, path) => isMeant(name, isDirectory) && !leftOut.has(path));
 }
 
 /** Where git cannot tell, all of them. */
