@@ -98,19 +98,19 @@ test('what is typed while a save is on its way stays unsaved', async () => {
   expect([world.files.get('/w/a.txt'), a.read(), a.isDirty]).toEqual(['one', 'one two', true]);
 });
 
-test('two saves of one document reach the disk in their order', async () => {
+test('two saves of one document reach the disk in their order, and a key held down makes no more of them', async () => {
   const a = await open('/w/a.txt');
   a.replace('first');
-  let slow = true;
+  let saves = 0;
   world.beforeSaved = async () => {
-    if (slow) await new Promise((resolve) => setTimeout(resolve, 20));
-    slow = false;
+    if (++saves === 1) await new Promise((resolve) => setTimeout(resolve, 20));
   };
   const first = store.saveFileByPath('/w/a.txt');
   await Promise.resolve();
   a.replace('second');
-  await Promise.all([first, store.saveFileByPath('/w/a.txt')]);
-  expect([world.files.get('/w/a.txt'), a.isDirty]).toEqual(['second', false]);
+  const others = Array.from({ length: 30 }, () => store.saveFileByPath('/w/a.txt'));
+  await Promise.all([first, ...others]);
+  expect([world.files.get('/w/a.txt'), a.isDirty, saves]).toEqual(['second', false, 2]);
 });
 
 test('a save never replaces what another program wrote: the person chooses between both texts', async () => {

@@ -15,6 +15,9 @@ const underWay = new Map<OpenDocument, Promise<boolean>>();
 /** Undefined while none is. */
 export const saveUnderWay = (document: OpenDocument): Promise<boolean> | undefined => underWay.get(document);
 
+/** Saves that have not begun: they take the text that stands there when they do, so a key held down needs no more of them. */
+const waiting = new WeakMap<OpenDocument, Promise<boolean>>();
+
 const moving = new Set<{ readonly path: string; readonly end: Promise<unknown> }>();
 
 /**
@@ -35,10 +38,14 @@ export function saveDocument(document: OpenDocument): Promise<boolean> {
   document.problem = '';
   // Who has called the question off is not asked again because the key was pressed twice.
   const isAsked = document.isUntitled && underWay.has(document);
-  return inTurn(document, async () => {
+  const save = async () => {
+    waiting.delete(document);
     if (document.isUntitled) return !isAsked && saveUntitled(document);
     return saveFile(document);
-  });
+  };
+  const next = waiting.get(document) ?? inTurn(document, save);
+  waiting.set(document, next);
+  return next;
 }
 
 function inTurn(document: OpenDocument, run: () => Promise<boolean>): Promise<boolean> {

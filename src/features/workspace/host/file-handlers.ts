@@ -20,6 +20,7 @@ import {
   hashOf,
   readTextFile,
   refusalFor,
+  renewTime,
   type Shape,
   writeTextFile,
 } from './text.ts';
@@ -96,7 +97,9 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     if (there && there !== base && there !== hash) {
       throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
     }
-    writeTextFile(path, bytes);
+    // A program may be writing on in a log, and whoever watches the file is to hear of the save.
+    if (there === hash) renewTime(path);
+    else writeTextFile(path, bytes);
     openFiles()?.touch(path);
     saved.tell({ path, content, by: window });
     return { mtimeMs: timeOf(path), hash };

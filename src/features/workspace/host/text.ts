@@ -1,6 +1,6 @@
 /** Reads and writes text files without ever damaging them: what is no text is refused, never replaced. */
 import { createHash } from 'node:crypto';
-import { readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync, utimesSync } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
@@ -73,6 +73,14 @@ export function bytesFor(path: string, given: string, shape: Shape = (_, text) =
 /** Gives a file its new text. */
 export const writeTextFile = (path: string, bytes: Buffer): void =>
   attempt(path, () => rewriteFile(path, bytes));
+
+export function renewTime(path: string): void {
+  try {
+    utimesSync(path, new Date(), new Date());
+  } catch {
+    // Only its owner may.
+  }
+}
 
 /** Tells two contents apart; a text and its bytes in UTF-8 have the same. */
 export const hashOf = (content: string | Uint8Array): string =>

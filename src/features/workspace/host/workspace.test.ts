@@ -1,7 +1,9 @@
 import { execFileSync } from 'node:child_process';
 import {
+  appendFileSync,
   chmodSync,
   existsSync,
+  linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -202,6 +204,18 @@ describe('reading and saving', () => {
     expect(content).toContain('8812345');
     await desktopIDE.saveFile({ filePath: path, content, base: hash });
     expect(readFileSync(path)).toEqual(bytes);
+  });
+
+  it('writes no text that stands there already: a server may be adding to its log', async () => {
+    const path = write('api.log', 'started\n');
+    // One that is written is parted from its other name.
+    linkSync(path, at('other.log'));
+    const { content, hash } = await desktopIDE.readFile(path);
+    utimesSync(path, 1, 1);
+    const saved = await desktopIDE.saveFile({ filePath: path, content, base: hash });
+    expect(saved.mtimeMs).toBeGreaterThan(1_000);
+    appendFileSync(at('other.log'), 'GET /\n');
+    expect(readFileSync(path, 'utf8')).toBe('started\nGET /\n');
   });
 
   it('refuses what it would damage, and says when nothing is there', async () => {
