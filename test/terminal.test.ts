@@ -816,7 +816,7 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
   await paste('echo alone\n');
   await shows(/\$ echo alone\s*$/);
   await interrupt();
-  await paste('echo $((11111 * 6))\necho $((11111 * 7))\n');
+  await paste('echo $((11111 * 6))\necho $((11111 * 7))\necho last');
   // Many press it right after they have pasted.
   await page.keyboard.press('Enter');
   await page.getByText('echo $((11111 * 6))').waitFor();
@@ -827,7 +827,9 @@ test('the clipboard: copies with a selection, interrupts without, and pastes onc
     return (await page.getByRole('dialog').count()) === 0;
   };
   await expect.poll(isAnswered).toBe(true);
-  await shows(/66666[\s\S]*77777/);
+  // The question alone has had that Enter.
+  await shows(/66666\s+\$ 77777\s+\$\s*$/);
+  await interrupt();
 
   // What is pasted waits for Enter, whatever it holds.
   await enter('exec bash --norc -i');

@@ -92,9 +92,12 @@ const TO_READ = 1_000;
 /** The shape of every question: heading, text or fields, buttons. */
 export function Form({ title, unasked, onSubmit, buttons, children }: FormProps) {
   const since = useRef(performance.now());
-  const press = ({ key, repeat, currentTarget }: TargetedEvent<HTMLElement, KeyboardEvent>) => {
+  const press = (event: TargetedEvent<HTMLElement, KeyboardEvent>) => {
     const isRead = unasked === 'until read' && performance.now() - since.current > TO_READ;
-    if (isRead && key === 'Enter' && !repeat) currentTarget.closest('form')!.requestSubmit();
+    if (!isRead || event.key !== 'Enter' || event.repeat) return;
+    // Else it also reaches where the keyboard goes back to: a shell runs what was pasted without its end.
+    event.preventDefault();
+    event.currentTarget.closest('form')!.requestSubmit();
   };
   return (
     <form
