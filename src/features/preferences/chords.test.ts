@@ -35,6 +35,8 @@ test.each([
   ['Ctrl+Shift+Dead/Equal', DEFAULT_KEYBINDINGS.terminal, true],
   ['Ctrl+Shift+Dead/Equal', DEFAULT_KEYBINDINGS.newTerminal, false],
   ['Ctrl+Dead/Equal', DEFAULT_KEYBINDINGS.terminal, false],
+  ['Ctrl+Dead/BracketLeft', DEFAULT_KEYBINDINGS.terminal, true],
+  ['Ctrl+Shift+Dead/BracketLeft', DEFAULT_KEYBINDINGS.newTerminal, true],
   ['Ctrl+Shift+`/BracketLeft', DEFAULT_KEYBINDINGS.terminal, true],
   ['Ctrl+Shift+`/BracketLeft', DEFAULT_KEYBINDINGS.newTerminal, false],
   ['Ctrl+&/Digit1', 'Ctrl+1', true],

@@ -85,9 +85,11 @@ export function chordOf(event: KeyPress): string {
 
 function shortcutKeyTokenMatchesEvent(event: KeyPress, token: string): boolean {
   const key = event.key.toLowerCase();
-  // With Shift many keyboards report the character above the backtick.
-  if (token === SHORTCUT_BACKTICK_KEY)
-    return key === '`' || key === '~' || event.code === 'Backquote' || isShiftedBacktick(event);
+  // With Shift many keyboards report the character above the backtick. In Spain it stands right of the P, and waits for a letter.
+  if (token === SHORTCUT_BACKTICK_KEY) {
+    const isAtP = key === 'dead' && event.code === 'BracketLeft';
+    return key === '`' || key === '~' || event.code === 'Backquote' || isAtP || isShiftedBacktick(event);
+  }
   // In France digits are typed with Shift, which nobody holds for a chord.
   const isDigit = !event.shiftKey && event.code === `Digit${token}`;
   if (token.length < 2) return token !== '' && (key === token || isDigit);
