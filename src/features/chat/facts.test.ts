@@ -57,6 +57,6 @@ test('a long command is known by its beginning, and stands by itself', () => {
     offered: 0,
     dismissed: 0,
   });
-  const code = expect.stringMatching(/^node -e "`x`.{80,100}…$/s);
+  const code = expect.stringMatching(/^node -e "`x`.{25,31}…$/s);
   expect(parts).toEqual(['No direct edits', ' · ', { code }, ' ran']);
 });

@@ -164,7 +164,7 @@ const isCheck = ({ command }: CommandRun): boolean => /test|check/.test(kindOfCo
 
 const MOST_COMMANDS = 3;
 /** In characters; the steps tell more. */
-const LONGEST = 100;
+const LONGEST = 40;
 
 function toldOf(run: CommandRun): NarrativePart[] {
   const { end } = run;

@@ -44,8 +44,10 @@ function LineView({ line, isAtWork }: { readonly line: RunLine; readonly isAtWor
       {printed ? (
         <details class="fold-line run-printed">
           <summary>
-            <span>{told}</span>
-            <ChevronRight size={14} />
+            <span>
+              {told}
+              <ChevronRight size={14} />
+            </span>
           </summary>
           <pre>{printed}</pre>
         </details>
