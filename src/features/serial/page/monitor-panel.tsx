@@ -174,6 +174,7 @@ function Connection() {
       <button
         type="button"
         id="iotConnectBtn"
+        class="primary"
         disabled={isConnected}
         onClick={() => talk(connectIotMonitorFromSelections)}
       >
