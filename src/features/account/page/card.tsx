@@ -56,9 +56,7 @@ export function AccountCard() {
           <output>
             {authenticated ? `Signed in as ${nameOf(account.value)} (${wayOf(account.value)})` : 'Guest'}
           </output>
-          {authenticated && userEmail && userEmail !== nameOf(account.value) && (
-            <small class="aside">{userEmail}</small>
-          )}
+          {authenticated && userEmail && userEmail !== nameOf(account.value) && <small>{userEmail}</small>}
         </div>
         {authenticated ? (
           <>

@@ -35,10 +35,10 @@ export function ChangedFirst({
     <div class="changed-first">
       {rows.length > 0 && (
         <>
-          <p>
+          <header class="aside">
             {counted(rows.length, 'file')} {rows.length === 1 ? 'changes' : 'change'} before it runs
             {mayBeRuledOut && ', though your prompt may rule that out'}:{lookAtThem}
-          </p>
+          </header>
           <Files rows={rows} />
         </>
       )}

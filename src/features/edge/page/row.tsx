@@ -35,7 +35,7 @@ export function EdgeRow() {
     <section id="roboticsErEdgeDeployRow" class="edge" aria-label="Edge deploy">
       <h3>
         Edge deploy
-        <small class="aside" data-running={isRunning.value || undefined}>
+        <small data-running={isRunning.value || undefined}>
           {isRunning.value
             ? ['Gateway running', runningPlant.value].filter(Boolean).join(' · ')
             : 'Gateway stopped'}

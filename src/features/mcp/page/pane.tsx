@@ -61,7 +61,7 @@ export function McpPane() {
           {tools.slice(0, MOST_TOOLS).map(({ server, name, description }) => (
             <li key={`${server}/${name}`}>
               {server}/{name}
-              <small class="aside">{description.slice(0, LONGEST_DESCRIPTION) || 'MCP tool'}</small>
+              <small>{description.slice(0, LONGEST_DESCRIPTION) || 'MCP tool'}</small>
             </li>
           ))}
         </ul>

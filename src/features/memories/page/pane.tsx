@@ -80,7 +80,7 @@ function Row({ memory: { id, text, source, created_at } }: { memory: Memory }) {
     <li class="row">
       <p>
         {text}
-        <small class="aside">
+        <small>
           {source} · {new Date(created_at).toLocaleString()}
         </small>
       </p>

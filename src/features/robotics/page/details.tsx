@@ -57,7 +57,7 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
           <TriangleAlert size={16} />
           <p>
             {laterFailure.value}
-            <small class="aside">Found before, at {time}:</small>
+            <small>Found before, at {time}:</small>
           </p>
         </div>
       )}
@@ -105,7 +105,7 @@ function Plan({ plan }: { plan: RoboticsErTaskPlan }) {
               <b>{title}</b>
               {description && ` — ${description}`}
             </p>
-            {by && <small class="aside">{by}</small>}
+            {by && <small>{by}</small>}
           </li>
         ))}
       </ol>

@@ -262,7 +262,7 @@ function Row({ object, name, value, confidence }: RowProps) {
     >
       <span>{name}</span>
       {value && <b>{value}</b>}
-      <small class="aside">{confidence}</small>
+      <small>{confidence}</small>
     </button>
   );
 }

@@ -30,7 +30,7 @@ export function Row({ label, hint, id, children }: RowProps & { readonly id?: st
     <div class="settings-row row">
       <label for={id}>
         {label}
-        {hint && <small class="aside">{hint}</small>}
+        {hint && <small>{hint}</small>}
       </label>
       {children}
     </div>

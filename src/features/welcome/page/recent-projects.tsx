@@ -103,7 +103,7 @@ function Listed({ recent }: { recent: readonly string[] }) {
         {(path) => (
           <>
             <span>{basename(path)}</span>
-            <small class="aside">{path}</small>
+            <small>{path}</small>
           </>
         )}
       </ListView>

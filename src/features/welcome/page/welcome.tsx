@@ -80,7 +80,7 @@ function Action({ id, icon: Icon, label, detail, run }: ActionProps) {
       <Icon size={18} />
       <span>
         {label}
-        <small class="aside">{detail}</small>
+        <small>{detail}</small>
       </span>
     </button>
   );
