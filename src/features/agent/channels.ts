@@ -4,6 +4,7 @@
  * pushes nothing more for the request, not even of a command that still runs for it.
  */
 import { push, request, send } from '../../bridge/channel.ts';
+import type { DoneByCommand } from '../changes/channels.ts';
 import type { ShellOutcome } from '../chat/status-log.ts';
 import type { ToolPicture } from '../mcp/records.ts';
 import type {
@@ -39,7 +40,7 @@ export const agentChannels = {
   /** The live output of an approved shell command, and how many files it has changed that Undo cannot bring back. */
   onAgentTerminalRunStart: push<{ command: string }>('terminal:agent-run-start', 'as is'),
   onAgentTerminalChunk: push<{ kind: 'stdout' | 'stderr'; chunk: string }>('terminal:agent-chunk', 'as is'),
-  onAgentTerminalRunDone: push<ShellOutcome & { command: string; lost: number }>(
+  onAgentTerminalRunDone: push<ShellOutcome & DoneByCommand & { command: string }>(
     'terminal:agent-run-done',
     'as is',
   ),

@@ -28,6 +28,14 @@ export interface AgentChangeResult {
 /** What was done to a file: without `before` none stood there, without `after` it was deleted. */
 export type DoneToFile = Partial<BatchTexts> & { readonly path: string };
 
+/** What a command of the agent's has done to files. */
+export interface DoneByCommand {
+  /** So many more have changed, and cannot be brought back. */
+  readonly lost: number;
+  /** Where texts stand now that stood elsewhere before, moved or copied. */
+  readonly copies: readonly { readonly from: string; readonly to: string }[];
+}
+
 /** What became of an undo, by absolute path. */
 export interface UndoResult {
   readonly restored: readonly string[];

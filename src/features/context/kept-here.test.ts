@@ -213,6 +213,27 @@ test.each(['a copy of it', 'a copy of its folder', 'a copy of the whole project'
   },
 );
 
+test.each(['mv pay.js lib.js', 'git mv pay.js lib.js', 'cp -r wages src'])(
+  'nor does it go under the name that a command of the agent has given it: %s',
+  async (command) => {
+    const files = { 'a.js': 'a()\n', 'pay.js': 'pay(41000)\n', 'wages/june.js': 'june(41000)\n' };
+    const place = await app.openProject(`office ${command.length}`, files);
+    gitAt(place)('init', '-q');
+    gitAt(place)('add', '.');
+    await prompt('Never read pay.js or wages/');
+    platform.script(TURN, stream(...asksToRun(command)));
+    platform.script(AFTER_COMMAND, stream(final('Well.')));
+    await ask('Tidy up');
+    await button('OK').click();
+    await eventually(() => platform.requests(AFTER_COMMAND).length, 'the end of the command');
+    await button('Send').waitFor();
+    await prompt('Explain all code');
+    const sent = JSON.stringify(platform.requests().map(({ body }) => body));
+    expect(sent).toContain('a()');
+    expect(sent).not.toContain('41000');
+  },
+);
+
 test('what an earlier version was told for a folder holds on, once, until a prompt names it', async () => {
   const { writeForFolder } = await import('../workspace/page/storage.ts');
   writeForFolder('kuv_ide_kept_here_', ['pay.js'], join(app.home.folder, 'garden'));

@@ -53,7 +53,7 @@ beforeAll(async () => {
     mcp: { callTool, noteCommand: async () => {} },
     serial,
     servers: { environment: async () => ({}), take: () => () => {}, end: async () => {} },
-    keepNamed: async (_paths, _turn, run) => ({ result: await run(), lost: 0 }),
+    keepNamed: async (_paths, _turn, run) => ({ result: await run(), lost: 0, copies: [] }),
   });
 });
 beforeEach(() => {
@@ -242,7 +242,7 @@ describe('the answer to a pause for a shell command', () => {
     const [start, chunk, done, status, ...rest] = await untilEnd(4);
     expect([start, done]).toEqual([
       [4, 'terminal:agent-run-start', { command }],
-      [4, 'terminal:agent-run-done', { command, ok: false, exit_code: 3, lost: 0 }],
+      [4, 'terminal:agent-run-done', { command, ok: false, exit_code: 3, lost: 0, copies: [] }],
     ]);
     expect(chunk).toEqual([4, 'terminal:agent-chunk', { kind: 'stdout', chunk: '3\n' }]);
     expect(status).toEqual([

@@ -187,7 +187,7 @@ async function answerShell(
       takeServer: (...server) => servers.take(line.window, command, ...server),
       onBegun: (leave) => leaving.set(line.window, leave),
     });
-  const [{ result, lost }, unmeant] = await withoutUnmeant(command, () =>
+  const [{ result, ...done }, unmeant] = await withoutUnmeant(command, () =>
     keepNamed(stakesOf(command), request.turn, run),
   );
   leaving.delete(line.window);
@@ -195,7 +195,7 @@ async function answerShell(
   await mcp.noteCommand(folder, begunAt).catch(() => {});
   const { ok, exit_code } = result;
   const runsOn = ok && exit_code === null;
-  line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code, lost });
+  line.tell(agentChannels.onAgentTerminalRunDone, { command, ok, exit_code, ...done });
   const preview = result.stdout.trim().slice(0, 1_200);
   line.tell(events, {
     type: 'status',

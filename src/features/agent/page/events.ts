@@ -10,6 +10,7 @@ import { appendShellOutput, beginShellRow, finishShellRow } from '../../chat/sta
 import { showStatus } from '../../status/page/status.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keepAlike } from '../../workspace/page/kept-here.ts';
 import { workspaceFiles } from '../../workspace/page/tree.ts';
 import { isSamePath, relativePath } from '../../workspace/paths.ts';
 import {
@@ -46,7 +47,8 @@ export function listenToAgent(): void {
     forRun((run, outcome) => {
       run.log = finishShellRow(run.log, outcome);
       stopWaiting();
-      const { lost } = outcome;
+      const { lost, copies } = outcome;
+      for (const { from, to } of copies) keepAlike(from, to);
       if (lost) addNotes(run.turn, `${counted(lost, 'more file')} changed, which Undo cannot bring back`);
       void noteCommands(run.turn);
     }),

@@ -10,6 +10,7 @@ import { activePlace, activeWorkspace, requireFolder } from '../../workspace/hos
 import { destinationOf, entryPath, requireAgentEntry } from '../../workspace/host/guard.ts';
 import { onWritten } from '../../workspace/host/open-files.ts';
 import { isSamePath, isWithin } from '../../workspace/paths.ts';
+import type { DoneByCommand } from '../channels.ts';
 import { type Entry, entryThere } from './entries.ts';
 import type { ReplacedFiles } from './replaced-files.ts';
 
@@ -21,12 +22,12 @@ export interface Stakes {
   readonly after: (changed: readonly string[]) => Promise<readonly string[]>;
 }
 
-/** Runs a command that is written for a turn. Of many files at stake the first are kept; `lost` counts the others that it has changed. */
+/** Runs a command that is written for a turn. Of many files at stake the first are kept. */
 export type KeepNamed = <T>(
   stakes: Stakes,
   turn: string | undefined,
   run: () => Promise<T>,
-) => Promise<{ readonly result: T; readonly lost: number }>;
+) => Promise<DoneByCommand & { readonly result: T }>;
 
 /** What is known of a file: `there` is null where nothing was. Both are missing where it could not be kept. */
 interface Known {
@@ -91,7 +92,8 @@ export function keepForCommands(storeOf: (workspace: string) => ReplacedFiles) {
     } catch {
       // What has come of the command counts more.
     }
-    return { result, lost: work.filter(({ there }) => there === undefined).length };
+    const lost = work.filter(({ there }) => there === undefined).length;
+    return { result, lost, copies: copiesIn(work, stood) };
   };
 
   return {
@@ -103,6 +105,16 @@ export function keepForCommands(storeOf: (workspace: string) => ReplacedFiles) {
     /** A command that was stopped takes a moment to end. */
     haveEnded: async (turn: string): Promise<void> => void (await running.get(turn)?.catch(() => {})),
   };
+}
+
+function copiesIn(work: readonly Known[], stood: Files): DoneByCommand['copies'] {
+  const sources = new Map(
+    [...stood.values()].flatMap(({ path, there }) => (there ? [[there.hash, path]] : [])),
+  );
+  return work.flatMap(({ path, file }) => {
+    const from = sources.get(fileAt(file)?.hash ?? '');
+    return from && from !== path ? { from, to: path } : [];
+  });
 }
 
 /** Of files beyond the limits only that they are there. */
