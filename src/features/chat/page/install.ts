@@ -8,7 +8,7 @@ import { chats, turnsIn } from './chats.ts';
 import { followAltKey } from './file-link.tsx';
 import { followHistory } from './history.ts';
 import { installKeeping } from './keeping.ts';
-import { NOT_FINISHED, onTurnRead } from './kept-transcript.ts';
+import { ELSEWHERE, NOT_FINISHED, onTurnRead } from './kept-transcript.ts';
 import { followNames, noteMissing, noteUndone, openIn, type Turn } from './turn.ts';
 
 export function installChat(): void {
@@ -17,6 +17,8 @@ export function installChat(): void {
   followHistory();
   onTurnRead((turn) => {
     followNames(turn, placeNow);
+    // That window notes it: written here as well, the chat would become two.
+    if (turn.failure.peek() === ELSEWHERE) return;
     const isCut = commandsIn(turn.log.peek()).some(({ end }) => end === 'did not finish');
     const isOpen = turn.failure.peek() === NOT_FINISHED || openIn(turn);
     if ((isCut || isOpen) && turn.id)

@@ -611,6 +611,33 @@ test('a run that the end of the program has cut short says so', async () => {
   expect(shown()).toEqual(['go', 'The agent had not finished when this was kept.', '> ']);
 });
 
+test('a run shows in another window as what it is, and its chat stays one', async () => {
+  page.addTurn('one', 'Yes.');
+  await keep();
+  const early = await host.openWindow(load);
+  await open('shop', early);
+  const turn = page.startTurn({ prompt: 'go', mayChangeFiles: true });
+  page.addTurn('go', turn);
+  turn.log.value = beginShellRow([], 'node export.js');
+  // The page notes it only once the command has ended.
+  await page.applyActions([{ type: 'create_file', path: 'd.txt', content: 'd\n' }], { turn: turn.id });
+  await keep();
+  const late = await host.openWindow(load);
+  await open('shop', late);
+  const others = [early, late];
+  const isTold = ['one', 'Yes.', 'go', 'The agent works on this in another window.', '> '];
+  for (const other of others) await expect.poll(() => shown(other)).toEqual(isTold);
+  await keep();
+  turn.raw.value = 'Done.';
+  turn.isLive.value = false;
+  await keep();
+  for (const other of others) {
+    await expect.poll(() => shown(other)).toEqual(['one', 'Yes.', 'go', 'Done.', '> ']);
+    expect(titles(other)).toEqual(['one']);
+    other.kill();
+  }
+});
+
 test.each([
   ['the battery died', false],
   ['the program was closed', true],

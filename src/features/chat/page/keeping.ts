@@ -242,7 +242,8 @@ async function bringBack(folderPath: string): Promise<void> {
   batch(() => {
     if (answer?.ok) {
       const isOwn = answer.payload?.active === sessionStorage.getItem(OWN_ACTIVE);
-      showEarlier(answer, isNew && answer.isShared && !isOwn);
+      const isShared = answer.isShared && !isOwn;
+      showEarlier({ ...answer, isShared }, isNew && isShared);
     }
     isNew = wantsOwn = loading.value = false;
   });
@@ -261,6 +262,7 @@ export function beginChat(): void {
 
 interface Earlier {
   readonly payload: ChatTabsPayload | null;
+  readonly isShared: boolean;
   readonly since: number;
 }
 
@@ -268,11 +270,11 @@ interface Earlier {
  * What was written while the chats were on their way stays, and what waits to be sent in another window is for that one. What is
  * older than the folder was said in another one that had its place: it would go along with the next prompt.
  */
-function showEarlier({ payload, since }: Earlier, isBesideOthers: boolean): void {
+function showEarlier({ payload, isShared, since }: Earlier, isBesideOthers: boolean): void {
   const begun = chats.peek().filter((chat) => !isBlank(chat));
   const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory(since);
   const at = payload?.sessions.findIndex(({ id }) => id === payload.active) ?? -1;
-  if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!);
+  if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!, isShared);
   const shown = earlier.at(at);
   if (!shown) return;
   const [typed] = begun;
@@ -297,13 +299,13 @@ function chatOf({ id, title, isNamed, promptDraft: draft, foreign, savedAt }: Ch
   return chat;
 }
 
-function fill(chat: Chat, session: ChatSessionRecord): void {
+function fill(chat: Chat, session: ChatSessionRecord, isShared: boolean): void {
   const { outputHtml, savedAt, lastUserMessage = '', latestAiResponse = '' } = session;
   const before = kept.get(chat)!;
   const pieces = piecesOf(outputHtml);
   const said = pieces.filter((piece) => !isNext(piece));
   const same = countSame(before.pieces ?? [], said);
-  const rest = readTranscript(said.slice(same).join(''));
+  const rest = readTranscript(said.slice(same).join(''), isShared);
   const isOurs = pieces.length > 0 && rest.length === said.length - same;
   const earlier = isOurs ? [] : readEarlierTranscript(outputHtml, latestAiResponse);
   chat.images.value = pieces.filter(isNext).flatMap(readNext);
@@ -352,9 +354,11 @@ async function readInto(chat: Chat): Promise<void> {
   const id = kept.get(chat)?.id;
   const before = [chat.bubbles.peek(), chat.images.peek()];
   const answer = id ? await readTabs(home, id) : undefined;
-  const session = answer?.ok && answer.payload?.sessions.find((session) => session.id === id);
+  if (!answer?.ok) return;
+  const session = answer.payload?.sessions.find((session) => session.id === id);
   // What was said here meanwhile stays.
-  if (session && chat.bubbles.peek() === before[0] && chat.images.peek() === before[1]) fill(chat, session);
+  if (session && chat.bubbles.peek() === before[0] && chat.images.peek() === before[1])
+    fill(chat, session, answer.isShared);
 }
 
 export async function closeChat(chat: Chat): Promise<void> {

@@ -36,6 +36,8 @@ interface KeptTurn extends Omit<Asked, 'mode'> {
 }
 
 export const NOT_FINISHED = 'The agent had not finished when this was kept.';
+/** The transcript comes anew once it is done there. */
+export const ELSEWHERE = 'The agent works on this in another window.';
 
 const written = new WeakMap<Bubble, ReadonlySignal<string>>();
 
@@ -83,7 +85,7 @@ function ifKilled(row: StatusLogEntry): StatusLogEntry {
 
 function keptTurn(turn: Turn): KeptTurn {
   const { id, prompt, mode = null, mayChangeFiles, subject, log, batches, proposals, notes, failure } = turn;
-  const isOpen = turn.isLive.value || failure.value === NOT_FINISHED;
+  const isOpen = turn.isLive.value || [NOT_FINISHED, ELSEWHERE].includes(failure.value);
   return {
     id,
     prompt,
@@ -127,14 +129,14 @@ export const piecesOf = (markup: string): string[] => markup.split(/(?=<article)
 const revivers: ((turn: Turn) => void)[] = [];
 export const onTurnRead = (revive: (turn: Turn) => void): void => void revivers.push(revive);
 
-/** The bubbles of a kept transcript; none when the text is no such thing. */
-export function readTranscript(markup: string): Bubble[] {
+/** The bubbles of a kept transcript; none when the text is no such thing. `isShared`: another window shows it, too. */
+export function readTranscript(markup: string, isShared = false): Bubble[] {
   const { body } = new DOMParser().parseFromString(markup, 'text/html');
   return [...body.querySelectorAll<HTMLElement>(':scope > article')].flatMap((article): Bubble[] => {
     const text = article.querySelector('p')?.textContent ?? '';
     switch (article.dataset.kind) {
       case 'agent': {
-        const turn = readTurn(article, text);
+        const turn = readTurn(article, text, isShared);
         for (const revive of revivers) revive(turn);
         return [agentBubble(turn)];
       }
@@ -190,7 +192,7 @@ const readImages = (article: Element): TurnPicture[] =>
     shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
   );
 
-function readTurn(article: HTMLElement, reply: string): Turn {
+function readTurn(article: HTMLElement, reply: string, isShared: boolean): Turn {
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply);
   const { prompt, mode, mayChangeFiles, subject, batches, proposals, log, notes, failure, isOpen } = kept;
@@ -202,7 +204,7 @@ function readTurn(article: HTMLElement, reply: string): Turn {
   turn.batches.value = batches;
   turn.log.value = log;
   turn.notes.value = notes;
-  turn.failure.value = isOpen ? NOT_FINISHED : failure;
+  turn.failure.value = isOpen ? (isShared ? ELSEWHERE : NOT_FINISHED) : failure;
   for (const one of proposals) putProposal(turn, { ...one, actions: readKeptActions(one.actions) });
   return turn;
 }
