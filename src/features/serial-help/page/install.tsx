@@ -27,5 +27,5 @@ export function installSerialHelp(): void {
 
 async function resume(): Promise<void> {
   const line = await desktopIDE.iotResume();
-  if (line.ok && line.connected) (await import('../../serial/page/monitor.ts')).resumeConnection(line);
+  if (line.ok && line.connected) (await import('../../serial/page/monitor.ts')).showConnected(line);
 }

@@ -96,11 +96,7 @@ function ReconnectBanner() {
   return (
     <div class="serial-row serial-banner" role="alert">
       <p>{reconnectHint.value}</p>
-      <button
-        type="button"
-        id="iotReconnectBtn"
-        onClick={() => talk(() => connectIotMonitorFromSelections({ reuseLast: true }))}
-      >
+      <button type="button" id="iotReconnectBtn" onClick={() => talk(connectIotMonitorFromSelections)}>
         Reconnect
       </button>
       <button
@@ -129,26 +125,24 @@ function choose<T>(choice: Signal<T>, value: T): void {
 }
 
 function Connection() {
-  const all = ports.value;
+  const [all, chosen] = [ports.value, chosenPort.value];
   const isConnected = iotMonitorConnected.value;
-  const nothing = typeof all === 'string' ? all : 'No USB serial devices found';
   return (
     <div class="serial-row">
       <select
         class="serial-port"
         aria-label="Serial port"
-        value={chosenPort.value}
+        value={chosen}
         onPointerEnter={refreshIotPortList}
         onChange={(event) => choose(chosenPort, event.currentTarget.value)}
       >
-        {typeof all === 'string' || all.length === 0 ? (
-          <option value="">{nothing}</option>
-        ) : (
-          all.map((port) => (
-            <option key={port.path} value={port.path}>
-              {labelOf(port)}
-            </option>
-          ))
+        {all.map((port) => (
+          <option key={port.path} value={port.path}>
+            {labelOf(port)}
+          </option>
+        ))}
+        {!all.some(({ path }) => path === chosen) && (
+          <option value={chosen}>{all.length ? `${chosen} (not found)` : 'Loading serial ports...'}</option>
         )}
       </select>
       <select
@@ -297,7 +291,9 @@ function Output() {
       {shown.length ? (
         shown.map(({ id, text }) => <Lines key={id} text={text} hints={iotLogHighlightHints.value} />)
       ) : (
-        <p class="serial-nothing">No serial output yet.</p>
+        <p class="serial-nothing">
+          {blocks.value.length ? 'No line matches the filter.' : 'No serial output yet.'}
+        </p>
       )}
     </div>
   );

@@ -134,7 +134,7 @@ test('what a device says stays here, but for what a prompt takes along and what 
   await platform.close();
 });
 
-test('says what to do about a lost or refused connection, and takes up the last one that worked', async () => {
+test('says what to do about a lost or refused connection, and takes no other device in its place', async () => {
   const { monitor, host } = await open();
   await monitor.connectIotVirtualDevice();
   host.bridge.push(host.bridge.newest(), serialChannels.onIotStatus, {
@@ -143,9 +143,15 @@ test('says what to do about a lost or refused connection, and takes up the last 
     issue: 'device_disconnected',
   });
   await expect.poll(() => monitor.reconnectHint.value).toMatch(/^Device disconnected/);
+  expect(textOf(monitor.textLog)).toMatch(/\[disconnected\]\n$/);
   monitor.chosenPort.value = '/nowhere';
-  expect(await monitor.connectIotMonitorFromSelections()).toBe(false);
-  expect(await monitor.connectIotMonitorFromSelections({ reuseLast: true })).toBe(true);
+  await monitor.refreshIotPortList();
+  expect(await monitor.connectIotMonitorFromSelections(), 'a simulator in place of an unplugged board').toBe(
+    false,
+  );
+  expect(monitor.reconnectHint.value).toMatch(/^Device disconnected/);
+  monitor.chosenPort.value = VIRTUAL_DEVICE;
+  expect(await monitor.connectIotMonitorFromSelections()).toBe(true);
   expect(monitor.reconnectHint.value).toBe('');
 });
 
@@ -161,6 +167,12 @@ test('a long log loses its start, and its older blocks stay the same objects', a
   expect(log.blocks.peek()[5]).toBe(before.find(({ id }) => id === log.blocks.peek()[5]!.id));
   log.append('b'.repeat(300_000));
   expect(textOf(log)).toBe('b'.repeat(180_000));
+});
+
+test('a time stands before each line, never within one that comes in pieces', async () => {
+  const log = (await open()).createTextLog();
+  for (const piece of ['temp=4', '5 C\r\nhum=5', '2 %\r\n', '\nok\n']) log.append(piece, '[12:00] ');
+  expect(textOf(log)).toBe('[12:00] temp=45 C\r\n[12:00] hum=52 %\r\n\n[12:00] ok\n');
 });
 
 test.each([

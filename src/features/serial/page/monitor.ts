@@ -22,8 +22,9 @@ import {
 } from './state.ts';
 import { createTextLog } from './text-log.ts';
 
-/** The ports to choose from, or why there are none. */
-export const ports = signal<readonly SerialPortInfo[] | string>('Loading serial ports...');
+/** The ports to choose from; none until they have been listed. */
+export const ports = signal<readonly SerialPortInfo[]>([]);
+/** It stays chosen when it is unplugged: the readings of another device would pass for its own. */
 export const chosenPort = signal('');
 export const chosenRate = signal(DEFAULT_BAUD_RATE);
 export const lineEnding = signal('lf');
@@ -42,69 +43,61 @@ export const reconnectHint = signal('');
 export const textLog = createTextLog();
 export const hexLog = createTextLog();
 
-let iotLastSuccessfulConnectSpec: ConnectRequest | undefined;
-
 // ---- ports
 
 export async function refreshIotPortList(): Promise<void> {
-  const before = ports.peek();
   const answer = await desktopIDE.iotListPorts();
-  if (!answer.ok) {
-    ports.value = answer.message || 'No serial devices found';
-    return showStatus(ports.value);
-  }
-  ports.value = answer.ports;
+  if (!answer.ok) return showFailure(answer.message, 'No serial devices found');
   // What was plugged in last is what one means, not the virtual device.
-  const known = new Set(typeof before === 'string' ? [] : before.map(({ path }) => path));
+  const known = new Set(ports.peek().map(({ path }) => path));
   const added = answer.ports.find(({ path, vendorId }) => vendorId && !known.has(path));
+  ports.value = answer.ports;
   if (added && !iotMonitorConnected.peek()) chosenPort.value = added.path;
-  else if (!answer.ports.some(({ path }) => path === chosenPort.peek())) {
-    chosenPort.value = answer.ports[0]?.path ?? '';
-  }
+  else chosenPort.value ||= answer.ports[0]?.path ?? '';
 }
 
 // ---- the connection
 
-export async function connectIotMonitorFromSelections({ reuseLast = false } = {}): Promise<boolean> {
-  const chosen = { path: chosenPort.peek(), baudRate: chosenRate.peek() };
-  const target = (reuseLast && iotLastSuccessfulConnectSpec) || chosen;
-  if (!target.path) {
+/** What to do before connecting again may help. */
+const HINTS: Readonly<Record<string, string>> = {
+  port_busy: 'Port busy — close other apps using this USB serial device, then Reconnect.',
+  permission_denied: 'Permission denied — grant serial/USB access for this device, then Reconnect.',
+  device_disconnected: 'Device disconnected — check USB cable/port, then Reconnect.',
+  serial_error: 'Serial issue — you can try Reconnect after fixing the error above.',
+};
+
+const advise = (issue = ''): void => void (reconnectHint.value = HINTS[issue] ?? reconnectHint.peek());
+
+export async function connectIotMonitorFromSelections(): Promise<boolean> {
+  const path = chosenPort.peek();
+  if (!path) {
     showStatus('Select a USB serial device first.');
     return false;
   }
-  const answer = await desktopIDE.iotConnect(target);
+  const answer = await desktopIDE.iotConnect({ path, baudRate: chosenRate.peek() });
   if (!answer.ok) {
-    const { message, issue } = answer;
-    showFailure(message, 'Could not connect to serial device.');
-    if (issue === 'port_busy' || /busy/i.test(message)) {
-      reconnectHint.value = 'Port busy — close other apps using this USB serial device, then Reconnect.';
-    } else if (issue === 'permission_denied' || /permission denied/i.test(message)) {
-      reconnectHint.value = 'Permission denied — grant serial/USB access for this device, then Reconnect.';
-    }
+    showFailure(answer.message, 'Could not connect to serial device.');
+    advise(answer.issue);
     return false;
   }
-  const { path, baudRate, simulated } = answer;
-  iotLastSuccessfulConnectSpec = target;
-  chosenPort.value = path;
-  chosenRate.value = baudRate;
+  showConnected(answer);
   // What was said before stays: it may tell why the line was lost.
-  addOwnLine(`[connected] ${path} @ ${baudRate}`);
-  setIotMonitorConnectionState(true, path);
+  addOwnLine(`[connected] ${path} @ ${answer.baudRate}`);
   scheduleIotContextSync();
-  showStatus(`IoT Monitor connected: ${path}${simulated ? ' (simulator)' : ''}`);
+  showStatus(`IoT Monitor connected: ${path}${answer.simulated ? ' (simulator)' : ''}`);
   return true;
 }
 
-/** Goes on with the connection that this window had before its page was loaded again. */
-export function resumeConnection({ path, baudRate }: ConnectRequest): void {
-  iotLastSuccessfulConnectSpec = { path, baudRate };
+/** Also the connection that this window had before its page was loaded again. */
+export function showConnected({ path, baudRate }: ConnectRequest): void {
   chosenPort.value = path;
   chosenRate.value = baudRate;
-  setIotMonitorConnectionState(true, path);
+  iotMonitorPortPath.value = path;
+  iotMonitorConnected.value = true;
+  reconnectHint.value = '';
 }
 
 export async function connectIotVirtualDevice(): Promise<boolean> {
-  await refreshIotPortList();
   chosenPort.value = VIRTUAL_DEVICE;
   const isConnected = await connectIotMonitorFromSelections();
   if (isConnected) showStatus('Virtual IoT device connected — no USB hardware required.');
@@ -114,39 +107,26 @@ export async function connectIotVirtualDevice(): Promise<boolean> {
 export async function disconnectIotMonitor(): Promise<void> {
   const answer = await desktopIDE.iotDisconnect();
   if (!answer.ok) return showFailure(answer.message, 'Could not disconnect IoT Monitor.');
-  addOwnLine('[disconnected]');
-  setIotMonitorConnectionState(false);
   showStatus('IoT Monitor disconnected.');
 }
 
-function setIotMonitorConnectionState(isConnected: boolean, path = ''): void {
-  iotMonitorConnected.value = isConnected;
-  iotMonitorPortPath.value = path;
-  if (isConnected) reconnectHint.value = '';
-}
-
-desktopIDE.onIotStatus(({ connected, path, error, issue }: IotStatusEvent) => {
-  setIotMonitorConnectionState(connected, path);
-  if (error) {
-    addOwnLine(`[error] ${error}`);
-    showStatus(error);
-    logDev({ category: 'iot_serial', message: issue ? `${issue}: ${error}` : error });
-  }
-  if (connected || !(error || issue)) return;
-  if (/busy/i.test(error ?? '')) {
-    reconnectHint.value = 'Port busy — release the serial port elsewhere, then Reconnect.';
-  } else if (issue === 'device_disconnected') {
-    reconnectHint.value = 'Device disconnected — check USB cable/port, then Reconnect.';
-  } else reconnectHint.value = 'Serial issue — you can try Reconnect after fixing the error above.';
+desktopIDE.onIotStatus(({ connected, error, issue }: IotStatusEvent) => {
+  if (connected) return;
+  iotMonitorConnected.value = false;
+  addOwnLine(error ? `[error] ${error}` : '[disconnected]');
+  advise(issue);
+  if (!error) return;
+  showStatus(error);
+  logDev({ category: 'iot_serial', message: issue ? `${issue}: ${error}` : error });
 });
 
 // ---- what is said
 
 desktopIDE.onIotData(({ text }) => {
-  textLog.append(timestamp() + text);
+  textLog.append(text, timestamp());
   scheduleIotContextSync();
 });
-desktopIDE.onIotDataHex(({ hex }) => hexLog.append(`${timestamp()}${inPairs(hex)}\n`));
+desktopIDE.onIotDataHex(({ hex }) => hexLog.append(`${inPairs(hex)}\n`, timestamp()));
 
 const inPairs = (hex: string) => hex.replace(/..(?=.)/g, '$& ');
 
@@ -159,7 +139,7 @@ export function forgetLogs(): void {
 
 function addOwnLine(line: string): void {
   const isAtStart = (textLog.blocks.peek().at(-1)?.text ?? '\n').endsWith('\n');
-  textLog.append(`${isAtStart ? '' : '\n'}${timestamp()}${line}\n`);
+  textLog.append(`${isAtStart ? '' : '\n'}${line}\n`, timestamp());
 }
 
 function timestamp(): string {

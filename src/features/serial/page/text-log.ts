@@ -11,7 +11,8 @@ export interface Block {
 
 export interface TextLog {
   readonly blocks: ReadonlySignal<readonly Block[]>;
-  append(text: string): void;
+  /** `mark` comes before each line that begins with it: what a device says may come in the middle of a number. */
+  append(text: string, mark?: string): void;
   clear(): void;
 }
 
@@ -28,8 +29,10 @@ export function createTextLog(): TextLog {
 
   return {
     blocks,
-    append(text) {
+    append(added, mark = '') {
       const last = blocks.peek().at(-1);
+      const isInLine = last && !last.text.endsWith('\n');
+      const text = mark ? added.replace(isInLine ? /(?<=\n)(?=.)/g : /(?<=\n|^)(?=.)/g, mark) : added;
       const isOpen = last && !(last.text.length >= BLOCK && last.text.endsWith('\n'));
       const next = isOpen ? { ...last, text: last.text + text } : block(text);
       const all = [...(isOpen ? blocks.peek().slice(0, -1) : blocks.peek())];
