@@ -26,8 +26,8 @@ export async function lookAtConflicts(
 ): Promise<Conflicts> {
   const paths = files.filter(isConflict).map(({ filePath }) => filePath);
   if (!paths.length) return { marked: [], edited: [], deleted: [] };
-  const marks = ['grep', '--no-color', '-lzIE', '^(<{7,}|>{7,}) ', '--', ...paths.map(exactly)];
-  const withMarks = (await read(marks, { folder: root }).catch(noneFound)).split('\0');
+  const theirs = await marksBeside('-3', root, paths);
+  const withMarks = (await marksBeside('-2', root, paths)).filter((path) => theirs.includes(path));
   const changed = await changedSince(root).catch(() => (use === 'question' ? paths : []));
   const isThere = (path: string) => entryAt(join(root, path)) !== undefined;
   return {
@@ -37,10 +37,12 @@ export async function lookAtConflicts(
   };
 }
 
-/** Where git finds nothing it fails without a word. */
-function noneFound(error: Error): string {
-  if (error.message !== 'Git command failed') throw error;
-  return '';
+const MARKS = '^(<{7,} |>{7,} |={7}[[:space:]]*$)';
+
+/** Files with a line like a mark that one side does not have: a heading may be underlined like the middle of a conflict. */
+async function marksBeside(side: '-2' | '-3', root: string, paths: readonly string[]): Promise<string[]> {
+  const list = ['diff', side, '--diff-filter=M', '--name-only', '--no-renames', '-z', '--text', `-G${MARKS}`];
+  return (await read([...list, '--', ...paths.map(exactly)], { folder: root })).split('\0');
 }
 
 /** Files that are not as git left them when it stopped: it keeps that. Any line counts, but not the time alone. */

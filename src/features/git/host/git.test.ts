@@ -406,6 +406,26 @@ test('a text in conflict is known by its marks also where the project has longer
   for (const name of names) expect(git('show', `HEAD:${name}`)).toBe('Ours\n=======\n');
 });
 
+test('a conflict of which one mark was overlooked is not settled, and an underlined heading is no mark', async () => {
+  const files = { 'a.md': 'Title\n=======\n', 'b.js': 'one\n' };
+  const { ide, git, write } = await openRepository(files);
+  const commit = (title: string) => {
+    write('a.md', `${title}\n=======\n`);
+    write('b.js', `${title}\n`);
+    git('commit', '-qam', title);
+  };
+  git('switch', '-qc', 'side');
+  commit('Theirs');
+  git('switch', '-q', 'main');
+  commit('Ours');
+  await ide.gitMergeBranch({ branch: 'side' });
+  write('a.md', 'Both\n=======\n');
+  write('b.js', 'Ours\n=======\nTheirs\n');
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: false, conflicts: ['b.js'] });
+  write('b.js', 'Ours\nTheirs\n');
+  expect(await ide.gitMergeContinue()).toMatchObject({ ok: true });
+});
+
 test.each([
   ['Begin', 'utf16le', 'utf16le'],
   // Only one side has saved it so.

@@ -83,7 +83,7 @@ export function registerMerge(bridge: Bridge): void {
     if (!way) throw new Refusal('strategy must be ours, theirs, or mark-resolved');
     const { marked, edited } = await lookAtConflicts(await repository(), 'question');
     if (way === 'mark-resolved' && marked.includes(filePath)) {
-      const message = `${filePath} still holds the marks of a conflict (<<<<<<< and >>>>>>>).`;
+      const message = `${filePath} still holds the marks of a conflict (<<<<<<<, ======= or >>>>>>>).`;
       requireSure(sure, { title: 'Mark as resolved?', message, confirmLabel: 'Mark anyway' });
     }
     if (way !== 'mark-resolved' && edited.includes(filePath)) {
