@@ -3,6 +3,7 @@
  * the balance of an account. Their headings tell it, or the figures beside them.
  */
 import type { Form } from './notation.ts';
+import type { Row } from './rows.ts';
 
 /** What the cells of a row say; undefined where that is no figure. */
 export type Values = readonly (number | undefined)[];
@@ -28,17 +29,13 @@ interface Column extends Form {
   readonly labels: ReadonlySet<string>;
 }
 
-/** Takes the rows one after the other, and finds such columns by their figures. */
-export function openAlone(columns: readonly Column[]) {
+/** Finds such columns by their figures. `money`: which column names the currency, as each has a balance of its own. */
+export function findAlone(columns: readonly Column[], rows: readonly Row[], money: number): number[] {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
   const witnesses = [openPrices(columns, amounts), openBalances(amounts), openCarried(amounts)];
-  return {
-    /** `currency`: each has a balance of its own. */
-    follow(values: Values, currency: string): void {
-      for (const witness of witnesses) witness.follow(values, currency);
-    },
-    found: () => witnesses.flatMap((witness) => witness.found()),
-  };
+  for (const { cells, values } of rows)
+    for (const witness of witnesses) witness.follow(values, cells[money] ?? '');
+  return witnesses.flatMap((witness) => witness.found());
 }
 
 /** What one piece costs or weighs: times a count it is, in each row, what a later column says. */

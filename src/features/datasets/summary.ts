@@ -3,7 +3,7 @@
  * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
  */
 import { scrubNamed } from '../secrets/texts.ts';
-import { openAlone, standsAlone, type Values } from './alone.ts';
+import { findAlone, standsAlone } from './alone.ts';
 import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS } from './columns.ts';
 import {
   type Form,
@@ -17,7 +17,7 @@ import {
 } from './notation.ts';
 import type { Cells } from './records.ts';
 import type { Row } from './rows.ts';
-import { openTotals } from './totals.ts';
+import { findTotals } from './totals.ts';
 
 export interface ColumnSummary extends Form {
   readonly name: string;
@@ -68,40 +68,24 @@ export function addUp(
 ): Summary {
   const { kinds, marks, examples, leftOut } = decide(looked, delimiter, answers);
   const columns = looked.map((cells, at) =>
-    openColumnSums(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
+    readerOf(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
   );
+  const table = rows.map((cells) => ({
+    cells,
+    values: columns.map((column, at) => column.read(cells[at] ?? '')),
+  }));
+  const found = findTotals(columns, table, (what) => isAddedUp(answers, what));
+  const { own } = found;
+  const isCounted = isAddedUp(answers, found.left) === true;
+  const money = looked.findIndex(hasCurrencies);
+  const alone = new Set([...findAlone(columns, own, money), ...found.averages]);
+  const ended = columns.map((column, at) => figuresIn(column, own, at, found.isStatement || alone.has(at)));
   const isTogether = (cells: ColumnCells) => isAddedUp(answers, both(cells)) ?? !areDebitAndCredit(cells);
   const isApart = (cells: ColumnCells) => hasCurrencies(cells) || (hasSides(cells) && !isTogether(cells));
   const groupings = labelColumns(looked, kinds, isApart).map((at) => ({
     at,
-    groups: new Map<string, Group>(),
-    isMerged: !at && looked[at]!.isMerged(rows.length),
+    groups: groupBy(own, at, !at && looked[at]!.isMerged(rows.length)),
   }));
-  const totals = openTotals(columns, add);
-  const alone = openAlone(columns);
-  const money = looked.findIndex(hasCurrencies);
-  let rowCount = 0;
-  /** In the first column. */
-  let labelAbove = '';
-
-  function add({ cells, values }: Row): void {
-    alone.follow(values, cells[money] ?? '');
-    rowCount++;
-    labelAbove = labelIn(cells[0]) || labelAbove;
-    for (const [at, column] of columns.entries()) column.add(labelIn(cells[at]), values[at]);
-    for (const { at, groups, isMerged } of groupings) {
-      addTo(groups, isMerged ? labelAbove : labelIn(cells[at]), values);
-    }
-  }
-
-  for (const cells of rows) {
-    const values = columns.map((column, at) => column.read(cells[at] ?? ''));
-    totals.take(cells, values);
-  }
-  const found = totals.end((what) => isAddedUp(answers, what));
-  const isCounted = isAddedUp(answers, found.left) === true;
-  const noSums = new Set([...alone.found(), ...found.averages]);
-  const ended = columns.map((column, at) => column.end(found.isStatement || noSums.has(at)));
   const sides = groupings.find(({ at }) => hasSides(looked[at]!));
   const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
     sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
@@ -142,7 +126,7 @@ export function addUp(
   const known = ended.filter(({ least, sum, sign }) => least !== null && sum === null && !sign);
   const notSummed = [...leftOut, ...known.map(({ name }) => name)];
   return {
-    rowCount,
+    rowCount: own.length,
     columns: together,
     groupings: byLabel,
     notes: [
@@ -150,7 +134,7 @@ export function addUp(
       found.left && !isCounted ? `Not added up: ${found.left}.` : '',
       ...examples,
       ...found.notes((at) => together[at]!.sum !== null),
-      ...columns.map((column) => column.note()),
+      ...columns.map((column, at) => oddCells(column, own, at)),
       apart < 0 ? '' : `${[...looked[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
       notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
     ].filter(Boolean),
@@ -166,13 +150,19 @@ interface Group {
   sums: (number | null)[];
 }
 
-function addTo(groups: Map<string, Group>, label: string, values: Values): void {
-  let group = groups.get(label);
-  if (!group) groups.set(label, (group = { rowCount: 0, sums: values.map(() => null) }));
-  group.rowCount++;
-  for (const [at, value] of values.entries()) {
-    if (value !== undefined) group.sums[at] = (group.sums[at] ?? 0) + value;
+/** `isMerged`: below a label the next rows are its own, too. */
+function groupBy(rows: readonly Row[], at: number, isMerged: boolean): Map<string, Group> {
+  const groups = new Map<string, Group>();
+  let label = '';
+  for (const { cells, values } of rows) {
+    label = labelIn(cells[at]) || (isMerged ? label : '');
+    let group = groups.get(label);
+    if (!group) groups.set(label, (group = { rowCount: 0, sums: values.map(() => null) }));
+    group.rowCount++;
+    for (const [place, value] of values.entries())
+      if (value !== undefined) group.sums[place] = (group.sums[place] ?? 0) + value;
   }
+  return groups;
 }
 
 const labelIn = (cell = '') => (isEmpty(cell) ? '' : cell);
@@ -221,68 +211,56 @@ function labelColumns(
 }
 
 /** `isWanted`: what the person says of its sum. */
-function openColumnSums(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean | undefined) {
+function readerOf(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean | undefined) {
   const { name, figures, times, units, labels } = cells;
   const isFigures = kind === 'amount' || kind === 'duration';
-  const isSummed = isFigures && (isWanted ?? !standsAlone(cells));
   const decimals =
     kind === 'duration' ? Number(times.hasSeconds) : Math.max(figures.decimals, figures.open[mark] ? 3 : 0);
-  let count = 0;
-  let sum = 0;
-  let least = Number.POSITIVE_INFINITY;
-  let greatest = Number.NEGATIVE_INFINITY;
-  /** Cells without a figure, and the first of them. */
-  let odd = 0;
-  let oddCell = '';
-  const round = (value: number) => (decimals > 15 ? value : Number(value.toFixed(decimals)));
   return {
     name,
     kind,
     decimals,
     labels,
+    isWanted,
     isFigures,
-    isSummed,
+    isSummed: isFigures && (isWanted ?? !standsAlone(cells)),
+    sign: units.size === 1 && units.has('%') ? ('%' as const) : ('' as const),
     unit: kind === 'duration' ? 60 : figures.unit[mark] / 1000,
-    round,
-    read: (cell: string): number | undefined => {
+    round: (value: number) => (decimals > 15 ? value : Number(value.toFixed(decimals))),
+    read(cell: string): number | undefined {
       if (!isFigures || isEmpty(cell)) return undefined;
       if (kind === 'duration') return readTime(cell)?.seconds;
       const figure = readFigure(cell);
       return figure?.unit === '%' && !units.has('%') ? undefined : figure?.value[mark];
     },
-    add(label: string, value: number | undefined): void {
-      if (value !== undefined) {
-        count++;
-        sum += value;
-        least = Math.min(least, value);
-        greatest = Math.max(greatest, value);
-      } else if (label && isFigures) {
-        odd++;
-        oddCell ||= label;
-      } else if (label) count++;
-    },
-    note(): string {
-      const cells = odd === 1 ? '1 cell' : `${odd.toLocaleString()} cells`;
-      return odd ? `${name}: ${cells} without a figure ("${oddCell.slice(0, 40)}").` : '';
-    },
-    sum: () => sum,
-    /** `isAlone`: its figures tell that nobody adds them up. */
-    end(isAlone: boolean): ColumnSummary {
-      const isKnown = isFigures && count > 0;
-      const hasSum = isKnown && isSummed && (isWanted || !isAlone);
-      return {
-        name,
-        kind,
-        decimals,
-        sign: units.size === 1 && units.has('%') ? '%' : '',
-        count,
-        sum: hasSum ? round(sum) : null,
-        isSummed: hasSum,
-        least: isKnown ? least : null,
-        greatest: isKnown ? greatest : null,
-      };
-    },
   };
+}
+type Column = ReturnType<typeof readerOf>;
+
+/** `isAlone`: its figures tell that nobody adds them up. */
+function figuresIn(column: Column, rows: readonly Row[], at: number, isAlone: boolean): ColumnSummary {
+  const { name, kind, decimals, sign, isFigures, isWanted } = column;
+  const values = rows.flatMap(({ values }) => values[at] ?? []);
+  const isKnown = values.length > 0;
+  const isSummed = isKnown && column.isSummed && (isWanted || !isAlone);
+  return {
+    name,
+    kind,
+    decimals,
+    sign,
+    count: isFigures ? values.length : rows.filter(({ cells }) => labelIn(cells[at])).length,
+    sum: isSummed ? column.round(values.reduce((sum, value) => sum + value, 0)) : null,
+    isSummed,
+    least: isKnown ? values.reduce((least, value) => Math.min(least, value)) : null,
+    greatest: isKnown ? values.reduce((greatest, value) => Math.max(greatest, value)) : null,
+  };
+}
+
+/** Among its figures. */
+function oddCells({ name, isFigures }: Column, rows: readonly Row[], at: number): string {
+  const odd = rows.filter(({ cells, values }) => isFigures && values[at] === undefined && labelIn(cells[at]));
+  const cells = odd.length === 1 ? '1 cell' : `${odd.length.toLocaleString()} cells`;
+  return odd[0] ? `${name}: ${cells} without a figure ("${odd[0].cells[at]!.slice(0, 40)}").` : '';
 }
 
 /** So many labels of a column are told. */

@@ -4,7 +4,7 @@
  * wrong its name does, or that it has fewer names than the other rows.
  */
 import { counted } from '../../text.ts';
-import { AVERAGE, type Values } from './alone.ts';
+import { AVERAGE } from './alone.ts';
 import { type Form, isDate, isEmpty, readFigure, remembered, written } from './notation.ts';
 import {
   areAlike,
@@ -42,21 +42,21 @@ interface Column extends Form {
   readonly isSummed: boolean;
   /** What its figures are multiples of. */
   readonly unit: number;
-  /** Of the table's own rows until now. */
-  sum(): number;
 }
 
-/** So many rows wait until they count: what follows may tell more about them. */
-const MOST_HELD = 500;
+/** So far above a row others may be that it sums up by themselves. */
+const MOST_NEAR = 500;
 
-/** `add` takes the table's own rows. */
-export function openTotals(columns: readonly Column[], add: (row: Row) => void) {
+/** `isWanted`: whether the person has what is left out counted all the same. */
+export function findTotals(
+  columns: readonly Column[],
+  table: readonly Pick<Row, 'cells' | 'values'>[],
+  isWanted: (what: string) => boolean | undefined,
+) {
   const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
   const steps = columns.map(({ decimals }) => 10 ** -decimals);
   const units = columns.map(({ unit }) => unit);
-  const held: Row[] = [];
-  /** Some have been counted already. */
-  let isLong = false;
+  const isLong = table.length > 2 * MOST_NEAR;
   let rowCount = 0;
   /** A row of totals has fewer names than any other. */
   let leastTexts = Number.POSITIVE_INFINITY;
@@ -121,15 +121,9 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     return isGroup && !others.length && isMarked;
   }
 
-  function count(rows: readonly Row[]): void {
-    for (const row of rows) if (row.isOwn) add(row);
-  }
-
-  /** In a long list those far above are known by their sum alone. */
-  function countFirst(): void {
-    isLong = true;
-    count(held.splice(0, MOST_HELD));
-    const far = siblings.splice(0, siblings.length - MOST_HELD);
+  /** Rows far above are known by their sum alone. */
+  function joinFirst(): void {
+    const far = siblings.splice(0, siblings.length - MOST_NEAR);
     const last = far.findLastIndex(({ isOwn }) => !isOwn) + 1;
     for (const rows of [far.slice(last), far.slice(0, last)]) {
       const values = columns.map((_, at) => sumOf(rows, at));
@@ -140,7 +134,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
   /** What stands below the sum of all: parts of it, or what it makes with taxes. */
   function rowsBelow(): readonly Row[] {
     const [total, ...below] = siblings;
-    if (!total || total.isOwn || !held.includes(total)) return [];
+    if (!total || total.isOwn || !rows.includes(total)) return [];
     // Where one with more names follows, or with a date, the table goes on.
     const goesOn = ({ texts, isOwn }: Row) =>
       !isOwn || texts.length > total.texts.length || (texts.some(isDate) && !total.texts.some(isDate));
@@ -162,7 +156,7 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
   }
 
   function notes(isTold: (at: number) => boolean): string[] {
-    const wrong = stated.flatMap(({ row, at, sum = columns[at]!.sum() }) => {
+    const wrong = stated.flatMap(({ row, at, sum = sumOf(own, at) }) => {
       const column = columns[at]!;
       // A total may be rounded to fewer decimals than what it adds up.
       const decimals = Math.min(column.decimals, readFigure(row.cells[at]!)?.decimals ?? 0);
@@ -175,45 +169,40 @@ export function openTotals(columns: readonly Column[], add: (row: Row) => void) 
     return [...leftOut(nameless), ...wrong];
   }
 
-  return {
-    take(cells: readonly string[], values: Values): void {
-      const isShare = (cell: string, at: number) => columns[at]?.kind === 'amount' && readFigure(cell);
-      const texts = cells.filter(
-        (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),
-      );
-      const row = { cells, values, steps, units, texts, isOwn: true };
-      const hasFigures = values.some((value) => value !== undefined);
-      const isHeading = !hasFigures && columns.length > 2 && summed.length > 0 && texts.length < 2;
-      row.isOwn = !isTotal(row) && !isHeading;
-      held.push(row);
-      if (row.isOwn) {
-        rowCount++;
-        leastTexts = Math.min(leastTexts, texts.length);
-        if (hasFigures) siblings.push(row);
-      }
-      if (held.length > 2 * MOST_HELD) countFirst();
-    },
-    /** `isWanted`: whether the person has what is left out counted all the same. */
-    end(isWanted: (what: string) => boolean | undefined) {
-      const groups = isLong ? undefined : groupsIn(held);
-      const isStatement = !groups && restProof > 4 + rowCount / 4;
-      if (groups?.total) groups.total.isOwn = false;
-      if (isStatement) for (const row of held) row.isOwn ||= row.values.some((value) => value !== undefined);
-      const left = groups
-        ? held.filter((row) => row !== groups.total && !groups.own.includes(row))
-        : isStatement
-          ? []
-          : rowsBelow();
-      const which = groups ? 'that are parts or sums of others' : `below ${namesOf(siblings)}`;
-      const what = left.length ? `${counted(left.length, 'row')} ${which}` : '';
-      if (!isWanted(what)) {
-        for (const row of left) row.isOwn = false;
-        for (const row of groups?.own ?? []) row.isOwn = true;
-      }
-      count(held);
-      return { left: what, averages, sums, isStatement, notes: groups || isStatement ? () => [] : notes };
-    },
-  };
+  const rows = table.map(({ cells, values }): Row => {
+    const isShare = (cell: string, at: number) => columns[at]?.kind === 'amount' && readFigure(cell);
+    const texts = cells.filter(
+      (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),
+    );
+    const row = { cells, values, steps, units, texts, isOwn: true };
+    const hasFigures = values.some((value) => value !== undefined);
+    const isHeading = !hasFigures && columns.length > 2 && summed.length > 0 && texts.length < 2;
+    row.isOwn = !isTotal(row) && !isHeading;
+    if (row.isOwn) {
+      rowCount++;
+      leastTexts = Math.min(leastTexts, texts.length);
+      if (hasFigures) siblings.push(row);
+    }
+    if (siblings.length > 2 * MOST_NEAR) joinFirst();
+    return row;
+  });
+  const groups = isLong ? undefined : groupsIn(rows);
+  const isStatement = !groups && restProof > 4 + rowCount / 4;
+  if (groups?.total) groups.total.isOwn = false;
+  if (isStatement) for (const row of rows) row.isOwn ||= row.values.some((value) => value !== undefined);
+  const left = groups
+    ? rows.filter((row) => row !== groups.total && !groups.own.includes(row))
+    : isStatement
+      ? []
+      : rowsBelow();
+  const which = groups ? 'that are parts or sums of others' : `below ${namesOf(siblings)}`;
+  const what = left.length ? `${counted(left.length, 'row')} ${which}` : '';
+  if (!isWanted(what)) {
+    for (const row of left) row.isOwn = false;
+    for (const row of groups?.own ?? []) row.isOwn = true;
+  }
+  const own = rows.filter(({ isOwn }) => isOwn);
+  return { own, left: what, averages, sums, isStatement, notes: groups || isStatement ? () => [] : notes };
 }
 
 /** "Total" (Rice, Soap, Oil, …) */
