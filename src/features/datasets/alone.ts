@@ -2,7 +2,7 @@
  * Columns that nobody adds up, since each figure stands for itself: what was measured or rated, the price of a piece,
  * the balance of an account. Their headings tell it, or the figures beside them.
  */
-import type { Form } from './notation.ts';
+import { type Column, relate } from './related.ts';
 import type { Row } from './rows.ts';
 
 /** What the cells of a row say; undefined where that is no figure. */
@@ -24,47 +24,35 @@ export function standsAlone({ name, units }: { name: string; units: ReadonlySet<
   return [IS_MEASURE, HAS_MEASURING_UNIT, IS_AVERAGE].some((form) => form.test(withUnits));
 }
 
-interface Column extends Form {
-  /** Different cells, of which a few suffice. */
-  readonly labels: ReadonlySet<string>;
+/** Headings of what is counted or paid. They only decide where the figures leave a doubt. */
+export const IS_AMOUNT =
+  /amount|total|sum|cost|fee|revenue|sales|units|pieces|items|q(?:uanti)?ty|count|number of|hours|weight|betrag|summe|gesamt|kosten|beitrag|gebühr|umsatz|menge|anzahl|stück|stunden|gewicht|montant|quantité|nombre|heures|importe|cantidad|unidades|horas|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
+
+/** Small figures that come again and again are rates, marks and levels; those that hardly differ were measured. */
+export function mayStandAlone(
+  { name, decimals }: Column & { readonly name: string },
+  values: readonly number[],
+): boolean {
+  const least = values.reduce((one, other) => Math.min(one, other), Number.POSITIVE_INFINITY);
+  const greatest = values.reduce((one, other) => Math.max(one, other), 0);
+  if (least < 0 || greatest > 100 || IS_AMOUNT.test(name)) return false;
+  const different = new Set(values).size;
+  return (
+    (values.length > 3 && values.length >= 2 * different) ||
+    (decimals > 0 && values.length > 2 && least > greatest / 2) ||
+    (!decimals && greatest <= 10 && values.length > Math.max(3, greatest - least + 1))
+  );
 }
 
-/** Finds such columns by their figures. `money`: which column names the currency, as each has a balance of its own. */
-export function findAlone(columns: readonly Column[], rows: readonly Row[], money: number): number[] {
+/** Whether columns have sums, as far as their figures tell. `money`: which names the currency, as each has a balance of its own. */
+export function findNatures(columns: readonly Column[], rows: readonly Row[], money: number) {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
-  const witnesses = [openPrices(columns, amounts), openBalances(amounts), openCarried(amounts)];
+  const witnesses = [openBalances(amounts), openCarried(amounts)];
   for (const { cells, values } of rows)
     for (const witness of witnesses) witness.follow(values, cells[money] ?? '');
-  return witnesses.flatMap((witness) => witness.found());
-}
-
-/** What one piece costs or weighs: times a count it is, in each row, what a later column says. */
-function openPrices(columns: readonly Column[], amounts: readonly number[]) {
-  // Twelve months of a salary in every row make no price of it.
-  const counts = amounts.filter((at) => !columns[at]!.decimals && columns[at]!.labels.size > 3);
-  const parted = amounts.filter((at) => columns[at]!.decimals);
-  const half = columns.map(({ decimals }) => 0.5 * 10 ** -decimals);
-  const fits = (values: Values, count: number, price: number, total: number) => {
-    const pieces = values[count] ?? Number.NaN;
-    const difference = pieces * (values[price] ?? Number.NaN) - (values[total] ?? Number.NaN);
-    return Math.abs(difference) <= half[price]! * Math.abs(pieces) + half[total]!;
-  };
-  /** Of the many that a wide table could have, those that fit its first row. */
-  let products: readonly { count: number; price: number; total: number }[] | undefined;
-  return {
-    follow(values: Values): void {
-      products =
-        products?.filter(({ count, price, total }) => fits(values, count, price, total)) ??
-        counts.flatMap((count) =>
-          parted.flatMap((price) =>
-            amounts.flatMap((total) =>
-              total > price && fits(values, count, price, total) ? { count, price, total } : [],
-            ),
-          ),
-        );
-    },
-    found: () => products?.map(({ price }) => price) ?? [],
-  };
+  const natures = relate(columns, rows);
+  for (const at of witnesses.flatMap((witness) => witness.found())) natures.set(at, 'alone');
+  return natures;
 }
 
 /** What an account or a meter says: the figure of the row before, and the amount beside it, or the other way up. */

@@ -46,8 +46,6 @@ export interface PickedFile {
   readonly warning: string;
   /** What its figures leave open. */
   readonly questions: readonly Question[];
-  /** Its columns of figures and the rows below its total, and whether they are added up unless the person says otherwise. */
-  readonly sums: Readonly<Record<string, boolean>>;
 }
 
 /** A piece of a file that was dropped on the page. */
@@ -117,6 +115,11 @@ export const datasetChannels = {
   ),
   enterpriseBridgePreviewDataset: request<{ datasetId: string; limit?: number }, DatasetPreview>(
     'ide:enterprise-bridge-preview-dataset',
+    'or empty',
+  ),
+  /** Of the names in its summary's `added`. */
+  enterpriseBridgeAddUp: request<{ datasetId: string; name: string; isAdded: boolean }>(
+    'ide:enterprise-bridge-add-up',
     'or empty',
   ),
   enterpriseBridgeGenerateDemoPack: request<

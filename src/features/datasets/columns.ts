@@ -2,6 +2,7 @@
  * What the columns of a table hold, and how their figures are written. Each column looks at its own cells; what these
  * leave open the other columns decide, and then the person. What stands in remarks or names tells nothing.
  */
+import { IS_AMOUNT } from './alone.ts';
 import {
   HOUR,
   isDate,
@@ -120,16 +121,16 @@ export function lookAt(name: string, isFirst: boolean, cells: readonly string[])
     if (isNumbering(name) || numbers.some((label) => /^0\d/.test(label))) return 'number';
     const greatest = Math.max(...numbers.map(Number));
     const isAlike = figures.count > 1 && numbers.every(({ length }) => length === numbers[0]!.length);
+    const areYears = numbers.every((label) => /^(?:19|20)\d\d$/.test(label)) && !IS_AMOUNT.test(name);
     // Customers and companies come again and again; of ungrouped thousands only round amounts do.
     const odd = numbers.filter((label) => !label.endsWith('0'));
     const isRepeated = figures.count >= 2 * numbers.length && (isGrouped || odd.length > 9);
-    if (isAlike && greatest >= 1000 && isRepeated) return 'serial';
+    if (isAlike && (areYears || (greatest >= 1000 && isRepeated))) return 'serial';
     // So long, and all of one length: what stands on labels and orders. Beside 1,200 a 4100 is an account.
     if (isAlike && greatest >= (isGrouped ? 1000 : 1e8)) {
-      // No years and no long numbers that begin alike: these may count something as well.
+      // Long numbers that begin alike count nothing.
       const beginnings = new Set(numbers.map((label) => label.slice(0, 2)));
-      const isYear = greatest < 2100 && [...beginnings].every((two) => two === '19' || two === '20');
-      return !isFirst && !isYear && greatest < (beginnings.size > 1 ? 1e7 : 1e5) ? 'count' : 'serial';
+      return !isFirst && greatest < (beginnings.size > 1 ? 1e7 : 1e5) ? 'count' : 'serial';
     }
     const isRising = numbers.every((label, at) => !at || Number(label) > Number(numbers[at - 1]));
     return isFirst && isRising && numbers.length > 2 ? 'number' : undefined;
@@ -202,7 +203,7 @@ export interface Notation {
   readonly questions: readonly Question[];
   /** How cells are read that others would read differently, where nobody has said it. */
   readonly examples: readonly string[];
-  /** Columns of figures that nobody adds up, though they look like it. */
+  /** Columns of figures in several units. */
   readonly leftOut: readonly string[];
 }
 
@@ -217,13 +218,17 @@ interface Reading {
 }
 /** What the person has said about it, by what it is about. */
 export interface Answers extends Readonly<Partial<Record<Question['about'], string>>> {
-  /** Whether a column of this name is added up. */
+  /** Whether a column of this name is added up, where the person has changed it. */
+  readonly changed?: Readonly<Record<string, boolean>>;
+  /** Of datasets of before `changed`: here all columns stand, and most ticks were nobody's. */
   readonly sums?: Readonly<Record<string, boolean>>;
   /** "number" in datasets of before `sums`: what may count or number something does the latter. */
   readonly numbers?: string;
 }
-export const isAddedUp = ({ sums = {} }: Answers, name: string): boolean | undefined =>
-  Object.hasOwn(sums, name) ? sums[name] : undefined;
+export function isAddedUp({ changed = {}, sums = {} }: Answers, name: string): boolean | undefined {
+  if (Object.hasOwn(changed, name)) return changed[name];
+  return Object.hasOwn(sums, name) && !sums[name] ? false : undefined;
+}
 
 const CLOCK = { answer: 'clock', text: 'a time of day' } as const;
 const DURATION = { answer: 'duration', text: 'a duration' } as const;
@@ -287,10 +292,8 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     const [cell, mark] = [open[shown]!, marks[shown]!];
     examples.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
   }
-  const leftOut = columns.filter(
-    (_, at) => looks[at] === 'mixed' || (looks[at] === 'serial' && kinds[at] === 'number'),
-  );
-  return { kinds, marks, questions, examples, leftOut: leftOut.map(nameWithUnits) };
+  const leftOut = columns.filter((_, at) => looks[at] === 'mixed').map(nameWithUnits);
+  return { kinds, marks, questions, examples, leftOut };
 }
 
 /** Several units tell why nobody adds them up. */

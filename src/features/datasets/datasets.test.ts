@@ -211,13 +211,16 @@ describe('the store', () => {
       2401.3,
     ],
   ])('counts what it leaves out once the person has ticked it: %s', async (rows, text, rowCount, sum) => {
-    const { desktopIDE } = await open({});
-    const piece = { name: 'a.csv', data: btoa(`Item,Amount\n${text}`), isFirst: true, isLast: true };
-    const { filePath, sums } = await desktopIDE.enterpriseBridgeDropFile(piece);
-    expect(sums).toEqual({ Amount: true, [rows]: false });
-    const answers = { sums: { ...sums, [rows]: true } };
-    const { summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath: filePath!, answers });
-    expect(summary).toMatchObject({ rowCount, columns: [{}, { sum }], notes: [] });
+    const { desktopIDE, drop } = await open({});
+    const filePath = await drop('a.csv', `Item,Amount\n${text}`);
+    const { summary, manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    expect(summary!.added).toEqual({ Amount: true, [rows]: false });
+    const datasetId = manifest!.id;
+    await desktopIDE.enterpriseBridgeAddUp({ datasetId, name: rows, isAdded: true });
+    const changed = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
+    expect(changed).toMatchObject({
+      summary: { rowCount, columns: [{}, { sum }], notes: [] },
+    });
   });
 
   test.each([
@@ -226,22 +229,21 @@ describe('the store', () => {
   ])(
     'puts both sides of an account together as the person ticks it: %s',
     async (name, one, other, isTicked) => {
-      const { desktopIDE } = await open({});
-      const data = btoa(
-        `Day;Amount;${name}\n1.12.2026;850;${one}\n2.12.2026;1200;${other}\n3.12.2026;95;${one}\n`,
-      );
-      const importWith = async (change: boolean) => {
-        const piece = { name: 'a.csv', data, isFirst: true, isLast: true };
-        const { filePath, sums } = await desktopIDE.enterpriseBridgeDropFile(piece);
-        const tick = `${one} and ${other} together`;
-        expect(sums).toEqual({ Amount: true, [tick]: isTicked });
-        const answers = { sums: { ...sums, [tick]: isTicked !== change } };
-        const { summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath: filePath!, answers });
+      const { desktopIDE, drop } = await open({});
+      const rows = `1.12.2026;850;${one}\n2.12.2026;1200;${other}\n3.12.2026;95;${one}\n`;
+      const filePath = await drop('a.csv', `Day;Amount;${name}\n${rows}`);
+      const { manifest, summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+      const datasetId = manifest!.id;
+      const tick = `${one} and ${other} together`;
+      expect(summary!.added).toEqual({ Amount: true, [tick]: isTicked });
+      const sumsWith = async (isAdded: boolean) => {
+        await desktopIDE.enterpriseBridgeAddUp({ datasetId, name: tick, isAdded });
+        const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
         const sides = summary!.groupings.find(({ column }) => column === name)!.groups;
         return [summary!.columns[1]!.sum, ...sides.map(({ sums }) => sums[1])];
       };
-      expect(await importWith(isTicked)).toEqual([null, 945, 1200]);
-      expect(await importWith(!isTicked)).toEqual([2145, 945, 1200]);
+      expect(await sumsWith(false)).toEqual([null, 945, 1200]);
+      expect(await sumsWith(true)).toEqual([2145, 945, 1200]);
     },
   );
 

@@ -105,7 +105,7 @@ test('whoever writes a table, its sums are the same', () => {
     ];
     const lines = [
       ...(upTo(3) ? [] : [['Report for June'], []]),
-      ['Line', 'Remark', 'Units', 'Cost', 'Share', 'Lost'],
+      ['Line', 'Remark', 'Units', 'Cost', 'Weight', 'Lost'],
       ...rows.map((row) => [`L${upTo(5)}`, REMARKS[upTo(REMARKS.length)]!, ...cells(row)]),
       ...(upTo(2) ? [[total, '', ...cells(sums)]] : []),
     ];

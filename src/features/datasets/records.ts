@@ -139,6 +139,14 @@ function headingsAmong(lines: readonly Cells[]): number {
 const isRepeated = (cells: Cells, headings: Cells) =>
   cells.length > 1 && cells[0] === headings[0] && cells.join('\n') === headings.join('\n');
 
+/** Without the day and the number of the page. */
+const wordsOf = (titles: readonly Cells[]) =>
+  titles
+    .flat()
+    .join(' ')
+    .replace(/[^\p{L}]+/gu, ' ')
+    .trim();
+
 /** So many lines may stand above a table. */
 const MOST_HELD = 20;
 
@@ -195,8 +203,10 @@ function tablesIn(lines: readonly Cells[]): Table[] {
     } else if (!headings) begin(cells, []);
     else if (!rows.length && isTitle(headings) && filled > 1 && (cells.length > 2 || !cells.some(isFigure))) {
       begin(cells, [headings, ...held]);
-    } else if (isRepeated(cells, headings)) letGo();
-    else {
+    } else if (isRepeated(cells, headings)) {
+      if (held.length && wordsOf(held) !== wordsOf(titles)) begin(cells, held);
+      else letGo();
+    } else {
       beginBelowOne(cells);
       const last = held.at(-1);
       if (last && !isTitle(last) && begins(last, cells)) begin(last, held.slice(0, -1));

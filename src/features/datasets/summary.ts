@@ -3,7 +3,7 @@
  * It is made once, when a file comes in. Whoever shows or tells a figure of a dataset takes it from here.
  */
 import { scrubNamed } from '../secrets/texts.ts';
-import { findAlone, standsAlone } from './alone.ts';
+import { findNatures, mayStandAlone, standsAlone } from './alone.ts';
 import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS } from './columns.ts';
 import {
   type Form,
@@ -16,6 +16,7 @@ import {
   written,
 } from './notation.ts';
 import type { Cells } from './records.ts';
+import type { Nature } from './related.ts';
 import type { Row } from './rows.ts';
 import { findTotals } from './totals.ts';
 
@@ -29,6 +30,10 @@ export interface ColumnSummary extends Form {
   readonly sum: number | null;
   /** So it is, unless there are several currencies. */
   readonly isSummed: boolean;
+  /** Other columns make it together, as net amounts and taxes do. */
+  readonly isWhole: boolean;
+  /** Null as well where there are several currencies. */
+  readonly average: number | null;
   readonly least: number | null;
   readonly greatest: number | null;
 }
@@ -52,8 +57,8 @@ export interface Summary {
   readonly groupings: readonly Grouping[];
   /** What one has to know beside the figures. */
   readonly notes: readonly string[];
-  /** What else the person may have added up, and whether it is unless they say otherwise. */
-  readonly asked: Readonly<Record<string, boolean>>;
+  /** What the person may have added up or not: columns, and rows that are left out. Whether it is, by its name. */
+  readonly added: Readonly<Record<string, boolean>>;
 }
 
 const MOST_GROUPINGS = 4;
@@ -78,8 +83,10 @@ export function addUp(
   const { own } = found;
   const isCounted = isAddedUp(answers, found.left) === true;
   const money = looked.findIndex(hasCurrencies);
-  const alone = new Set([...findAlone(columns, own, money), ...found.averages]);
-  const ended = columns.map((column, at) => figuresIn(column, own, at, found.isStatement || alone.has(at)));
+  const natures = new Map([...found.natures, ...findNatures(columns, own, money)]);
+  const ended = columns.map((column, at) =>
+    figuresIn(column, own, at, found.isStatement ? 'alone' : natures.get(at)),
+  );
   const isTogether = (cells: ColumnCells) => isAddedUp(answers, both(cells)) ?? !areDebitAndCredit(cells);
   const isApart = (cells: ColumnCells) => hasCurrencies(cells) || (hasSides(cells) && !isTogether(cells));
   const groupings = labelColumns(looked, kinds, isApart).map((at) => ({
@@ -101,8 +108,8 @@ export function addUp(
     !ended[at]!.name.split(/\P{L}+/u).some(isCode) &&
     (looked[tellerOf(at)]?.labels.size ?? 0) > 1 &&
     // A total of both sides shows that they belong together.
-    (apart === money || !found.sums.has(at));
-  const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null } : one));
+    (apart === money || found.natures.get(at) !== 'part');
+  const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null, average: null } : one));
   // What stood above the table has left its column empty.
   const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
   const byLabel = filled.map(({ at, groups }) => {
@@ -123,8 +130,6 @@ export function addUp(
       })),
     };
   });
-  const known = ended.filter(({ least, sum, sign }) => least !== null && sum === null && !sign);
-  const notSummed = [...leftOut, ...known.map(({ name }) => name)];
   return {
     rowCount: own.length,
     columns: together,
@@ -136,9 +141,12 @@ export function addUp(
       ...found.notes((at) => together[at]!.sum !== null),
       ...columns.map((column, at) => oddCells(column, own, at)),
       apart < 0 ? '' : `${[...looked[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
-      notSummed.length ? `Not added up: ${notSummed.join(', ')}`.replace(/\.?$/, '.') : '',
+      leftOut.length ? `Not added up: ${leftOut.join(', ')}.` : '',
     ].filter(Boolean),
-    asked: {
+    added: {
+      ...Object.fromEntries(
+        ended.flatMap(({ kind, name, isSummed }) => (/text|clock/.test(kind) ? [] : [[name, isSummed]])),
+      ),
       ...(pair && { [both(pair)]: isTogether(pair) }),
       ...(found.left && { [found.left]: isCounted }),
     },
@@ -237,20 +245,22 @@ function readerOf(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean 
 }
 type Column = ReturnType<typeof readerOf>;
 
-/** `isAlone`: its figures tell that nobody adds them up. */
-function figuresIn(column: Column, rows: readonly Row[], at: number, isAlone: boolean): ColumnSummary {
-  const { name, kind, decimals, sign, isFigures, isWanted } = column;
+function figuresIn(column: Column, rows: readonly Row[], at: number, nature?: Nature): ColumnSummary {
+  const { name, kind, decimals, sign, isFigures, isWanted, isSummed, round } = column;
   const values = rows.flatMap(({ values }) => values[at] ?? []);
   const isKnown = values.length > 0;
-  const isSummed = isKnown && column.isSummed && (isWanted || !isAlone);
+  const total = values.reduce((sum, value) => sum + value, 0);
+  const hasSum = isWanted ?? (nature ? nature !== 'alone' : isSummed && !mayStandAlone(column, values));
   return {
     name,
     kind,
     decimals,
     sign,
     count: isFigures ? values.length : rows.filter(({ cells }) => labelIn(cells[at])).length,
-    sum: isSummed ? column.round(values.reduce((sum, value) => sum + value, 0)) : null,
-    isSummed,
+    sum: isKnown && hasSum ? round(total) : null,
+    average: isKnown ? total / values.length : null,
+    isSummed: isKnown && hasSum,
+    isWhole: hasSum && nature === 'whole',
     least: isKnown ? values.reduce((least, value) => Math.min(least, value)) : null,
     greatest: isKnown ? values.reduce((greatest, value) => Math.max(greatest, value)) : null,
   };

@@ -6,6 +6,7 @@
 import { counted } from '../../text.ts';
 import { AVERAGE } from './alone.ts';
 import { type Form, isDate, isEmpty, readFigure, remembered, written } from './notation.ts';
+import type { Nature } from './related.ts';
 import {
   areAlike,
   digitsIn,
@@ -68,9 +69,8 @@ export function findTotals(
   const nameless: string[] = [];
   /** What totals say that is not the sum; above the rows that is known at the end alone. */
   const stated: { row: Row; at: number; sum: number | undefined }[] = [];
-  /** Columns whose total is the average, and those where it is the sum. */
-  const averages = new Set<number>();
-  const sums = new Set<number>();
+  /** Whether the total of a column is its sum. Where others have one and it has none, nobody adds it up. */
+  const natures = new Map<number, Nature>();
 
   /** Whether a row sums up others. Then it takes their place among its siblings. */
   function isTotal(row: Row): boolean {
@@ -97,8 +97,9 @@ export function findTotals(
     const found = sum?.totals.filter(({ isOwn }) => isOwn) ?? [];
     for (const total of found) total.isOwn = false;
     for (const total of isNamed ? found : [...found, row]) nameless.push(total.texts[0] ?? '');
-    for (const at of sum?.sums ?? []) sums.add(at);
-    for (const at of sum?.averages ?? []) averages.add(at);
+    if (sum) for (const at of summed) if (!given.includes(at) && !natures.has(at)) natures.set(at, 'alone');
+    for (const at of sum?.averages ?? []) natures.set(at, 'alone');
+    for (const at of sum?.sums ?? []) natures.set(at, 'part');
     const last = siblings.findLastIndex(({ isOwn }) => !isOwn) + 1;
     const parts = sum?.parts ?? siblings.slice(last < siblings.length ? last : 0);
     for (const at of sum?.others ?? given)
@@ -131,14 +132,22 @@ export function findTotals(
     }
   }
 
-  /** What stands below the sum of all: parts of it, or what it makes with taxes. */
-  function rowsBelow(): readonly Row[] {
+  /** The sum of all, and what stands below it: parts of it, or taxes and what it makes with them. */
+  function endOf(rows: readonly Row[]): readonly Row[] {
+    const filledIn = ({ texts, values }: Row) =>
+      texts.length + values.filter((value) => value !== undefined).length;
+    const first = rows.findIndex(({ isOwn, values }) => !isOwn && values.some(Boolean));
+    const least = rows
+      .slice(0, first)
+      .reduce((least, row) => Math.min(least, filledIn(row)), Number.POSITIVE_INFINITY);
+    const after = rows.slice(first).filter(({ isOwn }, at) => !at || isOwn);
+    if (first > 0 && after.every((row) => filledIn(row) < least)) return after;
     const [total, ...below] = siblings;
     if (!total || total.isOwn || !rows.includes(total)) return [];
     // Where one with more names follows, or with a date, the table goes on.
     const goesOn = ({ texts, isOwn }: Row) =>
       !isOwn || texts.length > total.texts.length || (texts.some(isDate) && !total.texts.some(isDate));
-    return below.some(goesOn) ? [] : below;
+    return below.some(goesOn) ? [] : siblings;
   }
 
   function groupsIn(rows: readonly Row[]): Groups | undefined {
@@ -190,19 +199,18 @@ export function findTotals(
   const isStatement = !groups && restProof > 4 + rowCount / 4;
   if (groups?.total) groups.total.isOwn = false;
   if (isStatement) for (const row of rows) row.isOwn ||= row.values.some((value) => value !== undefined);
+  const end = groups || isStatement ? [] : endOf(rows);
   const left = groups
     ? rows.filter((row) => row !== groups.total && !groups.own.includes(row))
-    : isStatement
-      ? []
-      : rowsBelow();
-  const which = groups ? 'that are parts or sums of others' : `below ${namesOf(siblings)}`;
+    : end.slice(1);
+  const which = groups ? 'that are parts or sums of others' : `below ${namesOf(end)}`;
   const what = left.length ? `${counted(left.length, 'row')} ${which}` : '';
   if (!isWanted(what)) {
     for (const row of left) row.isOwn = false;
     for (const row of groups?.own ?? []) row.isOwn = true;
   }
   const own = rows.filter(({ isOwn }) => isOwn);
-  return { own, left: what, averages, sums, isStatement, notes: groups || isStatement ? () => [] : notes };
+  return { own, left: what, natures, isStatement, notes: groups || isStatement ? () => [] : notes };
 }
 
 /** "Total" (Rice, Soap, Oil, …) */

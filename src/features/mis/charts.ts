@@ -1,5 +1,5 @@
 /** Which charts a dataset gets: decided from the names of its columns and what all of its rows say. */
-import { isDate } from '../datasets/notation.ts';
+import { isDate, written } from '../datasets/notation.ts';
 import type { ColumnSummary, Grouping, Summary } from '../datasets/summary.ts';
 
 /** How its values are written. */
@@ -10,8 +10,8 @@ export interface ChartSeries {
   readonly label: string;
   readonly color: string;
   readonly form: Form;
-  /** Of all rows; null where nobody adds them up. */
-  readonly sum: number | null;
+  /** Of all rows: "total 8,182.40", or "average 1.2" where nobody adds them up. */
+  readonly all: string;
 }
 
 /** One value for each series. */
@@ -53,7 +53,7 @@ const colorAt = (index: number): string => DONUT_COLORS[index % DONUT_COLORS.len
 // A column is meant when its name holds one of these anywhere; rupees and crores stand alone, and not in "Versandkosten".
 const hint = (words: string) => new RegExp(words.replaceAll(' ', '|'), 'i');
 const NUM_COL_HINT = hint(
-  'amount pct percent qty units hours count value (?<![a-z])(?:cr|rs)(?![a-z]) rate yield otif revenue cogs variance actual target plan margin',
+  'amount pct percent qty units hours (?<!dis)count value (?<![a-z])(?:cr|rs)(?![a-z]) rate yield otif revenue cogs variance actual target plan margin',
 );
 const X_AXIS_HINT = hint('date day week month period shift eta time seq order bucket');
 
@@ -67,14 +67,28 @@ const figuresIn = ({ columns }: Summary, grouping?: Grouping): number[] =>
     least !== null && (!grouping || grouping.groups.some(({ sums }) => sums[at] !== null)) ? at : [],
   );
 
+/** First what others make together, then the largest sum; last what has none. */
+function byWeight({ columns }: Summary, places: readonly number[]): number[] {
+  const weightOf = ({ isWhole, sum }: ColumnSummary) =>
+    isWhole ? Number.POSITIVE_INFINITY : sum === null ? -1 : Math.abs(sum);
+  return places.toSorted((a, b) => Math.sign(weightOf(columns[b]!) - weightOf(columns[a]!)) || a - b);
+}
+
 const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[] =>
   places.map((place, at) => ({
     key: String(place),
     label: columns[place]!.name.replaceAll('_', ' '),
     color: colorAt(at),
     form: columns[place]!,
-    sum: columns[place]!.sum,
+    all: inWords(columns[place]!),
   }));
+
+function inWords({ sum, average, ...form }: ColumnSummary): string {
+  if (sum !== null) return `total ${written(sum, form)}`;
+  return average === null
+    ? ''
+    : `average ${written(average, { ...form, decimals: Math.max(form.decimals, 1) })}`;
+}
 
 const pointsOf = ({ groups }: Grouping, places: readonly number[]): Point[] =>
   groups.map(({ label, sums }) => ({ label, values: places.map((place) => sums[place] ?? null) }));
@@ -90,10 +104,13 @@ function pickGroupedBarChart(summary: Summary): (SeriesChart & { caption: string
   const figures = figuresIn(summary, grouping);
   const actual = figures.find((at) => /actual/i.test(columns[at]!.name));
   const target = figures.find((at) => /target|plan|budget/i.test(columns[at]!.name));
-  const ordered = [...new Set([actual, target, ...figures])].filter((at) => at !== undefined);
-  const places = alike(summary, ordered).slice(0, 3);
+  const planned = [actual, target].filter((at) => at !== undefined);
+  const weighty = alike(summary, [...new Set([...planned, ...byWeight(summary, figures)])]).slice(0, 3);
+  const places = [...planned, ...figures].filter(
+    (at, place, all) => weighty.includes(at) && all.indexOf(at) === place,
+  );
   if (places.length < 2) return undefined;
-  const isPlanned = actual !== undefined && target !== undefined;
+  const isPlanned = planned.length === 2;
   const caption = isPlanned ? 'Actual vs target' : 'Side by side';
   return { caption, kind: 'grouped', series: seriesOf(summary, places), points: pointsOf(grouping, places) };
 }
@@ -139,7 +156,7 @@ function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   );
   const axis = timed ?? usable[0];
   if (!axis) return undefined;
-  const places = alike(summary, figuresIn(summary, axis)).slice(0, 2);
+  const places = alike(summary, byWeight(summary, figuresIn(summary, axis))).slice(0, 2);
   // The rows of a statement, or what was measured here and there: a line would hide the figures.
   const hasBars = axis.groups.length <= MOST_BARS;
   if (!timed && hasBars && places.every((at) => summary.columns[at]!.sum === null)) return undefined;
@@ -165,10 +182,11 @@ function pickSegments(summary: Summary): Omit<SegmentChart, 'kind'> | undefined 
   const grouping = groupings.find(({ groups }) => groups.length <= MOST_SEGMENTS) ?? groupings[0];
   if (!grouping) return undefined;
   const figures = figuresIn(summary, grouping);
-  const summed = figures.filter((at) => columns[at]!.sum !== null);
-  const places = summed.length ? summed : figures;
-  const place = places.find((at) => NUM_COL_HINT.test(columns[at]!.name)) ?? places[0];
-  if (place === undefined) return undefined;
+  const [weightiest] = byWeight(summary, figures);
+  if (weightiest === undefined) return undefined;
+  const isNamed = (at: number) => columns[at]!.sum !== null && NUM_COL_HINT.test(columns[at]!.name);
+  const named = columns[weightiest]!.isWhole ? undefined : figures.find(isNamed);
+  const place = named ?? weightiest;
   const form = columns[place]!;
   const all = grouping.groups
     .map(({ label, sums }, at) => ({ label, value: sums[place] ?? 0, color: colorAt(at), form }))

@@ -153,6 +153,42 @@ test('data that another program brings shows at the next look, and the one after
   await close();
 });
 
+test('which columns are added up the person decides, also next month, whatever their names and figures look like', async () => {
+  const { page, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
+  const rows = [
+    '4100;21,5;3;2,50;7,50;1,5',
+    '4200;22,0;4;1,25;5,00;2,5',
+    '4300;21,0;5;3,00;15,00;1,0',
+    '4400;20,5;6;1,50;9,00;3,0',
+  ];
+  const data = btoa(`Bon-Nr;Temp;Db;Ar;Summa;Ho\n${rows.join('\n')}\n`);
+  const importIt = async (replaces?: string) => {
+    const piece = { name: 'till.csv', data, isFirst: true, isLast: true };
+    const { filePath } = await desktopIDE.enterpriseBridgeDropFile(piece);
+    const answer = await desktopIDE.enterpriseBridgeImportFile({
+      filePath: filePath!,
+      ...(replaces && { replaces }),
+    });
+    return answer.manifest!.id;
+  };
+  const sumsOf = async (datasetId: string) => {
+    const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
+    return summary!.columns.map(({ sum }) => sum);
+  };
+  const june = await importIt();
+  expect(await sumsOf(june)).toEqual([null, null, 18, null, 36.5, 8]);
+  for (const name of ['QAV Business', 'Open MIS Reports', 'Launch EV MIS Demo']) {
+    await page.getByRole('button', { name }).click();
+  }
+  await page.getByText('Added up: Db, Summa, Ho').click();
+  for (const name of ['Bon-Nr', 'Temp', 'Ar', 'Ho']) await page.getByLabel(name).click();
+  await page.getByText('Added up: Bon-Nr, Temp, Db, Ar, Summa').waitFor();
+  const changed = [17_000, 85, 18, 8.25, 36.5, null];
+  expect(await sumsOf(june)).toEqual(changed);
+  expect(await sumsOf(await importIt(june))).toEqual(changed);
+  await close();
+});
+
 test('where nothing draws files, the buttons for them are off and say why', async () => {
   const { page, desktopIDE, bridge, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
   bridge.handle(misChannels.enterpriseWhyNoExport, () => ({ reason: 'This needs a browser.' }));

@@ -7,7 +7,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { type Analysis, detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
+import { detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
 import type { Answers } from '../columns.ts';
 import { whoHas } from '../names.ts';
@@ -102,7 +102,6 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
       previewRows: found.previewRows.slice(0, MOST_SHOWN),
       warning: found.parseWarning ?? '',
       questions: found.questions,
-      sums: sumsIn(found),
     };
   }
 
@@ -157,10 +156,16 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
     async ({ filePath, replaces, ...described }, window) => {
       const path = filePath?.trim();
       if (!path || picks.get(window) !== resolve(path)) throw new Refusal('No file selected.');
-      const added = await store().add(path, described);
-      const all = store().list();
-      // Somebody may have deleted it meanwhile.
-      if (all.some(({ id }) => id === replaces)) await store().remove(replaces!);
+      // Somebody may have deleted it meanwhile. What was added up in one month is so in the next.
+      const older = store()
+        .list()
+        .find(({ id }) => id === replaces);
+      const answers = {
+        ...described.answers,
+        ...(older?.answers?.changed && { changed: older.answers.changed }),
+      };
+      const added = await store().add(path, { ...described, answers });
+      if (older) await store().remove(older.id);
       forget(window);
       tellChange('import');
       return added;
@@ -205,6 +210,16 @@ function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange:
   );
 
   handle(
+    datasetChannels.enterpriseBridgeAddUp,
+    ({ name, isAdded, ...request }) => {
+      store().addUp(idOf(request), name, isAdded);
+      tellChange('sums');
+      return {};
+    },
+    'Could not change what is added up.',
+  );
+
+  handle(
     datasetChannels.enterpriseBridgePreviewDataset,
     (request) => store().preview(idOf(request), request.limit),
     'Preview failed.',
@@ -227,15 +242,6 @@ function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange:
 }
 
 const MOST_SHOWN = 5;
-
-const sumsIn = ({ summary }: Analysis): Record<string, boolean> => ({
-  ...Object.fromEntries(
-    (summary?.columns ?? []).flatMap(({ kind, name, isSummed }) =>
-      /text|clock/.test(kind) ? [] : [[name, isSummed]],
-    ),
-  ),
-  ...summary?.asked,
-});
 
 /** Some systems allow none of these in a name. */
 const FORBIDDEN = /[\0-\x1f<>:"/\\|?*]/g;

@@ -21,7 +21,7 @@ const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
 /** A higher one has all files read anew. */
-const VERSION = 8;
+const VERSION = 10;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
@@ -67,17 +67,21 @@ export function openDatasets(root: string) {
     return path;
   }
 
-  /** What a file says stands beside it, until somebody puts another file there. */
+  /** What a file says stands beside it, until somebody puts another file there or has other columns added up. */
   const keptPath = (name: string) => join(folderOf(name), 'summary.json');
-  const stampOf = (file: string) => [VERSION, statSync(file).size, statSync(file).mtimeMs].join(' ');
-  const keep = (name: string, file: string, found: Analysis) =>
-    keepJsonFile(keptPath(name), { stamp: stampOf(file), ...found });
+  function stampOf(file: string, answers: Answers = {}): string {
+    const { size, mtimeMs } = statSync(file);
+    return JSON.stringify([VERSION, size, mtimeMs, answers]);
+  }
+  const keep = (name: string, file: string, answers: Answers | undefined, found: Analysis) =>
+    keepJsonFile(keptPath(name), { stamp: stampOf(file, answers), ...found });
 
-  async function read(name: string, file: string, answers: Answers | undefined): Promise<Analysis> {
+  async function read({ name, manifest: { answers } }: ReturnType<typeof find>): Promise<Analysis> {
+    const file = fileOf(name);
     const kept = recordOf(parseJson(await readFile(keptPath(name), 'utf8').catch(() => '')));
-    if (kept.stamp === stampOf(file)) return kept as unknown as Analysis;
+    if (kept.stamp === stampOf(file, answers)) return kept as unknown as Analysis;
     const found = await analyzeFile(file, detectFormat(file), answers);
-    keep(name, file, found);
+    keep(name, file, answers, found);
     return found;
   }
 
@@ -125,13 +129,19 @@ export function openDatasets(root: string) {
           ...(Object.keys(answers).length && { answers }),
         };
         writeJsonFile(join(folderOf(id), MANIFEST), manifest);
-        keep(id, storedPath, found);
+        keep(id, storedPath, answers, found);
         await log({ action: 'import', datasetId: id, format, module: manifest.module, originalName });
         return { manifest, previewRows: found.previewRows.slice(0, MOST_ROWS), summary: found.summary };
       } catch (error) {
         await rm(folderOf(id), { recursive: true, force: true }).catch(() => {});
         throw error;
       }
+    },
+
+    addUp(id: string, what: string, isAdded: boolean): void {
+      const { name, manifest } = find(id);
+      const answers = { ...manifest.answers, changed: { ...manifest.answers?.changed, [what]: isAdded } };
+      writeJsonFile(join(folderOf(name), MANIFEST), { ...manifest, answers });
     },
 
     manifestOf: (id: string): EnterpriseDatasetManifest => find(id).manifest,
@@ -153,10 +163,10 @@ export function openDatasets(root: string) {
     },
 
     async preview(id: string, limit = 0): Promise<DatasetPreview> {
-      const { name, manifest } = find(id);
+      const found = find(id);
       const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
-      const { previewRows, summary } = await read(name, fileOf(name), manifest.answers);
-      return { manifest, previewRows: previewRows.slice(0, mostRows), summary };
+      const { previewRows, summary } = await read(found);
+      return { manifest: found.manifest, previewRows: previewRows.slice(0, mostRows), summary };
     },
   };
 }

@@ -15,7 +15,6 @@ test('each chosen file proposes its own name, and what the person has typed stay
       format: 'csv' as const,
       warning: '',
       questions: [],
-      sums: {},
       ...given,
     };
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
@@ -68,35 +67,7 @@ test('what a file leaves open, and a name that is taken, the form asks about, wi
   await close();
 });
 
-test('which columns are added up the person decides, whatever their names and figures look like', async () => {
-  const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
-  for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
-    await page.getByRole('button', { name }).click();
-  }
-  const rows = [
-    '4100;21,5;3;2,50;7,50;1,5',
-    '4200;22,0;4;1,25;5,00;2,5',
-    '4300;21,0;5;3,00;15,00;1,0',
-    '4400;20,5;6;1,50;9,00;3,0',
-  ];
-  const data = btoa(`Bon-Nr;Temp;Db;Ar;Summa;Ho\n${rows.join('\n')}\n`);
-  const piece = { name: 'export.csv', data, isFirst: true, isLast: true };
-  const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
-  bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
-  await page.getByRole('button', { name: 'Choose file to import' }).click();
-  await page.getByLabel('Summa').waitFor();
-  const ticked = () => Object.entries(file.sums).flatMap(([name, isSummed]) => (isSummed ? name : []));
-  expect(ticked()).toEqual(['Db', 'Summa', 'Ho']);
-  for (const name of ['Bon-Nr', 'Temp', 'Ar', 'Ho']) await page.getByLabel(name).click();
-  await page.getByRole('button', { name: 'Import to QAV' }).click();
-  await page.getByText('Imported export locally').waitFor();
-  const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
-  const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: datasets[0]!.id });
-  expect(summary!.columns.map(({ sum }) => sum)).toEqual([17_000, 85, 18, 8.25, 36.5, null]);
-  await close();
-});
-
-test('whoever chooses another table of a file sees its rows, and what is added up there', async () => {
+test('whoever chooses another table of a file sees its rows', async () => {
   const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
   for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
     await page.getByRole('button', { name }).click();
@@ -106,21 +77,17 @@ test('whoever chooses another table of a file sees its rows, and what is added u
   const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
   bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
   await page.getByRole('button', { name: 'Choose file to import' }).click();
-  await page.getByLabel('Good').waitFor();
+  await page.getByText('Selected: report.csv').waitFor();
   const tables = () =>
     [...document.querySelectorAll('[type=radio]')].map((each) => each.parentElement!.textContent);
   const before = tables();
   await page.getByLabel('Stops (2 rows)').click();
   await page.getByText('[{ "Reason": "Belt", "Minutes": "75" }').waitFor();
-  await page.getByLabel('Minutes').click();
   expect(tables()).toEqual(before);
   await page.getByRole('button', { name: 'Import to QAV' }).click();
   await page.getByText('Imported report locally').waitFor();
   const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
-  expect(datasets[0]).toMatchObject({
-    columns: ['Reason', 'Minutes'],
-    answers: { sums: { Minutes: false } },
-  });
+  expect(datasets[0]).toMatchObject({ columns: ['Reason', 'Minutes'] });
   await close();
 });
 

@@ -66,7 +66,7 @@ async function take(
 function show(file: PickedFile, said: Answers = {}): void {
   picked.value = file;
   const likely = file.questions.map(({ about, readings }) => [about, readings[0]!.answer]);
-  answers.value = { ...Object.fromEntries(likely), ...said, sums: file.sums };
+  answers.value = { ...Object.fromEntries(likely), ...said };
   preview.value = file.previewRows.length ? textsOf(file, file.previewRows) : file.warning || RESTING;
 }
 
@@ -190,7 +190,6 @@ export function ImportCard() {
           }
         />
       ))}
-      <Sums />
       {taken && (
         <Choice
           legend={`There is a dataset "${taken.older.name || taken.older.originalName}" in this module already`}
@@ -238,25 +237,6 @@ function Choice({ legend, options, value, onChoose }: ChoiceProps) {
         <label key={option}>
           <input type="radio" name={name} checked={option === value} onChange={() => onChoose(option)} />
           {text}
-        </label>
-      ))}
-    </fieldset>
-  );
-}
-
-/** Whether figures are amounts, no rule can tell for all that people write above them. */
-function Sums() {
-  const { sums = {} } = answers.value;
-  const toggle = (name: string) =>
-    (answers.value = { ...answers.peek(), sums: { ...sums, [name]: !sums[name] } });
-  if (!picked.value || !Object.keys(sums).length) return null;
-  return (
-    <fieldset class="business-choice business-choices">
-      <legend>Add up</legend>
-      {Object.entries(sums).map(([name, isSummed]) => (
-        <label key={name}>
-          <input type="checkbox" checked={isSummed} onChange={() => toggle(name)} />
-          {name}
         </label>
       ))}
     </fieldset>

@@ -26,9 +26,9 @@ export function Chart({ block }: { block: ChartBlock }) {
 
 const Legend = ({ series }: { series: readonly ChartSeries[] }) => (
   <ul class="chart-legend">
-    {series.map(({ key, label, color, form, sum }) => (
+    {series.map(({ key, label, color, all }) => (
       <li key={key} style={colored(color)}>
-        {label} {sum !== null && <b>{written(sum, form)}</b>}
+        {label} <b>{all}</b>
       </li>
     ))}
   </ul>
