@@ -26,7 +26,7 @@ export function standsAlone({ name, units }: { name: string; units: ReadonlySet<
 
 /** Headings of what is counted or paid. They only decide where the figures leave a doubt. */
 export const IS_AMOUNT =
-  /amount|total|sum|cost|fee|revenue|sales|units|pieces|items|q(?:uanti)?ty|count|number of|hours|weight|betrag|summe|gesamt|kosten|beitrag|gebühr|umsatz|menge|anzahl|stück|stunden|gewicht|montant|quantité|nombre|heures|importe|cantidad|unidades|horas|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
+  /amount|total|sum|cost|fee|revenue|sales|units|pieces|items|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|hours|weight|betrag|summe|gesamt|kosten|beitrag|gebühr|umsatz|menge|anzahl|stück|stunden|gewicht|montant|quantité|nombre|heures|importe|cantidad|unidades|horas|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
 
 /** Small figures that come again and again are rates, marks and levels; those that hardly differ were measured. */
 export function mayStandAlone(
@@ -37,8 +37,9 @@ export function mayStandAlone(
   const greatest = values.reduce((one, other) => Math.max(one, other), 0);
   if (least < 0 || greatest > 100 || IS_AMOUNT.test(name)) return false;
   const different = new Set(values).size;
+  const hasCents = decimals === 2 && values.some((value) => value % 1);
   return (
-    (values.length > 3 && values.length >= 2 * different) ||
+    (values.length > 3 && values.length >= 2 * different && !hasCents) ||
     (decimals > 0 && values.length > 2 && least > greatest / 2) ||
     (!decimals && greatest <= 10 && values.length > Math.max(3, greatest - least + 1))
   );

@@ -240,7 +240,7 @@ describe('the store', () => {
         await desktopIDE.enterpriseBridgeAddUp({ datasetId, name: tick, isAdded });
         const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
         const sides = summary!.groupings.find(({ column }) => column === name)!.groups;
-        return [summary!.columns[1]!.sum, ...sides.map(({ sums }) => sums[1])];
+        return [summary!.columns[1]!.sum, ...sides.map(({ figures }) => figures[1])];
       };
       expect(await sumsWith(false)).toEqual([null, 945, 1200]);
       expect(await sumsWith(true)).toEqual([2145, 945, 1200]);

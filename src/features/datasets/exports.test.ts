@@ -35,9 +35,9 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
       if (line.startsWith('by ')) {
         const groups = groupings.find((one) => one.column === column)?.groups ?? [];
         const summed = columns.findIndex(
-          ({ isSummed }, at) => isSummed && groups.some(({ sums }) => sums[at] !== null),
+          ({ isSummed }, at) => isSummed && groups.some(({ figures }) => figures[at] !== null),
         );
-        return `by ${column}: ${groups.map(({ label, sums }) => `${label} ${plain(sums[summed]!, summed)}`).join(', ')}`;
+        return `by ${column}: ${groups.map(({ label, figures }) => `${label} ${plain(figures[summed]!, summed)}`).join(', ')}`;
       }
       const at = columns.findIndex((one) => one.name === column);
       const sum = columns[at]?.sum;

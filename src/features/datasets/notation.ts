@@ -163,7 +163,7 @@ function numbers(decimals: number): Intl.NumberFormat {
   const format =
     formats.get(decimals) ??
     new Intl.NumberFormat(undefined, {
-      minimumFractionDigits: decimals < 3 ? decimals : 0,
+      minimumFractionDigits: decimals === 2 ? 2 : 0,
       maximumFractionDigits: Math.min(decimals, 20),
     });
   formats.set(decimals, format);

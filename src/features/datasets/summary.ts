@@ -45,8 +45,8 @@ export interface Grouping {
   readonly groups: readonly {
     readonly label: string;
     readonly rowCount: number;
-    /** For each of the columns the sum; null where there is none. */
-    readonly sums: readonly (number | null)[];
+    /** For each of the columns the sum, or the average where nobody adds it up; null where neither tells anything. */
+    readonly figures: readonly (number | null)[];
   }[];
 }
 
@@ -95,7 +95,7 @@ export function addUp(
   }));
   const sides = groupings.find(({ at }) => hasSides(looked[at]!));
   const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
-    sums.some((sum, at) => ended[at]!.isSummed && sum! < 0),
+    sums.some((sum, at) => ended[at]!.isSummed && sum < 0),
   );
   /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero. */
   const hasSums = ended.some(({ isSummed }) => isSummed);
@@ -114,18 +114,17 @@ export function addUp(
   const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
   const byLabel = filled.map(({ at, groups }) => {
     const all = [...groups];
-    // What is no sum can only be told where each label has one row.
     const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
-    const isTold = ended.map(
-      ({ sum }, place) => isByRow || (sum !== null && (!isAlone(place) || at === tellerOf(place))),
-    );
+    const isTold = columns.map((_, place) => isByRow || !isAlone(place) || at === tellerOf(place));
     return {
       column: columns[at]!.name,
-      groups: all.map(([label, group]) => ({
+      groups: all.map(([label, { rowCount, sums, counts }]) => ({
         label: label || `No ${columns[at]!.name}`,
-        rowCount: group.rowCount,
-        sums: group.sums.map((sum, place) =>
-          sum === null || !isTold[place] ? null : columns[place]!.round(sum),
+        rowCount,
+        figures: counts.map((count, place) =>
+          !count || !isTold[place]
+            ? null
+            : rounded(sums[place]! / (ended[place]!.isSummed ? 1 : count), ended[place]!),
         ),
       })),
     };
@@ -155,7 +154,9 @@ export function addUp(
 
 interface Group {
   rowCount: number;
-  sums: (number | null)[];
+  /** Of each column, and how many figures it has. */
+  readonly sums: number[];
+  readonly counts: number[];
 }
 
 /** `isMerged`: below a label the next rows are its own, too. */
@@ -165,10 +166,15 @@ function groupBy(rows: readonly Row[], at: number, isMerged: boolean): Map<strin
   for (const { cells, values } of rows) {
     label = labelIn(cells[at]) || (isMerged ? label : '');
     let group = groups.get(label);
-    if (!group) groups.set(label, (group = { rowCount: 0, sums: values.map(() => null) }));
+    if (!group) {
+      group = { rowCount: 0, sums: values.map(() => 0), counts: values.map(() => 0) };
+      groups.set(label, group);
+    }
     group.rowCount++;
-    for (const [place, value] of values.entries())
-      if (value !== undefined) group.sums[place] = (group.sums[place] ?? 0) + value;
+    for (const [place, value] of values.entries()) {
+      group.sums[place]! += value ?? 0;
+      if (value !== undefined) group.counts[place]!++;
+    }
   }
   return groups;
 }
@@ -234,7 +240,6 @@ function readerOf(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean 
     isSummed: isFigures && (isWanted ?? !standsAlone(cells)),
     sign: units.size === 1 && units.has('%') ? ('%' as const) : ('' as const),
     unit: kind === 'duration' ? 60 : figures.unit[mark] / 1000,
-    round: (value: number) => (decimals > 15 ? value : Number(value.toFixed(decimals))),
     read(cell: string): number | undefined {
       if (!isFigures || isEmpty(cell)) return undefined;
       if (kind === 'duration') return readTime(cell)?.seconds;
@@ -246,25 +251,30 @@ function readerOf(cells: ColumnCells, kind: Kind, mark: Mark, isWanted: boolean 
 type Column = ReturnType<typeof readerOf>;
 
 function figuresIn(column: Column, rows: readonly Row[], at: number, nature?: Nature): ColumnSummary {
-  const { name, kind, decimals, sign, isFigures, isWanted, isSummed, round } = column;
+  const { name, kind, sign, isFigures, isWanted, isSummed } = column;
   const values = rows.flatMap(({ values }) => values[at] ?? []);
   const isKnown = values.length > 0;
   const total = values.reduce((sum, value) => sum + value, 0);
   const hasSum = isWanted ?? (nature ? nature !== 'alone' : isSummed && !mayStandAlone(column, values));
+  // Of whole numbers the average is none.
+  const decimals = hasSum || kind !== 'amount' ? column.decimals : Math.max(column.decimals, 1);
   return {
     name,
     kind,
     decimals,
     sign,
     count: isFigures ? values.length : rows.filter(({ cells }) => labelIn(cells[at])).length,
-    sum: isKnown && hasSum ? round(total) : null,
-    average: isKnown ? total / values.length : null,
+    sum: isKnown && hasSum ? rounded(total, column) : null,
+    average: isKnown ? rounded(total / values.length, { decimals }) : null,
     isSummed: isKnown && hasSum,
     isWhole: hasSum && nature === 'whole',
     least: isKnown ? values.reduce((least, value) => Math.min(least, value)) : null,
     greatest: isKnown ? values.reduce((greatest, value) => Math.max(greatest, value)) : null,
   };
 }
+
+const rounded = (value: number, { decimals }: Pick<Form, 'decimals'>) =>
+  decimals > 15 ? value : Number(value.toFixed(decimals));
 
 /** Among its figures. */
 function oddCells({ name, isFigures }: Column, rows: readonly Row[], at: number): string {
@@ -282,7 +292,7 @@ export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): ob
     value !== null && column.kind === 'duration' ? written(value, column) : value;
   const first = columns.findIndex(({ sum }) => sum !== null);
   const largest = (groups: Grouping['groups']) =>
-    groups.toSorted((a, b) => (b.sums[first] ?? 0) - (a.sums[first] ?? 0)).slice(0, MOST_TOLD);
+    groups.toSorted((a, b) => (b.figures[first] ?? 0) - (a.figures[first] ?? 0)).slice(0, MOST_TOLD);
   return {
     row_count: rowCount,
     columns: columns.map((column) => ({
@@ -290,17 +300,23 @@ export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): ob
       filled_cells: column.count,
       ...(column.least !== null && {
         sum: tell(column.sum, column) ?? 'not a figure that adds up',
+        average: tell(column.average, column),
         least: tell(column.least, column),
         greatest: tell(column.greatest, column),
       }),
     })),
     sums_by_label: groupings.map(({ column, groups }) => ({
       column,
-      labels: (groups.length > MOST_TOLD ? largest(groups) : groups).map(({ label, rowCount, sums }) => ({
+      labels: (groups.length > MOST_TOLD ? largest(groups) : groups).map(({ label, rowCount, figures }) => ({
         label: scrubNamed(column, label),
         rows: rowCount,
         ...Object.fromEntries(
-          sums.flatMap((sum, at) => (sum === null ? [] : [[columns[at]!.name, tell(sum, columns[at]!)]])),
+          figures.flatMap((figure, at) => {
+            const { name, isSummed } = columns[at]!;
+            return figure === null
+              ? []
+              : [[isSummed ? name : `${name} (average)`, tell(figure, columns[at]!)]];
+          }),
         ),
       })),
       ...(groups.length > MOST_TOLD && { labels_not_sent: groups.length - MOST_TOLD }),

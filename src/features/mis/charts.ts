@@ -64,7 +64,7 @@ const MOST_BARS = 50;
 /** Those of the columns that hold figures, by their places. */
 const figuresIn = ({ columns }: Summary, grouping?: Grouping): number[] =>
   columns.flatMap(({ least }, at) =>
-    least !== null && (!grouping || grouping.groups.some(({ sums }) => sums[at] !== null)) ? at : [],
+    least !== null && (!grouping || grouping.groups.some(({ figures }) => figures[at] !== null)) ? at : [],
   );
 
 /** First what others make together, then the largest sum; last what has none. */
@@ -85,13 +85,11 @@ const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[
 
 function inWords({ sum, average, ...form }: ColumnSummary): string {
   if (sum !== null) return `total ${written(sum, form)}`;
-  return average === null
-    ? ''
-    : `average ${written(average, { ...form, decimals: Math.max(form.decimals, 1) })}`;
+  return average === null ? '' : `average ${written(average, form)}`;
 }
 
 const pointsOf = ({ groups }: Grouping, places: readonly number[]): Point[] =>
-  groups.map(({ label, sums }) => ({ label, values: places.map((place) => sums[place] ?? null) }));
+  groups.map(({ label, figures }) => ({ label, values: places.map((place) => figures[place] ?? null) }));
 
 /** Hours and pieces have no common scale. */
 const alike = ({ columns }: Summary, places: readonly number[]) =>
@@ -146,7 +144,9 @@ function inTime(points: readonly Point[]): readonly Point[] {
 /** Francs and euros, or debits and credits: each has a sum, all together have none, and no line leads through them. */
 const isParted = ({ columns, groupings: [first] }: Summary) =>
   first?.groups.some(
-    ({ rowCount, sums }) => rowCount > 1 && sums.some((sum, at) => sum !== null && columns[at]!.sum === null),
+    ({ rowCount, figures }) =>
+      rowCount > 1 &&
+      columns.some(({ sum, isSummed }, at) => isSummed && sum === null && figures[at] !== null),
   );
 
 function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
@@ -189,11 +189,11 @@ function pickSegments(summary: Summary): Omit<SegmentChart, 'kind'> | undefined 
   const place = named ?? weightiest;
   const form = columns[place]!;
   const all = grouping.groups
-    .map(({ label, sums }, at) => ({ label, value: sums[place] ?? 0, color: colorAt(at), form }))
+    .map(({ label, figures }, at) => ({ label, value: figures[place] ?? 0, color: colorAt(at), form }))
     .filter(({ value }) => value !== 0);
   const segments = all.length > MOST_SEGMENTS && form.sum !== null ? withOthers(all) : all;
   if (!segments.some(({ value }) => value > 0)) return undefined;
-  const about = `${form.name} by ${grouping.column}`.replaceAll('_', ' ');
+  const about = `${form.isSummed ? '' : 'average '}${form.name} by ${grouping.column}`.replaceAll('_', ' ');
   return { about, segments, total: form.sum ?? Number.NaN };
 }
 

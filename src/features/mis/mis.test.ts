@@ -93,7 +93,7 @@ test('a question takes along what is on show, and its answer shows as text', asy
       all_rows: expect.objectContaining({
         columns: [
           expect.anything(),
-          { name: 'amount_cr', filled_cells: 3, sum: 10.9, least: 0.6, greatest: 8.2 },
+          { name: 'amount_cr', filled_cells: 3, sum: 10.9, average: 3.6, least: 0.6, greatest: 8.2 },
         ],
       }),
     }),

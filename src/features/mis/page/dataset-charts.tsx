@@ -47,23 +47,25 @@ export function DatasetCharts({ pack: { dataset, rows, summary }, most }: Datase
 }
 
 function SumTable({ summary: { columns, rowCount } }: { summary: Summary }) {
-  const summed = columns.filter(({ sum }) => sum !== null);
-  if (!summed.length) return null;
+  const known = columns.filter(({ least }) => least !== null);
+  if (!known.length) return null;
   return (
     <table class="chart-table">
       <thead>
         <tr>
-          {[`All ${counted(rowCount.toLocaleString(), 'row')}`, 'Total', 'Least', 'Greatest'].map((head) => (
-            <th key={head}>{head}</th>
-          ))}
+          {[`All ${counted(rowCount.toLocaleString(), 'row')}`, 'Total', 'Average', 'Least', 'Greatest'].map(
+            (head) => (
+              <th key={head}>{head}</th>
+            ),
+          )}
         </tr>
       </thead>
       <tbody>
-        {summed.map((column, at) => (
+        {known.map((column, at) => (
           <tr key={at}>
             <td>{column.name}</td>
-            {[column.sum, column.least, column.greatest].map((value, place) => (
-              <td key={place}>{written(value!, column)}</td>
+            {[column.sum, column.average, column.least, column.greatest].map((value, place) => (
+              <td key={place}>{value === null ? '—' : written(value, column)}</td>
             ))}
           </tr>
         ))}
