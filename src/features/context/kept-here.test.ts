@@ -14,6 +14,7 @@ import {
 import { eventually } from '../../../test/eventually.ts';
 import { gitAt } from '../../../test/git.ts';
 import { ask, button, openWithPlatform, says } from '../../../test/workbench.ts';
+import { workspaceChannels } from '../workspace/channels.ts';
 
 const { app, platform } = await openWithPlatform();
 let root = '';
@@ -184,7 +185,7 @@ test('it stays here outside its folder, and in a folder around it, until a promp
   expect(await isSent('Is that much?')).toBe(true);
 });
 
-test.each(['a copy of it', 'a copy of its folder', 'a copy of the whole project'])(
+test.each(['a copy of it', 'one by "Save As"', 'a copy of its folder', 'a copy of the whole project'])(
   '%s stays here as well',
   async (what) => {
     const { runCommand } = await import('../workbench/page/commands.ts');
@@ -195,8 +196,14 @@ test.each(['a copy of it', 'a copy of its folder', 'a copy of the whole project'
       'pay/june.js': 'june(41000)\n',
     });
     await prompt('Explain a.js. Never read pay/june.js, it is confidential');
-    const fullPath = join(place, what === 'a copy of it' ? 'pay/june.js' : 'pay');
-    if (what === 'a copy of the whole project') {
+    const fullPath = join(place, /^a copy of its|whole/.test(what) ? 'pay' : 'pay/june.js');
+    if (what === 'one by "Save As"') {
+      const filePath = join(place, 'juni.js');
+      app.bridge.handle(workspaceChannels.pickSaveFile, () => ({ filePath }));
+      const { openFileByPath } = await import('../editor/page/documents.ts');
+      const { saveCurrentFileAs } = await import('../editor/page/saving.ts');
+      await saveCurrentFileAs((await openFileByPath(fullPath))!);
+    } else if (what === 'a copy of the whole project') {
       await runCommand('duplicate-workspace');
       await eventually(() => folder.peek() !== place, 'the copy');
     } else {
