@@ -304,7 +304,7 @@ describe('keys', () => {
     // The component has a search of its own.
     const ofEditor = ['Ctrl+W: close-editor', 'Ctrl+F: nothing', 'Ctrl+H: nothing', ...ofTerminals];
     expect(await others('#editor .native-edit-context')).toEqual(ofEditor);
-    const ofShell = 'B W Q F H \\'.split(' ').map((key) => `Ctrl+${key}`);
+    const ofShell = 'B L W Q F H \\'.split(' ').map((key) => `Ctrl+${key}`);
     const inShell = await others('#shell textarea');
     expect(inShell.map((found) => found.replace(': nothing', '')).sort()).toEqual(
       [

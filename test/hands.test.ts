@@ -209,38 +209,24 @@ test('a change that nobody has ticked yet is ticked with a space and applied wit
   await expect.poll(() => read('ruled.txt')).toBe('begun anew\n');
 });
 
-test('Ctrl+L leads to the prompt from a terminal, with what is marked there; pressed twice it clears the screen', async () => {
+test('Ctrl+L clears the screen of a shell; where something is marked there, it leads to the prompt with that', async () => {
   await press('Control+`');
   const shell = app.page.locator('.bottom-panel .xterm-helper-textarea:focus');
   await shell.waitFor({ state: 'attached' });
   await type('echo mark-me\n');
   const line = app.page.locator('.bottom-panel .xterm-rows > div', { hasText: /^mark-me/ });
-  await line.waitFor();
-  await press('Control+l');
-  await type('and');
-  await press('Control+l');
-  await type(' then');
-  expect(await prompt().inputValue()).toBe('and then');
-  await prompt().fill('');
   await line.click({ clickCount: 3, position: { x: 20, y: 5 }, force: true });
   await press('Control+l');
   await expect.poll(() => prompt().inputValue()).toBe('mark-me\n');
   await prompt().fill('');
   await app.page.locator('.bottom-panel .xterm-screen').click();
   await press('Control+l');
-  await press('Control+l');
   await expect.poll(() => line.count()).toBe(0);
-  await type('cat > heard.txt\n');
-  await expect.poll(() => existsSync(join(project, 'heard.txt'))).toBe(true);
-  // A program there would take the next prompt for its own.
-  await press('Control+l');
-  await type('for the agent');
-  expect(await prompt().inputValue()).toBe('for the agent');
-  await prompt().fill('');
-  await app.page.locator('.bottom-panel .xterm-screen').click();
-  await type('for the program\n');
-  await press('Control+d');
-  await expect.poll(() => read('heard.txt')).toBe('for the program\n');
+  await type('echo for the shell > heard.txt\n');
+  await expect
+    .poll(() => existsSync(join(project, 'heard.txt')) && read('heard.txt'))
+    .toBe('for the shell\n');
+  expect(await prompt().inputValue()).toBe('');
   await press('Control+`');
 });
 

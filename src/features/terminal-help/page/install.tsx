@@ -27,7 +27,6 @@ function TerminalHelp() {
   return (
     <p class="terminal-hint">
       <span>In terminal: {chordText('open-terminal-command')} generates a shell command</span>
-      <span> · {chordText('focus-ai')} asks the agent, twice clears the screen</span>
       <span> · {chordText('toggle-terminal')} toggles this panel</span>
     </p>
   );

@@ -44,7 +44,6 @@ export function installTerminals(): void {
     { id: 'split-terminal', label: 'Split Terminal', run: () => splitTerminal() },
     { id: 'close-terminal', label: 'Kill Terminal', run: () => closeTerminal() },
     { id: 'show-terminal', label: 'Show Terminal Panel', run: () => goThere(showTerminal) },
-    { id: 'clear-terminal', label: 'Clear Terminal', run: () => showTerminal().type('\f') },
     { id: 'terminal-find', label: 'Find in Terminal', run: findOnScreen },
     { id: 'next-terminal', label: 'Next Terminal', enabled: areSeveral, run: () => showTerminalBeside(1) },
     {

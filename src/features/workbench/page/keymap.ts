@@ -74,28 +74,11 @@ const mayLeadBack: Where = (event) => inside('.panes')(event) && !isMac;
 const isAtWorkInTerminal: Where = (event) =>
   inside(TERMINAL)(event) && (!isKeyboardLed() || isKeyboardLed('.bottom-panel'));
 
-/** Not where a program fills the screen, which it draws anew. On a Mac the workbench has Cmd, and a shell keeps its Ctrl, too. */
-const isForWorkbench: Where = (event) =>
-  outside(PAGED)(event) && (!isMac || !event.ctrlKey || outside(TERMINAL)(event));
-
-const AGAIN_MS = 2000;
-/** The key that was pressed before, whatever has taken it. */
-let before: KeyboardEvent | undefined;
-export function noteKey(event: KeyboardEvent): void {
-  if (!/^(?:Control|Meta|Alt|Shift)$/.test(event.key)) before = event;
-}
-/**
- * Shells clear their screen with Ctrl+L. Who means that sees that it has not happened, and presses it once more. Who means the prompt
- * types on without a look: in the shell that would run.
- */
-const hasJustLeftTerminal: Where = (event) =>
-  before !== undefined &&
-  isShortcutPressed(before, 'Ctrl+L') &&
-  inside(TERMINAL)(before) &&
-  isForWorkbench(before) &&
-  outside(TERMINAL)(event) &&
-  !event.repeat &&
-  event.timeStamp - before.timeStamp < AGAIN_MS;
+/** A shell clears its screen with Ctrl+L, and has no use for Cmd. Who has marked something there wants to ask about it. */
+const leadsToPrompt: Where = (event) =>
+  outside(TERMINAL)(event) ||
+  (isMac && event.metaKey) ||
+  (event.target as Element).closest('.xterm')?.querySelector('.xterm-selection div') != null;
 
 /** At a shell's prompt these only write signs that nobody wants, or run what stands there. */
 const ALSO_AT_PROMPT = { isFirst: true, where: outside(PAGED) } as const;
@@ -114,9 +97,8 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'close-chat', chord: 'Ctrl+W', isFirst: true, where: inside('.assistant') },
   { command: 'new-ai-chat', chord: 'Ctrl+Shift+L', isFirst: true, says: 'New AI chat (Ctrl/Cmd+Shift+L)' },
   { command: 'maximize-ai-panel', chord: 'Ctrl+Alt+E', isFirst: true, where: outside(TERMINAL) },
-  // These two lead there from wherever one is, and never away: who presses them types on at once.
-  { command: 'clear-terminal', chord: 'Ctrl+L', isFirst: true, where: hasJustLeftTerminal },
-  { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: isForWorkbench },
+  // These two lead there, and never away: who presses them types on at once.
+  { command: 'focus-ai', chord: 'Ctrl+L', isFirst: true, where: leadsToPrompt },
   { command: 'focus-explorer', chord: 'Ctrl+Shift+E', isFirst: true },
   { command: 'write-commit-message', chord: 'Ctrl+Shift+G', isFirst: true },
   { command: 'focus-left-editor', chord: 'Ctrl+1', isFirst: true },

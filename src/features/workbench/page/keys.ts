@@ -8,7 +8,7 @@ import { isWhole, whenWhole } from '../../../ui/whole-page.ts';
 import { isShortcutPressed } from '../../preferences/chords.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { canRun, runCommand } from './commands.ts';
-import { noteKey, rowsFor } from './keymap.ts';
+import { rowsFor } from './keymap.ts';
 
 /** Runs the command that the key belongs to, once it is there; tells whether there was one. */
 function runChord(event: KeyboardEvent, isFirst: boolean): boolean {
@@ -73,7 +73,6 @@ export function installKeys(): void {
     'keydown',
     (event) => {
       if (runChord(event, true)) event.stopPropagation();
-      noteKey(event);
     },
     { capture: true },
   );
