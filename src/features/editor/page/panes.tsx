@@ -11,7 +11,7 @@ import type { Extent } from '../../workbench/page/extent.ts';
 import { Part, Places } from '../../workbench/page/part.tsx';
 import { documentViews, editorActions, openOne } from '../../workbench/page/places.ts';
 import { ResizeHandle } from '../../workbench/page/resize-handle.tsx';
-import { activeDocument, isSplit, type Pane, shownIn, workIn } from './documents.ts';
+import { activeDocument, currentDocument, isSplit, type Pane, shownIn, workIn } from './documents.ts';
 import { containers, editors } from './editors.ts';
 import { focusEditor } from './go-to.ts';
 import { RivalBar, RivalText, rivalled } from './rival.tsx';
@@ -110,7 +110,13 @@ function Place({ pane, isHidden = false }: { pane: Pane; isHidden?: boolean }) {
       {isRight && <ResizeHandle kind="column" grows={-1} label="Width of the right editor" extent={width} />}
       {/* Of two alike nobody could tell which is which: the tabs name only the one that one works in. */}
       {isSplit.value && (
-        <button type="button" class="pane-name row aside" tabIndex={-1} onClick={() => focusEditor(pane)}>
+        <button
+          type="button"
+          class="pane-name row aside"
+          tabIndex={-1}
+          aria-current={document === currentDocument.value}
+          onClick={() => focusEditor(pane)}
+        >
           {document && <DocumentName document={document} />}
         </button>
       )}
