@@ -63,12 +63,16 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
 
   /** The current row is to be scrolled to as soon as the list shows. */
   let isAwaited = false;
-  const show = (index: number) => {
-    isAwaited = viewHeight.peek() === 0;
-    if (isAwaited) return;
+  const show = (index: number, rowsAround = 0) => {
+    const view = viewHeight.peek();
+    isAwaited = view === 0;
     const top = index * rowHeight;
-    const bottom = top + rowHeight - viewHeight.peek();
-    if (index >= 0) scrollTop.value = Math.max(Math.min(scrollTop.peek(), top), bottom, 0);
+    const bottom = top + rowHeight - view;
+    const now = scrollTop.peek();
+    if (isAwaited || index < 0 || (bottom <= now && now <= top)) return;
+    const around = Math.min(rowsAround * rowHeight, (view - rowHeight) / 2);
+    const most = rows.peek().length * rowHeight - view;
+    scrollTop.value = Math.max(Math.min(now > top ? top - around : bottom + around, most), 0);
   };
   const go = (to: number) => {
     const all = rows.peek();
@@ -87,14 +91,15 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
     viewHeight,
     measure(height) {
       viewHeight.value = height;
-      if (isAwaited) show(at.peek());
+      if (isAwaited) show(at.peek(), 5);
     },
     go,
     goTo(key) {
       const index = rows.peek().findIndex((row) => keyOf(row) === key);
       const place = { key, index };
       wanted.value = place;
-      show(index);
+      // One knows a row that comes from out of view by those around it.
+      show(index, 5);
       return () => wanted.peek() === place;
     },
     press({ key, ctrlKey, metaKey, altKey }) {
