@@ -170,9 +170,9 @@ export function DocumentName({ document }: { document: Named }) {
   );
 }
 
-function tipOf({ name, isUntitled, hasLostFile }: OpenDocument): string {
+function tipOf({ name, isUntitled, hasLostFile, isDirty }: OpenDocument): string {
   if (isUntitled) return `${name} (unsaved) — Ctrl+S to save`;
-  return hasLostFile ? `${name} was deleted — Ctrl+S writes it again` : name;
+  return hasLostFile ? `${name} was deleted — ${isDirty ? 'Ctrl+S' : '"Save As"'} writes it again` : name;
 }
 
 const folderOfTwin = ({ path, isUntitled }: Named): string =>

@@ -97,6 +97,10 @@ export function registerFiles({ bridge, userData, shape }: FilesHost): void {
     if (there && there !== base && there !== hash) {
       throw new Refusal(`"${basename(path)}" has been changed by another program.`, { changed: true });
     }
+    // Who saves out of habit would bring a file of the other branch into this one.
+    if (!there && base === hash) {
+      throw new Refusal(`"${basename(path)}" was deleted. "Save As" writes it again.`);
+    }
     // A program may be writing on in a log, and whoever watches the file is to hear of the save.
     if (there === hash) renewTime(path);
     else writeTextFile(path, bytes);

@@ -244,7 +244,7 @@ describe('reading and saving', () => {
     expect(readFileSync(at('later.txt'), 'utf8')).toBe('');
   });
 
-  it('leaves alone what was changed after the page had read it, and brings back what has gone', async () => {
+  it('leaves alone what was changed after the page had read it, and brings back what has gone only with something new', async () => {
     const path = write('a.txt', 'theirs');
     const save = (base: string) => desktopIDE.saveFile({ filePath: path, content: 'mine', base });
     expect(await save('another')).toMatchObject({ ok: false, changed: true });
@@ -255,7 +255,8 @@ describe('reading and saving', () => {
     expect(saved).toMatchObject({ ok: true, mtimeMs: statSync(path).mtimeMs });
     expect(saved.hash).toBe((await desktopIDE.readFile(path)).hash);
     rmSync(path);
-    expect((await save(saved.hash as string)).ok).toBe(true);
+    expect((await save(saved.hash as string)).message).toMatch(/was deleted/);
+    expect((await save(known.hash as string)).ok).toBe(true);
   });
 
   it('writes outside the folder only where the save dialog of the same window pointed', async () => {
