@@ -117,6 +117,8 @@ export interface Doubt {
 export interface GitRefusal {
   /** The folder belongs to no repository. */
   readonly notRepo?: boolean;
+  /** Those that lie in it, by their folders. */
+  readonly inner?: readonly string[];
   /** Files are left for the person to settle. */
   readonly conflict?: boolean;
   readonly conflicts?: readonly string[];

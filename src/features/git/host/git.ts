@@ -6,7 +6,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { requireFolder } from '../../workspace/host/active.ts';
-import type { Doubt } from '../channels.ts';
+import type { Doubt, GitRefusal } from '../channels.ts';
 import { isAllowed, requireConsent } from './consent.ts';
 import { hooksAmongFiles, WITHOUT_HOOKS } from './hooks.ts';
 import { look, waysIn } from './looking.ts';
@@ -103,9 +103,9 @@ export const isNoRepository = (error: unknown): boolean =>
 
 /** For a failure: says so where the folder belongs to no repository, and passes on all else. */
 export const refuseWithoutRepository =
-  (words = 'Not a Git repository. Click Init Repo first.') =>
+  (words = 'Not a Git repository. Click Init Repo first.', more: () => GitRefusal = () => ({})) =>
   (error: unknown): never => {
-    throw isNoRepository(error) ? new Refusal(words, { notRepo: true }) : error;
+    throw isNoRepository(error) ? new Refusal(words, { notRepo: true, ...more() }) : error;
   };
 
 /** For a failure: what git has said, in other words. */

@@ -1,7 +1,9 @@
 /** What has changed, what is staged, and what was committed. */
-import { basename } from 'node:path';
+import { readdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
+import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { gitChannels } from '../channels.ts';
 import { isStaged, shortStatus } from '../status.ts';
 import { boundToCommit, stageSettled } from './conflicts.ts';
@@ -27,10 +29,18 @@ const NOBODY = { email: 'quorvia@quorvia.invalid', name: 'QAV IDE' };
 
 const MOST_COMMITS = 30;
 
+const repositoriesIn = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
+    .flatMap(({ name }) => findWorkingTree(join(folder, name))?.root ?? []);
+
 export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitStatus, async () => {
     const { root, branch, upstream, files } = await repository().catch(
-      refuseWithoutRepository('This folder is not a Git repository. Click Init Repo, then create a branch.'),
+      refuseWithoutRepository(
+        'This folder is not a Git repository. Click Init Repo, then create a branch.',
+        () => ({ inner: repositoriesIn(openFolder()) }),
+      ),
     );
     const head = `## ${branch || 'HEAD (no branch)'}${upstream ? `...${upstream}` : ''}`;
     return { status: `${head}\n${shortStatus(files)}`.trim(), root };

@@ -55,6 +55,20 @@ test('somebody who has never committed on this machine is asked for their name',
   expect(git('log', '-1', '--format=%an %ae %s')).toBe('Ada ada@example.com Begin\n');
 });
 
+test('a folder of several repositories leads to each of them', async () => {
+  const { home, page, desktopIDE } = app;
+  home.write('both/notes/a.txt', '');
+  for (const name of ['api', 'web']) {
+    home.write(`both/${name}/${name}.txt`, '');
+    gitAt(join(home.folder, 'both', name))('init', '-q');
+  }
+  await desktopIDE.openWorkspace({ folderPath: join(home.folder, 'both') });
+  await page.getByText('Not a Git repo — open one of these').waitFor();
+  expect(await page.getByRole('button', { name: 'notes', exact: true }).count()).toBe(0);
+  await page.getByRole('button', { name: 'web', exact: true }).click();
+  await page.getByRole('option', { name: 'web.txt, Untracked, not staged' }).waitFor();
+});
+
 test('a person sees what has changed, stages it and commits it', async () => {
   const { home, page, desktopIDE } = app;
   const root = join(home.folder, 'shop');

@@ -5,6 +5,7 @@ import type { ComponentChildren } from 'preact';
 import { useEffect, useRef } from 'preact/hooks';
 import { Fold, LabelButton } from '../../../ui/controls.tsx';
 import { folder } from '../../workspace/page/folder.ts';
+import { openRecent } from '../../workspace/page/opening.ts';
 import { basename, isSamePath } from '../../workspace/paths.ts';
 import { followPresses } from './act.ts';
 import { commit, commitMessage, initialise, stageAll, unstageAll, writeCommitMessage } from './actions.ts';
@@ -72,6 +73,8 @@ const Part = ({ title, name, children }: PartProps) => (
   </Fold>
 );
 
+const MOST_INNER = 12;
+
 function RepositoryState() {
   const now = repository.value;
   if (!now) return <State tone="muted">Checking repository…</State>;
@@ -89,16 +92,23 @@ function RepositoryState() {
   if (!now.isMissing) return <p class="git-note">{now.problem}</p>;
   return (
     <div class="git-steps">
-      <State tone="warn">Not a Git repo — click Init Repo</State>
-      <button
-        type="button"
-        id="gitInitBtn"
-        class="primary"
-        data-tip="Run git init in this workspace"
-        onClick={initialise}
-      >
-        Init Repo
-      </button>
+      <State tone="warn">{`Not a Git repo — ${now.inner.length ? 'open one of these' : 'click Init Repo'}`}</State>
+      <div class="beside">
+        {now.inner.slice(0, MOST_INNER).map((path) => (
+          <button key={path} type="button" onClick={() => void openRecent(path)}>
+            {basename(path)}
+          </button>
+        ))}
+        <button
+          type="button"
+          id="gitInitBtn"
+          class={now.inner.length ? 'quiet' : 'primary'}
+          data-tip="Run git init in this workspace"
+          onClick={initialise}
+        >
+          Init Repo
+        </button>
+      </div>
     </div>
   );
 }

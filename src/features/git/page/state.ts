@@ -12,6 +12,8 @@ export interface Repository {
   readonly problem: string;
   /** The open folder belongs to no repository. */
   readonly isMissing: boolean;
+  /** Folders in it that are repositories, where it is none itself. */
+  readonly inner: readonly string[];
   /** Empty when detached. */
   readonly branch: string;
   readonly files: readonly GitChangedFile[];
@@ -76,6 +78,7 @@ async function look(): Promise<void> {
     root: status.ok ? status.root : undefined,
     problem: status.ok ? '' : status.message,
     isMissing: !status.ok && status.notRepo === true,
+    inner: (!status.ok && status.inner) || [],
     files: files.files ?? [],
     merge: merge.ok ? merge : {},
   };
