@@ -4,7 +4,7 @@
  */
 import { withoutPasted } from '../../composer/page/pasted.ts';
 import { isLeftOver, shownDocuments, shownIn } from '../../editor/page/documents.ts';
-import { onMoved } from '../../editor/page/events.ts';
+import { onMoved, onSavedAs } from '../../editor/page/events.ts';
 import { type Part, readWish } from '../../prompt/wish.ts';
 import { isSecretFile } from '../../secrets/files.ts';
 import { documentViews, openOne } from '../../workbench/page/places.ts';
@@ -49,6 +49,7 @@ export const alsoShown = <A extends Asked>(asked: A, paths: readonly string[]): 
 });
 
 onMoved(({ from, to }) => keepAlike(from, to));
+onSavedAs(({ path }, from) => from && keepAlike(from, path));
 
 interface Heard extends Asked {
   /** Those that no later prompt is to show either. */

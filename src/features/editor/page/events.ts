@@ -6,7 +6,7 @@ export const awaited = openNews<[path: string]>();
 export const pictured = openNews<[path: string]>();
 export const edited = openNews<[OpenDocument]>();
 export const saved = openNews<[OpenDocument]>();
-export const savedAs = openNews<[OpenDocument]>();
+export const savedAs = openNews<[OpenDocument, from?: string]>();
 export const rewritten = openNews();
 export const opened = openNews<[OpenDocument]>();
 export const shown = openNews<[OpenDocument]>();
@@ -23,7 +23,7 @@ export const onEdited = edited.on;
 export const onSaved = saved.on;
 /** The agent, an undo or a replacement has changed files, open or not. */
 export const onRewritten = rewritten.on;
-/** A document was written to a file that the user picked for it: the folder may hold a new file. */
+/** A document was written to a file that the user picked for it, or for a copy `from` another one: the folder may hold a new file. */
 export const onSavedAs = savedAs.on;
 /** A file was opened, or its open tab was asked for again. */
 export const onOpened = opened.on;

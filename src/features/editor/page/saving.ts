@@ -4,7 +4,6 @@ import { counted } from '../../../text.ts';
 import { report, showFailure, showReason, showStatus } from '../../status/page/status.ts';
 import { adoptFolderOf } from '../../workspace/page/adopt.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { keepAlike } from '../../workspace/page/kept-here.ts';
 import { dirname, isWithin, relativePath } from '../../workspace/paths.ts';
 import { defaultUntitledSaveFileName } from '../file-text.ts';
 import { mergeTexts } from '../merge.ts';
@@ -217,13 +216,12 @@ export async function saveCurrentFileAs(source: OpenDocument | undefined): Promi
   const written = await writePicked(source, 'Save As failed');
   if (!written) return false;
   const { path, snapshot, ...file } = written;
-  keepAlike(source.path, path);
   // into its own file, this is a save like any other
   const isSame = documentAt(path) === source;
   if (isSame) source.markSaved(snapshot, file);
   const document = isSame ? source : openWritten(path, { ...file, text: snapshot.text, mark: source.mark });
   saved.tell(document);
-  savedAs.tell(document);
+  savedAs.tell(document, source.path);
   // They were for the copy alone: the next program that starts would have them saved into its own file, too.
   if (source.isDirty && source.read() === snapshot.text) revertCurrentFileToSaved(source);
   showStatus('Saved As');
