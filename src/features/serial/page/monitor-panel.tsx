@@ -168,7 +168,7 @@ function Connection() {
       <button
         type="button"
         id="iotConnectBtn"
-        class="primary"
+        class={isConnected ? '' : 'primary'}
         disabled={isConnected}
         onClick={() => talk(connectIotMonitorFromSelections)}
       >
