@@ -51,6 +51,17 @@ test('the current row stays the same one while others come and go, and leaves it
   expect([list.at.value, list.current.value]).toEqual([-1, undefined]);
 });
 
+test('the first row is the current one, whichever that is, until somebody goes to another', () => {
+  const { rows, list } = letters('');
+  list.goFirst();
+  rows.value = [...'bc'];
+  rows.value = [...'abc'];
+  expect(list.current.value).toBe('a');
+  list.go(1);
+  rows.value = [...'xabc'];
+  expect(list.current.value).toBe('b');
+});
+
 test('a row that is asked for before it is there becomes the current one when it comes', () => {
   const { rows, list } = letters('ab');
   list.goTo('z');

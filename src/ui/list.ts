@@ -33,6 +33,8 @@ export interface List<Row> {
   measure(height: number): void;
   /** Makes the row at a place the current one, or the last when there are not so many; -1 leaves none. */
   go(to: number): void;
+  /** Makes the first row the current one, also where a better one takes its place a moment later. */
+  goFirst(): void;
   /**
    * The same by key; a row that is not there yet becomes the current one once it is. What it gives back tells whether nobody has
    * gone to another row since.
@@ -55,7 +57,7 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
   const at = computed(() => {
     const { key, index } = wanted.value;
     const all = rows.value;
-    if (key === undefined) return -1;
+    if (key === undefined) return Math.min(index, all.length - 1);
     if (all[index] && keyOf(all[index]) === key) return index;
     const found = all.findIndex((row) => keyOf(row) === key);
     return found < 0 ? Math.min(index, all.length - 1) : found;
@@ -94,6 +96,10 @@ export function createList<Row>(options: ListOptions<Row>): List<Row> {
       if (isAwaited) show(at.peek(), 5);
     },
     go,
+    goFirst() {
+      wanted.value = { index: 0 };
+      show(0);
+    },
     goTo(key) {
       const index = rows.peek().findIndex((row) => keyOf(row) === key);
       const place = { key, index };

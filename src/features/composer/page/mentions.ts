@@ -101,7 +101,7 @@ function fillMentionMenu({ value: prompt, selectionStart }: HTMLTextAreaElement)
   const before = menu.peek();
   const isSame = before?.start === mention.start && before.query === mention.query;
   menu.value = { prompt, ...mention, items };
-  if (!isSame) mentionList.go(0);
+  if (!isSame) mentionList.goFirst();
 }
 
 const answered = new Set<string>();

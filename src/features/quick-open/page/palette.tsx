@@ -39,7 +39,7 @@ export const commands = createList({
 
 export async function showCommandPalette(): Promise<void> {
   typed.value = '';
-  commands.go(0);
+  commands.goFirst();
   const chosen = await pick<PaletteRow>('commandPaletteOverlay', 'Command palette', paletteOf);
   if (chosen) await runCommand(chosen.command, chosen.argument);
 }

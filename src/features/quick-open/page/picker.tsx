@@ -74,7 +74,7 @@ export function Picker<Row>({
           autofocus
           onInput={(event) => {
             typed.value = event.currentTarget.value;
-            list.go(0);
+            list.goFirst();
           }}
         />
       </label>

@@ -53,14 +53,13 @@ const empty = computed(() => {
 export async function showQuickOpen(): Promise<void> {
   if (!folder.peek()) return showStatus('Open a folder first');
   typed.value = '';
-  files.go(0);
-  commands.go(0);
+  files.goFirst();
+  commands.goFirst();
   // Names that are new come in while the list shows what is known.
   const read = async () => {
     isReading.value = true;
     await refreshTree();
     isReading.value = false;
-    if (files.at.peek() < 0) files.go(0);
   };
   void read();
   const stopListening = desktopIDE.onFilesChanged(() => void read());
