@@ -128,7 +128,7 @@ test.each([
   ['with no word at all', { result: says({}) }, 'unknown', 'The verdict cannot be read: [object Object]'],
   ['new', { result: null, ageSec: null }, 'unknown', 'Not seen yet'],
   ['slow to answer', { ageSec: 45 }, 'compliant', null],
-  ['too slow', { ageSec: 46 }, 'unknown', 'No new look since then'],
+  ['too slow', { ageSec: 46 }, 'unknown', 'No new picture since then'],
   ['looked at each hour', { ageSec: 3_600, everySec: 3_600 }, 'compliant', null],
   ['broken', { error: 'timeout' }, 'unknown', 'timeout'],
   ['broken after it was to be watched', { result: says('watch'), error: 'timeout' }, 'unknown', 'timeout'],
@@ -502,6 +502,33 @@ test('a camera that has failed is tried again each minute, however rarely it is 
   await expect.poll(() => watch.getStatus().cameras[0].running).toBe(false);
   vi.advanceTimersByTime(3_600_000);
   expect(looks()).toBe(4);
+});
+
+test('a file that nothing renews is no fresh look, however often it is read', async () => {
+  const world = await startWorld({ '/analyze': sendJson({ ok: true, result: says('compliant') }) });
+  const camera = { id: 'a', source: 'data/shot.jpg', intervalSec: 15 };
+  const rootDir = writePack({ 'edge/cameras.json': { cameras: [camera] } });
+  const shoot = (text: string) => writeFileSync(join(rootDir, 'data/shot.jpg'), text.repeat(20));
+  const { EdgeCameraWatch } = pack('./edge-camera-watch.js');
+  const watch = new EdgeCameraWatch({
+    rootDir,
+    getConfig: () => ({ qavAnalyzeUrl: `${world.url}/analyze` }),
+  });
+  const clock = vi.spyOn(performance, 'now').mockReturnValue(1_000_000);
+  ends.push(() => clock.mockRestore());
+  ends.push(() => watch.stop());
+  shoot('one');
+  watch.start();
+  const lookAfter = async (seconds: number) => {
+    clock.mockReturnValue(performance.now() + seconds * 1_000);
+    await watch.tickCamera(camera);
+    const { safety, cameras } = watch.getStatus();
+    return [safety, cameras[0].ageSec];
+  };
+  expect(await lookAfter(0)).toEqual(['compliant', 0]);
+  expect(await lookAfter(60)).toEqual(['unknown', 60]);
+  shoot('two');
+  expect(await lookAfter(60)).toEqual(['compliant', 0]);
 });
 
 test('what has moved is looked at until a model has answered', async () => {

@@ -1,4 +1,5 @@
 /** Looks at each camera in its own time, and hands over what was found. One camera is never looked at twice at once. */
+const { createHash } = require('node:crypto');
 const { existsSync } = require('node:fs');
 const { join } = require('node:path');
 const { analyzeFrame, DEFAULT_MODEL } = require('./edge-analyze.js');
@@ -196,9 +197,12 @@ class EdgeCameraWatch {
     const config = this.getConfig();
     const frame = await captureFrame(camera, this.rootDir);
     if (!frame.ok) return fail('camera_capture_fail', frame.message || 'Capture failed');
+    // One that hangs, or a file that nothing renews, gives the same picture again: that shows nothing of the present.
+    const picture = createHash('sha256').update(frame.dataBase64).digest('base64');
+    if (picture !== state.picture) Object.assign(state, { picture, takenAt: begun });
     if (!this.isWorthALook(camera, state, frame)) {
       // All is as it was when the last result came.
-      state.seenAt = begun;
+      state.seenAt = state.takenAt;
       shown.lastError = null;
       return;
     }
@@ -226,7 +230,7 @@ class EdgeCameraWatch {
     };
     const { status } = result.safety;
     const { source } = camera;
-    Object.assign(state, { result, source, seenAt: begun, okAt: performance.now(), isRead: true });
+    Object.assign(state, { result, source, seenAt: state.takenAt, okAt: performance.now(), isRead: true });
     Object.assign(shown, {
       lastOkAt: new Date().toISOString(),
       lastError: null,
@@ -288,7 +292,10 @@ const newState = () => ({
   /** What was found last, and where; null before that. */
   result: null,
   source: null,
-  /** When the camera has last shown that, on a clock that never jumps. */
+  /** The last picture, and when it first came, on a clock that never jumps. */
+  picture: '',
+  takenAt: 0,
+  /** When the camera has last shown that, on the same clock. */
   seenAt: 0,
   /** When that result came, on the same clock. */
   okAt: 0,

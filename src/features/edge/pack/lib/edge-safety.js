@@ -12,16 +12,15 @@ const VERDICT = /^(compliant|watch|hazard)$/i;
 const isRecord = (value) => typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /**
- * What a model says of safety. Without a status a scene is to be watched. Some models say the status alone, and a hazard as
- * a record of its own.
+ * What a model says of safety. Without a status a scene is to be watched, and so is one that is called fine and has a hazard.
+ * Some models say the status alone, and a hazard as a record of its own.
  */
 function readSafety(safety) {
   const alone = String(safety).trim();
   const { status, hazards } = isRecord(safety) ? safety : { status: VERDICT.test(alone) ? alone : '' };
-  return {
-    status: String(status ?? '').trim() || 'watch',
-    hazards: [hazards].flat().map(hazardOf).filter(Boolean),
-  };
+  const found = [hazards].flat().map(hazardOf).filter(Boolean);
+  const said = String(status ?? '').trim() || 'watch';
+  return { status: found.length && /^compliant$/i.test(said) ? 'watch' : said, hazards: found };
 }
 
 function hazardOf(given) {
@@ -32,13 +31,12 @@ function hazardOf(given) {
 }
 
 function readVerdict(safety) {
-  const { status: said, hazards } = readSafety(safety);
+  const said = readSafety(safety).status;
   const state = said.toLowerCase();
   if (state === 'unknown' || !STATES.includes(state)) {
     return { state: 'unknown', problem: `The verdict cannot be read: ${said.slice(0, 40)}` };
   }
-  const isContradicted = state === 'compliant' && hazards.length > 0;
-  return { state: isContradicted ? 'watch' : state, problem: null };
+  return { state, problem: null };
 }
 
 /**
@@ -50,7 +48,7 @@ function judgeCamera({ result, ageSec, everySec, error }) {
   const verdict = result ? readVerdict(result.safety) : { state: 'unknown', problem: 'Not seen yet' };
   const isLate = ageSec !== null && ageSec > everySec + PATIENCE_SEC;
   const isUnwatched = !everySec && 'Not watched. Restart the gateway; each camera needs an id of its own.';
-  const missing = isUnwatched || error || (isLate && 'No new look since then');
+  const missing = isUnwatched || error || (isLate && 'No new picture since then');
   if (!missing) return { safety: verdict.state, problem: verdict.problem };
   return { safety: worseOf(verdict.state, 'unknown'), problem: missing };
 }
