@@ -55,7 +55,7 @@ test('a pack is started, packed, started again after a change and rolled back fr
   const inspection = { port: own.port, path: '/api/inspect', method: 'POST' };
   await new Promise((done) => request(inspection, (response) => response.resume().on('end', done)).end());
   await press('KPI export');
-  await says('KPI exported · hazards 0 · data/kpi.json');
+  await says('KPI exported · hazards ? · data/kpi.json');
   await press('OPV KPI');
   await says('OPV KPI — Inspections: 1 · Hazards: 0 · Cameras: 0');
   const { currentDocument, openFileByPath } = await import('../editor/page/documents.ts');

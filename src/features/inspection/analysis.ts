@@ -21,6 +21,8 @@ export interface RoboticsErAnalysis extends JsonObject {
   readonly live_watch?: true;
   /** Made by an edge gateway. */
   readonly edge_camera?: true;
+  /** When that was found, in UTC. */
+  readonly inspected_at?: string;
 }
 
 export interface Safety {
@@ -94,13 +96,14 @@ export function readAnalysis(record: RoboticsErAnalysis): Findings {
 }
 
 /**
- * Without a status a scene is to be watched. Some models say the status alone, and a hazard as a record of its own. Edge
- * gateways read it the same way.
+ * Without a status a scene is to be watched, and so is one that is called fine and has a hazard. Some models say the status
+ * alone, and a hazard as a record of its own. Edge gateways read it the same way.
  */
 export function readSafety(safety: unknown): { status: string; hazards: readonly string[] } {
   const { status, hazards } = isJsonObject(safety) ? safety : { status: VERDICT.exec(wordsOf(safety))?.[0] };
-  const list = Array.isArray(hazards) ? hazards : [hazards];
-  return { status: wordsOf(status) || 'watch', hazards: list.map(hazardOf).filter(Boolean) };
+  const found = [hazards].flat().map(hazardOf).filter(Boolean);
+  const said = wordsOf(status) || 'watch';
+  return { status: found.length && /^compliant$/i.test(said) ? 'watch' : said, hazards: found };
 }
 
 const VERDICT = /^(compliant|watch|hazard)$/i;

@@ -14,6 +14,7 @@ test.each([
   ['no status', { safety: { hazards: ['spill', 'no guard'] } }, 'watch::spill|no guard', 1],
   ['a hazard', { safety: { status: 'Hazard', hazards: [] } }, 'Hazard::', 2],
   ['something else', { safety: { status: 'compliant' } }, 'compliant::', 0],
+  ['fine, yet with a hazard', { safety: { status: 'Compliant', hazards: ['oil'] } }, 'watch::oil', 1],
 ] as const)('safety of %s', (_, result, fingerprint, rank) => {
   expect(resultFingerprint(result)).toBe(fingerprint);
   expect(safetyRank(readAnalysis(result ?? {}).status)).toBe(rank);

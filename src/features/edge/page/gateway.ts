@@ -149,8 +149,10 @@ export async function exportKpi(): Promise<void> {
   if (!isRunning.peek()) return say('Start edge gateway first.');
   const answer = await control('kpi-export');
   if (!answer.ok) return say(answer.message);
-  const hazards = wordsOf(recordOf(answer.kpi?.metrics).safety_hazard) || '?';
-  say(`KPI exported · hazards ${hazards} · data/kpi.json`);
+  const { safety_hazard, safety_watch, safety_compliant } = recordOf(answer.kpi?.metrics);
+  // While no camera sees anything, none has seen that there is no hazard.
+  const hazards = (safety_hazard || safety_watch || safety_compliant) && wordsOf(safety_hazard);
+  say(`KPI exported · hazards ${hazards || '?'} · data/kpi.json`);
   showStatus('Dadazere-ZI KPI exported from edge gateway');
   void take(refreshFleet);
 }

@@ -111,8 +111,8 @@ test('a failure leaves what was found before; the person may look at a picture, 
   await pass(1);
   page.pickFrame(0);
   await pass(15);
-  expect([page.shownResult.value, page.statusLine.value, page.front.value]).toEqual([
-    found[0],
+  expect([page.shownResult.value?.safety, page.statusLine.value, page.front.value]).toEqual([
+    safety('watch').safety,
     'Busy',
     'still',
   ]);
@@ -151,7 +151,10 @@ test('a picture that nobody answers for is given up after a minute, and the next
   });
   void page.toggleWatch();
   await pass(61);
-  expect([asked, page.statusLine.value]).toEqual([1, 'Watch #1: no answer within a minute — retrying…']);
+  expect([asked, page.statusLine.value]).toEqual([
+    1,
+    'Nothing seen for a minute — Watch #1: no answer within a minute — retrying…',
+  ]);
   await pass(15);
   expect([asked, page.statusLine.value]).toEqual([2, 'Watch #2 — analyzing…']);
 });
@@ -168,6 +171,7 @@ test('a camera that hangs, or a platform that is gone, is told of once', async (
   expect(notes.splice(0)).toEqual([
     expect.stringMatching(/^Nothing seen for a minute — Watch #\d+: camera not ready/),
   ]);
+  expect(page.laterFailure.value).toMatch('Nothing seen');
   Object.assign(tracks[0]!, { muted: false });
   await pass(15);
   expect(page.statusLine.value).toMatch('Done');

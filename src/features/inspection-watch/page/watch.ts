@@ -12,6 +12,7 @@ import type { RoboticsErAnalysis } from '../../inspection/analysis.ts';
 import { cameraStream, isBursting, isLost, takeStill } from '../../inspection/page/camera.ts';
 import {
   analyze,
+  failAnalysis,
   front,
   heldResult,
   isAnalyzing,
@@ -104,7 +105,10 @@ let lookedAt = 0;
 function warnIfBlind(reason: string): void {
   if (performance.now() - lookedAt < BLIND_MS) return;
   lookedAt = Number.POSITIVE_INFINITY;
-  notify(['Nothing seen for a minute', reason].filter(Boolean).join(' — '));
+  const news = ['Nothing seen for a minute', reason].filter(Boolean).join(' — ');
+  failAnalysis(news, true);
+  if (alert.peek()?.level === 'compliant') clearAlert();
+  notify(news);
 }
 
 // ---- one picture after another

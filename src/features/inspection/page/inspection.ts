@@ -78,7 +78,6 @@ const held = signal<RoboticsErAnalysis | null>(null);
 const marked = signal<RoboticsErAnalysis | null>(null);
 const plan = signal<RoboticsErTaskPlan | null>(null);
 const reading = signal<'result' | 'plan' | undefined>(undefined);
-const found = signal(0);
 const problem = signal('');
 
 /** The last result that still fits the pictures: plans and projects are made from it, on show or not. */
@@ -87,10 +86,10 @@ export const heldResult: ReadonlySignal<RoboticsErAnalysis | null> = held;
 export const heldPlan: ReadonlySignal<RoboticsErTaskPlan | null> = plan;
 /** What the picture and the lists beside it show. */
 export const shownResult: ReadonlySignal<RoboticsErAnalysis | null> = marked;
-/** When that was found, in ms. */
-export const foundAt: ReadonlySignal<number> = found;
 /** Why an analysis since then has failed; empty while none has. */
 export const laterFailure: ReadonlySignal<string> = problem;
+/** It may be so no more: there are to be newer ones. */
+export const isOutdated = computed(() => problem.value !== '' || (isAnalyzing.value && !isWatching.value));
 /** What stands in full above the picture: the newer of the two. */
 export const shownRecord = computed(() =>
   reading.value === 'plan'
@@ -105,16 +104,16 @@ function clearShown(): void {
   reading.value = plan.peek() ? 'plan' : undefined;
 }
 
-export function showResult(result: RoboticsErAnalysis): void {
+export function showResult(found: RoboticsErAnalysis): void {
+  const result = { ...found, inspected_at: new Date().toISOString() };
   held.value = result;
   marked.value = result;
-  found.value = Date.now();
   problem.value = '';
   reading.value = 'result';
 }
 
 /** What was found before stays, beside the reason; by hand it also comes before a plan again. */
-function failAnalysis(reason: string, isWatched: boolean): void {
+export function failAnalysis(reason: string, isWatched: boolean): void {
   say(reason);
   if (!marked.peek()) return;
   problem.value = reason;

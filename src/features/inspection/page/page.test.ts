@@ -42,12 +42,12 @@ test('result and plan take turns, and neither is lost to the other or to a failu
 
   await page.analyze();
   expect(shown(page)).toEqual(['fine', 'fine', 'Done · platform key']);
-  const at = page.foundAt.value;
+  const at = page.heldResult.value?.inspected_at;
   await page.planTasks();
   expect(shown(page)).toEqual(['fine', 'look', 'Plan ready · 1 step · m-1 · execution not included']);
   await page.analyze();
   expect(shown(page)).toEqual(['fine', 'fine', 'No credit left']);
-  expect([page.laterFailure.value, page.foundAt.value]).toEqual(['No credit left', at]);
+  expect([page.laterFailure.value, page.heldResult.value?.inspected_at]).toEqual(['No credit left', at]);
   await page.analyze();
   expect(page.laterFailure.value).toBe('');
   expect(shown(page)).toEqual(['good', 'good', 'Done · platform key']);
@@ -95,7 +95,7 @@ test('an answer for pictures that were replaced meanwhile is dropped, and the ne
   expect(await first).toBe(false);
   expect(page.statusLine.value).toBe('Answer dropped: the pictures were replaced. Analyze again.');
   expect(await page.analyze()).toBe(true);
-  expect(page.shownResult.value).toEqual({ summary: 'new' });
+  expect(page.shownResult.value?.summary).toBe('new');
   const images = [picture('B'), picture('C')].map(({ image_base64 }) => ({ image_base64 }));
   expect(platform.requests(ANALYZE)[1]!.body).toMatchObject({ ...images[0], images });
 });

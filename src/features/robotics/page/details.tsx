@@ -6,9 +6,8 @@ import { counted } from '../../../text.ts';
 import { Chip, Fold, type Tone } from '../../../ui/controls.tsx';
 import { type RoboticsErAnalysis, readAnalysis, safetyRank } from '../../inspection/analysis.ts';
 import {
-  foundAt,
   frames,
-  isAnalyzing,
+  isOutdated,
   isWatching,
   laterFailure,
   plantName,
@@ -32,7 +31,7 @@ export function Details() {
       class="inspection-details"
       aria-label="Result"
       data-watching={isWatching.value || undefined}
-      data-stale={(isAnalyzing.value && !isWatching.value) || undefined}
+      data-stale={(isOutdated.value && !laterFailure.value) || undefined}
     >
       {shown.kind === 'plan' ? <Plan plan={shown.record} /> : <Result result={shown.record} />}
     </section>
@@ -49,7 +48,7 @@ export const StructuredResult = () =>
 function Result({ result }: { result: RoboticsErAnalysis }) {
   const { summary, status, hazards, readings, objects, plantName: plant } = readAnalysis(result);
   const count = Number(result.frame_count) || frames.value.length;
-  const time = timeOf(foundAt.value);
+  const time = timeOf(result.inspected_at);
   return (
     <>
       {laterFailure.value && (
@@ -80,8 +79,8 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
   );
 }
 
-function timeOf(ms: number): string {
-  const date = new Date(ms);
+function timeOf(utc = ''): string {
+  const date = new Date(utc);
   const isToday = date.toDateString() === new Date().toDateString();
   return isToday ? date.toLocaleTimeString() : date.toLocaleString();
 }
@@ -124,7 +123,8 @@ const TONES: readonly Tone[] = ['muted', 'warn', 'danger'];
 
 function About({ plant, status }: { plant: string; status: string }) {
   const name = plant || plantName.value.trim();
-  const tone = status.toLowerCase() === 'compliant' ? 'ok' : TONES[safetyRank(status)];
+  const isFine = status.toLowerCase() === 'compliant' && !laterFailure.value;
+  const tone = isFine ? 'ok' : TONES[safetyRank(status)];
   return (
     <>
       <Chip tone={tone!}>{status}</Chip>

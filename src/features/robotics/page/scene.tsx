@@ -12,7 +12,7 @@ import {
   currentIndex,
   frames,
   front,
-  isAnalyzing,
+  isOutdated,
   isWatching,
   pickFrame,
   shownResult,
@@ -53,11 +53,7 @@ export function Scene() {
     if (isFound && isWatching.value) showNews(pictures.current);
   }, [isFound, isWatching.value]);
   return (
-    <section
-      class="inspection-scene"
-      aria-label="Picture"
-      data-stale={(isAnalyzing.value && !isWatching.value) || undefined}
-    >
+    <section class="inspection-scene" aria-label="Picture" data-stale={isOutdated.value || undefined}>
       <div ref={pictures} class="inspection-pictures">
         {isLive ? <Live stream={stream} /> : <Still frame={currentFrame.value} />}
         <Strip />

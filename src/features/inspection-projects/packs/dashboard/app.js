@@ -31,6 +31,8 @@ function showResult(result) {
   element('statusBadge').className = `badge badge--${status.toLowerCase()}`;
   element('readingsBadge').textContent = counted(readings, 'reading');
   element('objectsBadge').textContent = counted(objects, 'object');
+  const { inspected_at } = result;
+  element('inspectedAt').textContent = inspected_at ? new Date(inspected_at).toLocaleString() : '';
 
   showTable(element('readingsTable'), readings, {
     Type: (reading) => reading.type,
