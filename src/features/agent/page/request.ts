@@ -84,12 +84,11 @@ const KEPT = '(This reply may quote a text that is to stay with the user by now.
 /** What somebody keeps here went along with that prompt, or a command has read it out. */
 const hasSeenKept = ({ log }: Turn, { shown, ruledOut }: Asked): boolean =>
   ruledOut.size > 0 &&
-  log
-    .peek()
-    .filter(({ message, _inlineShell }) => _inlineShell || message.startsWith(SENT))
-    .some(({ message, details }) =>
-      [...namedIn(`${message}\n${details}`)].some((path) => isRuledOut(path, ruledOut, shown)),
-    );
+  log.peek().some(({ message, details, command, _inlineShell }) => {
+    const said = [message, details, command].join('\n');
+    const isSent = _inlineShell || said.startsWith(SENT);
+    return isSent && [...namedIn(said)].some((path) => isRuledOut(path, ruledOut, shown));
+  });
 
 const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request failed.)';
 
