@@ -107,6 +107,7 @@ test('a question takes along what is on show, and its answer shows as text', asy
   expect(second!.history.map(({ role }) => role)).toEqual(['model', 'user', 'model']);
 
   const [older] = first!.context.imported_datasets_not_sent as string[];
+  platform.script(path, json({ success: true, text: 'It stands in Hall 2.' }));
   await ask(`What does ${older} say?`);
   await expect.poll(() => platform.requests(path).length).toBe(3);
   const third = platform.requests(path)[2]!.body as MisBody;

@@ -24,6 +24,8 @@ interface Message {
   readonly failed?: string;
   /** It can be once somebody has signed in again. */
   readonly needsSignIn?: boolean;
+  /** What was kept here as it was answered: all else it may quote. */
+  readonly kept?: readonly string[];
 }
 
 const GREETING: Message = {
@@ -54,8 +56,8 @@ export function Chat() {
   }
 
   async function ask(message: string): Promise<void> {
-    const history = messages.peek().map(({ role, text }) => ({ role, text }));
-    messages.value = [...messages.peek(), { role: 'user', text: message }];
+    const history = messages.peek();
+    messages.value = [...history, { role: 'user', text: message }];
     isPending.value = true;
     const answer = await answerTo(message, history, left.current!.signal);
     // Whoever has left the page gets a new chat when they come back.
@@ -181,11 +183,17 @@ async function answerTo(
   }
   try {
     const context = await buildEnterpriseAiContext(message, history);
-    const asked = { message, context, history, agent: 'gemini3_flash' };
+    const kept = keptHere.now.peek();
+    const isKeptSince = (before = kept) => kept.some((key) => !before.includes(key));
+    const told = history.map(({ role, text, kept: before }) => ({
+      role,
+      text: isKeptSince(before) ? '(This answer may quote data that is to stay with the user by now.)' : text,
+    }));
+    const asked = { message, context, history: told, agent: 'gemini3_flash' };
     const answer = await desktopIDE.enterpriseMisAiChat(asked, signal);
     if (!answer.ok) return fail(answer.message, answer.requires_login);
     if (answer.latency_notice) showStatus(answer.latency_notice);
-    return { role: 'model', text: answer.text.trim() || 'No answer returned.' };
+    return { role: 'model', text: answer.text.trim() || 'No answer returned.', kept };
   } catch (error) {
     return fail((error as Error).message);
   }
