@@ -95,7 +95,7 @@ test('what a prompt takes along by itself stays in the folder, and the log says 
   await says('AGENTS.md leads out of this folder: it is never sent to the AI');
   expect(context.project_rules).toBe(`# Project rules (.cursorrules)\n${OWN}`);
   await says(/^Sent with your prompt: .*\.cursorrules/);
-  await says(/^Sent for the search index, again with later prompts where they change: /);
+  await says(/^Sent for search, as later changes will be: /);
 });
 
 test.each([

@@ -9,7 +9,7 @@ export const installDatasets = (): void =>
     order: 30,
     back: { id: 'dataBridgeBackBtn', to: 'mis-reports', label: 'Back to MIS Reports' },
     banner:
-      'Data stays on this machine inside your organization — imports never leave your desktop unless you export them or ask QAV Enterprise AI, which receives sums by name and the first rows of every dataset.',
+      'Data stays on this machine inside your organization — imports never leave your desktop unless you export them or ask QAV Enterprise AI.',
     says: 'QAV Data Bridge — import client data locally for QAV Business MIS AI.',
     view: lazy(async () => (await import('./data-bridge.tsx')).DataBridge),
   });

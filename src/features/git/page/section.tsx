@@ -169,7 +169,7 @@ function CommitForm() {
           type="submit"
           id="gitCommitBtn"
           disabled={hasNone}
-          class={canContinue || conflicts.length ? 'button wide' : 'primary wide'}
+          class={hasNone || canContinue || conflicts.length ? 'button wide' : 'primary wide'}
         >
           Commit
         </button>

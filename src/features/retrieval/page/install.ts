@@ -46,8 +46,7 @@ async function search({ prompt, run, signal }: ContextQuestion, topK: number): P
   signal.addEventListener('abort', () => run.signal.aborted && stop.abort());
   const answer = await searchIndex({ query: prompt, topK }, stop.signal, run.audit);
   const { hits = [], symbolMap = '', begun = [] } = answer;
-  if (begun.length)
-    run.noteSent('Sent for the search index, again with later prompts where they change', begun);
+  if (begun.length) run.noteSent('Sent for search, as later changes will be', begun);
   const fields = {
     ...(symbolMap && { codebase_symbol_map: symbolMap.slice(0, MOST_OF_MAP) }),
     ...(hits.length && {
