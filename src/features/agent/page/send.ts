@@ -6,6 +6,8 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
 import { activeChat, addTurn, chats, promptsIn } from '../../chat/page/chats.ts';
+import { beginChat } from '../../chat/page/keeping.ts';
+import { worksElsewhere } from '../../chat/page/kept-transcript.ts';
 import { isAsking } from '../../chat/page/question.tsx';
 import { demoRunning, isInPlaceOf, mode, promptText, rememberGone } from '../../composer/page/composer.ts';
 import { clearAiAttachedImages, collectAiAttachedImagesForContext } from '../../composer/page/images.ts';
@@ -68,7 +70,12 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
     return answerWithSignIn(subject ? titleOf(subject) : text, () => send(prompt, asked));
   }
 
-  const chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
+  let chat = options.chat && chats.peek().includes(options.chat) ? options.chat : activeChat.peek();
+  if (worksElsewhere(chat)) {
+    emptyComposer();
+    beginChat();
+    chat = activeChat.peek();
+  }
   const whole = text || DEFAULT_IMAGE_PROMPT;
   const run = new Run({
     prompt: whole,

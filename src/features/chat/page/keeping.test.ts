@@ -17,6 +17,7 @@ const load = async () => {
     ...(await import('../../agent/page/run.ts')),
     ...(await import('../../agent/page/changes.ts')),
     ...(await import('../../agent/page/queue.ts')),
+    ...(await import('../../agent/page/send.ts')),
     ...(await import('../../changes/page/apply.ts')),
     ...(await import('../../composer/page/composer.ts')),
     ...(await import('../../composer/page/images.ts')),
@@ -628,12 +629,18 @@ test('a run shows in another window as what it is, and its chat stays one', asyn
   const isTold = ['one', 'Yes.', 'go', 'The agent works on this in another window.', '> '];
   for (const other of others) await expect.poll(() => shown(other)).toEqual(isTold);
   await keep();
+  // It takes no prompt meanwhile. This one is answered without the agent.
+  const prompt = 'Debug this hardware: virtual-iot-device';
+  late.promptText.value = prompt;
+  await late.send(prompt, { isWritten: true });
+  expect(shown(late)).toEqual([prompt, expect.any(String), '> ']);
+  await late.showChat(late.chats.peek()[0]!);
   turn.raw.value = 'Done.';
   turn.isLive.value = false;
   await keep();
   for (const other of others) {
     await expect.poll(() => shown(other)).toEqual(['one', 'Yes.', 'go', 'Done.', '> ']);
-    expect(titles(other)).toEqual(['one']);
+    await expect.poll(() => titles(other)).toEqual(['one', expect.stringContaining('Debug')]);
     other.kill();
   }
 });

@@ -10,7 +10,7 @@ import { type AttachedImage, dataUrlToParts } from '../../composer/images.ts';
 import { knowForeign } from '../../composer/page/pasted.ts';
 import { ENDED } from '../../prompt/status-row.ts';
 import { printedBy, type StatusLogEntry } from '../status-log.ts';
-import { agentBubble, type Bubble, shownImage, stepBubble, userBubble } from './chats.ts';
+import { agentBubble, type Bubble, type Chat, shownImage, stepBubble, userBubble } from './chats.ts';
 import {
   type Asked,
   type Note,
@@ -38,6 +38,10 @@ interface KeptTurn extends Omit<Asked, 'mode'> {
 export const NOT_FINISHED = 'The agent had not finished when this was kept.';
 /** The transcript comes anew once it is done there. */
 export const ELSEWHERE = 'The agent works on this in another window.';
+
+/** What is said here meanwhile needs a chat of its own: one of both would lack the other's answer. */
+export const worksElsewhere = ({ bubbles }: Chat): boolean =>
+  bubbles.peek().some((bubble) => bubble.kind === 'agent' && bubble.turn.failure.peek() === ELSEWHERE);
 
 const written = new WeakMap<Bubble, ReadonlySignal<string>>();
 
