@@ -87,9 +87,11 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
           .some(({ id, files }) => id > batch && files.some((file) => file.path === path && !isVoid(file))),
       takeOut: (file) => leadBack(file.path, textsOf(store, batch, file)),
     });
+    // On another branch they may read as before: back on theirs there is something to undo.
+    const isThere = [result.restored, result.kept, result.refused].some(({ length }) => length);
     store.settle(
       batch,
-      found.files.filter((file) => waiting.includes(file) || !isMeant(file)),
+      found.files.filter((file) => !isThere || waiting.includes(file) || !isMeant(file)),
       path === undefined || found.isUndone === true,
     );
     return { ...result, undone };

@@ -383,6 +383,17 @@ describe('an undo', () => {
     await expect.poll(() => page.canUndo(batch)).toBe(false);
   });
 
+  it('waits for the branch on which its changes stand', async () => {
+    write('a', 'one');
+    const { batch } = await apply(edit('a', 'one', 'two'));
+    write('a', 'one');
+    await page.undoApply(batch);
+    expect(page.statusText.value).toMatch('Nothing to undo');
+    write('a', 'two');
+    await page.undoApply(batch);
+    expect(read('a')).toBe('one');
+  });
+
   it('keeps what was changed since, and counts only what it restored', async () => {
     for (const name of ['a', 'b', 'c', 'd']) write(name, name);
     const { batch } = await apply(...['a', 'b', 'c', 'd'].map((name) => create(name, 'agent')));

@@ -336,6 +336,10 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
   for (const path of first.kept) await saveUnsaved(path).catch(() => {});
   const { restored, kept, refused } = first.kept.length ? await ask() : first;
   const { undone: done = [] } = first;
+  if (![...first.restored, ...restored, ...kept, ...refused].length) {
+    showStatus('Nothing to undo: the files read as they did before', 8_000);
+    return first;
+  }
   const result = { restored: [...new Set([...first.restored, ...restored])], kept, refused, undone: done };
   rewritten.tell();
   await reloadOpenEditorsAfterAiDiskChange(result.restored);
