@@ -194,6 +194,8 @@ test('a watched camera raises an alert once, and the panel ends the watch', asyn
   await page.waitForTimeout(2500);
   // One may have been on its way.
   expect(platform.requests(ANALYZE).length).toBeLessThan(last + 2);
+  // What was not asked for would answer the next test.
+  platform.reset();
   await button('Toggle Dadazere-ZI').click();
 });
 
@@ -221,6 +223,7 @@ test('a camera that cannot start says why, and one that is allowed too late stay
   await button('Close Dadazere-ZI').click();
   await page.evaluate('allow()');
   await expect.poll(() => page.evaluate('window.late?.getVideoTracks()[0].readyState')).toBe('ended');
+  await button('Toggle Dadazere-ZI').click();
 });
 
 test('a result comes into view, but moves no field in which somebody has gone on meanwhile', async () => {
