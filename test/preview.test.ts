@@ -6,7 +6,7 @@ import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type App, startApp } from './app.ts';
+import { type App, aSecondLater, startApp } from './app.ts';
 import { COMPANY } from './certificate.ts';
 import { share } from './share.ts';
 
@@ -88,8 +88,11 @@ share(async () => {
 /** Opens the preview if need be, and leads it to an address. */
 async function visit(url: string): Promise<void> {
   const address = app.page.getByRole('textbox', { name: 'Address' });
-  if (!(await address.isVisible()))
+  if (!(await address.isVisible())) {
     await app.page.getByRole('button', { name: 'Toggle Live Preview' }).click();
+    // The test's browser client loses a frame for good that is led elsewhere before its first page is there.
+    await expect.poll(() => app.page.frames()[1]?.url()).toMatch(/^http/);
+  }
   await address.fill(url);
   await address.press('Enter');
 }
@@ -487,6 +490,13 @@ test('after an address the keyboard is with the page, also where that does not l
   await page.keyboard.type('make it blue');
   await page.keyboard.press('Enter');
   await page.getByText('Invalid preview URL').waitFor();
+  // Who is about to type finds no other address there that has come meanwhile.
+  await address.click();
+  await heading.evaluate(() => void setTimeout(() => open('/next?', '_self')));
+  await expect.poll(() => page.frames()[1]!.url()).toMatch(/next/);
+  await aSecondLater(page);
+  await page.keyboard.type('typed');
+  expect(await address.inputValue()).toBe('typed');
   await heading.click();
   await heading.evaluate(() => void setTimeout(() => open('http://localhost:9/', '_self')));
   await page.locator('.preview-nothing').waitFor();
@@ -554,18 +564,20 @@ test('a page there begins no mail and no call before one of its addresses is pre
     'mailto:a%27%2C%61ttachment%3D%27/proc/self/cwd/key',
   ];
   const links = [...traps, ...addresses].map((to) => `<a href="${to}">${to}</a>`).join(' ');
-  const contact = `<iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
+  const contact = `<title>Contact</title><iframe src="mailto:sly@example.org"></iframe><iframe src="tel:666"></iframe>${links}`;
   await page.waitForTimeout(PRESS_COUNTS_MS);
+  rmSync(started, { force: true });
   await show('contact.html', contact);
   const frame = page.frameLocator('iframe');
-  // Its own frames take a moment, in which no press reaches it.
-  await page.waitForTimeout(500);
-  rmSync(started, { force: true });
+  // A look into the page would count as a press, which its own frames could use.
+  await page.getByText('“Contact”').waitFor();
   const told = () => (existsSync(started) ? readFileSync(started, 'utf8') : '').trim().split('\n');
-  // The engine lets go of an address for which another is pressed at once.
+  await pointAtFrame();
   for (const name of traps) {
+    // The engine lets go of an address for which another is pressed at once.
+    const isOver = page.waitForResponse(/\?to=/);
     await frame.getByRole('link', { name }).click();
-    await page.waitForTimeout(500);
+    await isOver;
   }
   for (const [at, name] of addresses.entries()) {
     await frame.getByRole('link', { name }).click();

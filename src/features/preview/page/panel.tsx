@@ -9,6 +9,7 @@ import { IconButton } from '../../../ui/controls.tsx';
 import { currentDocument } from '../../editor/page/documents.ts';
 import {
   focusPreview,
+  followAddress,
   footText,
   goToTyped,
   hasEnded,
@@ -51,6 +52,7 @@ export function PreviewPanel() {
           value={typed.value}
           onInput={(event) => typeAddress(event.currentTarget.value)}
           onFocus={(event) => event.currentTarget.select()}
+          onBlur={followAddress}
         />
         <button type="submit">Go</button>
       </form>

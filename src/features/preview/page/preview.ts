@@ -367,8 +367,14 @@ export function hear(event: WebViewEvent): void {
 }
 
 function follow(address: string): void {
-  if (!isBeingTyped) field.value = readable(address);
   currentUrl.value = address;
+  followAddress();
+}
+
+/** What one types would go on behind another address that comes while one is in the field: it waits until one has left. */
+export function followAddress(): void {
+  const isThere = document.activeElement?.matches('.preview-address input');
+  if (!isBeingTyped && !isThere) field.value = readable(currentUrl.peek());
 }
 
 const isInPage = () => document.activeElement?.matches('.preview iframe') === true;
