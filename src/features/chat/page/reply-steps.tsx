@@ -26,10 +26,7 @@ export function RunLines({ lines, isLive, isWaiting }: RunLinesProps) {
   if (isLive) return list;
   return (
     <details class="fold-line run-steps" open={lines.some(({ outcome }) => /failed|skipped/.test(outcome))}>
-      <summary>
-        <ChevronRight size={14} />
-        {counted(lines.length, 'step')}
-      </summary>
+      <summary>{counted(lines.length, 'step')}</summary>
       {list}
     </details>
   );
@@ -76,10 +73,7 @@ export function Narrative({
         );
         return details.length ? (
           <details key={at} class="fold-line status-line aside" open={isAtWork}>
-            <summary>
-              <ChevronRight size={14} />
-              {told}
-            </summary>
+            <summary>{told}</summary>
             <Points lines={details} />
           </details>
         ) : (

@@ -6,7 +6,6 @@ import './debug.css';
 import {
   ArrowDownToLine,
   ArrowUpFromLine,
-  ChevronRight,
   FileCode2,
   type LucideIcon,
   Pause,
@@ -247,10 +246,7 @@ function Standing() {
           if (!isFolded) return rows;
           return (
             <details key={at} class="fold-line debug-libraries">
-              <summary>
-                <ChevronRight size={14} />
-                {counted(calls.length, 'call')} within libraries
-              </summary>
+              <summary>{counted(calls.length, 'call')} within libraries</summary>
               {rows}
             </details>
           );

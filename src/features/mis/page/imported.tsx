@@ -58,8 +58,10 @@ function AddedUp({ pack: { dataset, summary } }: Pick<CardProps, 'pack'>) {
   }
   const added = all.flatMap(([name, isAdded]) => (isAdded ? name : []));
   return (
-    <details class="mis-added aside">
-      <summary>Added up: {added.join(', ') || 'nothing'}</summary>
+    <details class="fold-line mis-added aside">
+      <summary>
+        <span class="cut">Added up: {added.join(', ') || 'nothing'}</span>
+      </summary>
       <fieldset class="business-choice business-choices" aria-label="Added up">
         {all.map(([name, isAdded]) => (
           <label key={name}>

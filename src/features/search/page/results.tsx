@@ -31,7 +31,7 @@ export function Results() {
     <div class="search-results" ref={place}>
       {summary && <h3 aria-live="polite">{summary}</h3>}
       {left.length > 0 && (
-        <details class="search-left">
+        <details class="fold-line search-left">
           <summary>
             {countOfFiles(left.length)} {summary ? 'left unchanged' : 'not searched'}
           </summary>
