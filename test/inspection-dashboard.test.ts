@@ -14,6 +14,7 @@ const RESULT = {
   safety: { status: 'hazard', hazards: ['<img src=x onerror="document.title=1">'] },
   readings: [{ type: 'pressure', value: 6.2, unit: 'bar', confidence: 0 }],
   objects: [{ label: 'PG-204', point: [220, 485] }, null],
+  inspected_at: '2031-02-03T12:00:00Z',
 };
 const KPI = { metrics: { inspect_count: 12, safety_hazard: 3 } };
 
@@ -71,7 +72,12 @@ test('opened as a plain file, the dashboard shows all that was found, as text', 
   expect(await textOf('#summaryText')).toBe(RESULT.summary);
   expect(await textOf('#hazardsList')).toBe(RESULT.safety.hazards[0]);
   expect(await page.title()).toBe('Bay "3" · Custom inspection');
-  expect(await page.locator('.badge').allInnerTexts()).toEqual(['hazard', '1 reading', '2 objects']);
+  expect(await page.locator('.badge').allInnerTexts()).toEqual([
+    'hazard',
+    '1 reading',
+    '2 objects',
+    expect.stringContaining('2031'),
+  ]);
   expect(await page.locator('#readingsTable td').allInnerTexts()).toEqual(['pressure', '6.2', 'bar', '0']);
   expect(await page.locator('#objectsTable td').allInnerTexts()).toEqual([
     'PG-204',

@@ -1,6 +1,6 @@
 /** The controls of the edge gateway, and what it tells. They show once there is an edge pack or a gateway. */
 import './row.css';
-import type { ComponentChildren } from 'preact';
+import type { JSX } from 'preact';
 import { useEffect } from 'preact/hooks';
 import { folder } from '../../workspace/page/folder.ts';
 import {
@@ -27,103 +27,75 @@ import {
   take,
 } from './gateway.ts';
 
+type Step = () => Promise<unknown>;
+
+const FLEET_TIP = 'Poll edge gateway fleet + KPI rollup (Phase 7b); right-click to edit the list';
+
+/** Each with what it does, and its id. */
+const CONTROLS: readonly (readonly [label: string, tip: string, step: Step, id: string])[] = [
+  ['Stop', 'Stop local edge gateway', stopGateway, 'roboticsErEdgeStopBtn'],
+  ['Open', 'Open gateway in browser', openGateway, 'roboticsErEdgeOpenBtn'],
+  ['Package', 'Validate + zip for plant PC', packageGateway, 'roboticsErEdgePackageBtn'],
+  ['Cameras', 'Refresh edge camera worker status (Phase 7)', showCameras, 'roboticsErEdgeCamerasBtn'],
+  ['Fleet', FLEET_TIP, showFleet, 'roboticsErEdgeFleetBtn'],
+  ['KPI export', 'Export KPI snapshot from local gateway', exportKpi, 'roboticsErEdgeKpiBtn'],
+  ['Deploy', 'Deploy release status (Phase 7c)', showReleases, 'roboticsErEdgeDeployBtn'],
+  ['Rollback', 'Rollback gateway to previous release', rollBack, 'roboticsErEdgeRollbackBtn'],
+  ['OPV KPI', 'Load OPV KPI widgets from QAV backend', showOpvKpi, 'roboticsErOpvKpiBtn'],
+];
+
+const LINES = {
+  roboticsErEdgeCamerasLine: camerasLine,
+  roboticsErEdgeFleetLine: fleetLine,
+  roboticsErEdgeDeployLine: deployLine,
+  roboticsErOpvKpiLine: opvLine,
+};
+
 export function EdgeRow() {
   const path = folder.value;
   useEffect(() => void take(lookForGateway), [path]);
   if (!isInUse.value) return null;
+  const state = isRunning.value ? ['Gateway running', runningPlant.value] : ['Gateway stopped'];
   return (
     <section id="roboticsErEdgeDeployRow" class="edge" aria-label="Edge deploy">
       <h3>
         Edge deploy
-        <small data-running={isRunning.value || undefined}>
-          {isRunning.value
-            ? ['Gateway running', runningPlant.value].filter(Boolean).join(' · ')
-            : 'Gateway stopped'}
-        </small>
+        <small data-running={isRunning.value || undefined}>{state.filter(Boolean).join(' · ')}</small>
       </h3>
-      <div class="edge-controls">
+      <div class="beside">
         <Control
           id="roboticsErEdgeStartBtn"
-          class=""
           tip="Start local edge gateway on 127.0.0.1:3860"
           step={startGateway}
         >
           {isRunning.value ? 'Restart gateway' : 'Start gateway'}
         </Control>
-        <Control id="roboticsErEdgeStopBtn" tip="Stop local edge gateway" step={stopGateway}>
-          Stop
-        </Control>
-        <Control id="roboticsErEdgeOpenBtn" tip="Open gateway in browser" step={openGateway}>
-          Open
-        </Control>
-        <Control id="roboticsErEdgePackageBtn" tip="Validate + zip for plant PC" step={packageGateway}>
-          Package
-        </Control>
-        <Control
-          id="roboticsErEdgeCamerasBtn"
-          tip="Refresh edge camera worker status (Phase 7)"
-          step={showCameras}
-        >
-          Cameras
-        </Control>
-        <Control
-          id="roboticsErEdgeFleetBtn"
-          tip="Poll edge gateway fleet + KPI rollup (Phase 7b); right-click to edit the list"
-          step={showFleet}
-          other={editFleet}
-        >
-          Fleet
-        </Control>
-        <Control id="roboticsErEdgeKpiBtn" tip="Export KPI snapshot from local gateway" step={exportKpi}>
-          KPI export
-        </Control>
-        <Control id="roboticsErEdgeDeployBtn" tip="Deploy release status (Phase 7c)" step={showReleases}>
-          Deploy
-        </Control>
-        <Control id="roboticsErEdgeRollbackBtn" tip="Rollback gateway to previous release" step={rollBack}>
-          Rollback
-        </Control>
-        <Control id="roboticsErOpvKpiBtn" tip="Load OPV KPI widgets from QAV backend" step={showOpvKpi}>
-          OPV KPI
-        </Control>
+        {CONTROLS.map(([label, tip, step, id]) => (
+          <Control key={id} id={id} class="quiet" tip={tip} step={step}>
+            {label}
+          </Control>
+        ))}
       </div>
-      <Line id="roboticsErEdgeCamerasLine">{camerasLine.value}</Line>
-      <Line id="roboticsErEdgeFleetLine">{fleetLine.value}</Line>
-      <Line id="roboticsErEdgeDeployLine">{deployLine.value}</Line>
-      <Line id="roboticsErOpvKpiLine">{opvLine.value}</Line>
+      {Object.entries(LINES).map(
+        ([id, { value }]) => value && <p key={id} id={id} class="aside" children={value} />,
+      )}
     </section>
   );
 }
 
-interface ControlProps {
-  readonly id: string;
-  readonly class?: string;
-  readonly tip: string;
-  readonly step: () => Promise<unknown>;
-  /** For the secondary click. */
-  readonly other?: () => Promise<unknown>;
-  readonly children: ComponentChildren;
-}
+type ControlProps = JSX.IntrinsicElements['button'] & { readonly tip: string; readonly step: Step };
 
-const Control = ({ tip, step, other, class: look = 'quiet', ...props }: ControlProps) => (
+const Control = ({ tip, step, ...props }: ControlProps) => (
   <button
-    type="button"
-    class={look}
     {...props}
+    type="button"
     data-tip={tip}
     aria-disabled={isUnderWay(step) || undefined}
     onClick={() => void take(step)}
     onContextMenu={(event) => {
-      if (!other) return;
+      if (step !== showFleet) return;
       event.preventDefault();
-      void take(other);
+      void take(editFleet);
     }}
   />
 );
-
-const Line = ({ id, children }: { readonly id: string; readonly children: string }) =>
-  children ? (
-    <p id={id} class="aside">
-      {children}
-    </p>
-  ) : null;

@@ -21,7 +21,7 @@ export function WatchControls() {
       >
         {isOn ? 'Stop watch' : 'Watch'}
       </button>
-      <label class="watch-choice aside">
+      <label class="watch-choice row aside">
         Mode
         <select
           id="roboticsErWatchMode"
@@ -34,7 +34,7 @@ export function WatchControls() {
         </select>
       </label>
       {watchMode.value === 'classic' && (
-        <label class="watch-choice aside">
+        <label class="watch-choice row aside">
           Every
           <select
             id="roboticsErWatchInterval"
@@ -57,7 +57,7 @@ const BADGES = { classic: 'WATCH', connecting: 'WATCH', live: 'LIVE ER2', lite: 
 
 export const WatchBadge = () =>
   watchKind.value ? (
-    <span class="watch-badge" id="roboticsErWatchBadge" data-kind={watchKind.value}>
+    <span class="inspection-badge watch-badge" id="roboticsErWatchBadge" data-kind={watchKind.value}>
       {BADGES[watchKind.value]}
     </span>
   ) : null;

@@ -20,12 +20,12 @@ export function OwnKey() {
   return (
     <Fold title="Your Gemini API key (optional)" open={false} state={state}>
       <form
-        class="inspection-key"
+        class="beside"
         onSubmit={async () => {
           finish(await saveUserApiKey(field.current!.value), 'Gemini API key saved in OS secure storage');
         }}
       >
-        <p>
+        <p class="aside">
           Students and companies can paste a free key from{' '}
           <button
             type="button"
@@ -43,6 +43,7 @@ export function OwnKey() {
         </p>
         <input
           ref={field}
+          class="wide"
           id="roboticsErApiKeyInput"
           type="password"
           aria-label="Gemini API key"

@@ -1,10 +1,11 @@
 /** The inspection panel: pictures in, findings and a plan out. */
 import './panel.css';
+import type { Signal } from '@preact/signals';
 import { Copy, ImagePlus, X } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { useRef } from 'preact/hooks';
 import { copyText } from '../../../ui/clipboard.ts';
-import { Field, IconButton } from '../../../ui/controls.tsx';
+import { Field, IconButton, LabelButton } from '../../../ui/controls.tsx';
 import { useFileDrop } from '../../../ui/file-drop.ts';
 import { EdgeRow } from '../../edge/page/row.tsx';
 import {
@@ -53,9 +54,9 @@ export function RoboticsPanel() {
   const { isOver, ...drop } = useFileDrop((files) => void loadFiles(files));
   return (
     <div class="inspection" data-over={isOver || undefined} {...drop}>
-      <header class="inspection-head row">
+      <header class="side-title row">
         <h2>Dadazere-ZI</h2>
-        <p>Inspect · Plan · Watch · Export</p>
+        <span class="aside">Inspect · Plan · Watch · Export</span>
         <IconButton
           id="roboticsErCloseBtn"
           icon={X}
@@ -68,7 +69,7 @@ export function RoboticsPanel() {
         <Inputs />
         <OwnKey />
         <Capture />
-        <div class="inspection-tools">
+        <div class="beside inspection-tools">
           <Step class="primary" isBusy={isAnalyzing.value} onClick={analyzeView}>
             Analyze
           </Step>
@@ -81,18 +82,16 @@ export function RoboticsPanel() {
           </Step>
           <WatchControls />
         </div>
-        <div class="inspection-tools inspection-exports">
+        <div class="beside inspection-exports">
           <ExportButtons />
-          <button
+          <LabelButton
             id="roboticsErCopyBtn"
-            type="button"
             class="quiet"
+            icon={Copy}
+            label="Copy JSON"
             disabled={!shownRecord.value}
             onClick={copyRecord}
-          >
-            <Copy size={14} />
-            Copy JSON
-          </button>
+          />
         </div>
         <EdgeRow />
         <AlertStrip />
@@ -141,31 +140,41 @@ function Inputs() {
           />
         )}
       </Field>
-      <Field label="Prompt (optional)">
-        {(ids) => (
-          <textarea
-            {...ids}
-            rows={2}
-            placeholder="e.g. Read all PSI gauges and flag anything above 150"
-            value={prompt.value}
-            onInput={(event) => (prompt.value = event.currentTarget.value)}
-          />
-        )}
-      </Field>
-      <Field label="Task goal (software planner)">
-        {(ids) => (
-          <textarea
-            {...ids}
-            rows={2}
-            placeholder="e.g. Inspect dock bay 3, verify labels, alert supervisor if blocked — plan only, no motor commands"
-            value={goal.value}
-            onInput={(event) => (goal.value = event.currentTarget.value)}
-          />
-        )}
-      </Field>
+      <Words
+        label="Prompt (optional)"
+        text={prompt}
+        placeholder="e.g. Read all PSI gauges and flag anything above 150"
+      />
+      <Words
+        label="Task goal (software planner)"
+        text={goal}
+        placeholder="e.g. Inspect dock bay 3, verify labels, alert supervisor if blocked — plan only, no motor commands"
+      />
     </div>
   );
 }
+
+const Words = ({
+  label,
+  text,
+  placeholder,
+}: {
+  label: string;
+  text: Signal<string>;
+  placeholder: string;
+}) => (
+  <Field label={label}>
+    {(ids) => (
+      <textarea
+        {...ids}
+        rows={2}
+        placeholder={placeholder}
+        value={text.value}
+        onInput={(event) => (text.value = event.currentTarget.value)}
+      />
+    )}
+  </Field>
+);
 
 function Capture() {
   const chooser = useRef<HTMLInputElement>(null);
@@ -173,7 +182,7 @@ function Capture() {
   const isBusy = isBursting.value || isAnalyzing.value;
   const isFree = isOn && !isWatching.value;
   return (
-    <div class="inspection-tools">
+    <div class="beside inspection-tools">
       <input
         ref={chooser}
         id="roboticsErFileInput"

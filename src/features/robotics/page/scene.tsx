@@ -199,7 +199,7 @@ function Strip() {
           onClick={() => pickFrame(index)}
         >
           <img src={frame.dataUrl} alt="" draggable={false} />
-          <span>{index + 1}</span>
+          <span class="inspection-badge">{index + 1}</span>
         </button>
       ))}
       <span class="inspection-name cut aside" data-selectable>
@@ -212,7 +212,7 @@ function Strip() {
 function FoundList({ found: { readings, objects } }: { found: Findings }) {
   return (
     <>
-      {readings.length > 0 && <h3>{counted(readings.length, 'reading')}</h3>}
+      {readings.length > 0 && <h3 class="aside">{counted(readings.length, 'reading')}</h3>}
       {readings.map(({ type, value, confidence }, index) => (
         <Row
           key={index}
@@ -223,7 +223,7 @@ function FoundList({ found: { readings, objects } }: { found: Findings }) {
           confidence={confidence}
         />
       ))}
-      {objects.length > 0 && <h3>{counted(objects.length, 'object')}</h3>}
+      {objects.length > 0 && <h3 class="aside">{counted(objects.length, 'object')}</h3>}
       {objects.map((object, index) => (
         <Row key={index} object={index} name={object.label} confidence={object.confidence} />
       ))}
