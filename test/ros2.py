@@ -108,5 +108,7 @@ if options.get("messages"):
     module("qav_robotics_er_interfaces")
     module("qav_robotics_er_interfaces.msg", **classes)
 
+# As it is once the package is installed.
+sys.path.insert(0, str(Path(sys.argv[1]).parents[1]))
 runpy.run_path(sys.argv[1], run_name="__main__")
 print(json.dumps(said))

@@ -4,10 +4,10 @@ import json
 import os
 from pathlib import Path
 
-import rclpy
-from rclpy.executors import ExternalShutdownException
 from rclpy.node import Node
 from std_msgs.msg import String
+
+from qav_robotics_er.shared import run
 
 try:
     from qav_robotics_er_interfaces.msg import InspectionResult, SafetyStatus, TaskPlan
@@ -160,16 +160,7 @@ class InspectionPublisher(Node):
 
 
 def main(args=None):
-    rclpy.init(args=args)
-    node = InspectionPublisher()
-    try:
-        rclpy.spin(node)
-    except (KeyboardInterrupt, ExternalShutdownException):
-        pass
-    finally:
-        node.destroy_node()
-        if rclpy.ok():
-            rclpy.shutdown()
+    run(InspectionPublisher, args)
 
 
 if __name__ == "__main__":
