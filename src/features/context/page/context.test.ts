@@ -96,6 +96,15 @@ test('whoever names a link means a text of that name, and no list of theirs behi
   expect(await sent('Summarise README.md')).toContain('Ada');
 });
 
+test('a long file ends with no half of a password', async () => {
+  const before = `${'a();\n'.repeat(10_000)}`.slice(0, 49_978);
+  await openFolder({ 'a.js': `${before}\nlogin("ann", "Zebra77Baum");\nb();\n` });
+  const sent = async () => JSON.stringify((await build('Explain a.js')).files);
+  expect(await sent()).not.toContain('Zebra');
+  await documents.openFileByPath(at('a.js'));
+  expect(await sent()).not.toContain('Zebra');
+});
+
 test('of a long file the agent knows that it sees a part alone, and so does the person', async () => {
   const row = '01.12.2026;Presse 1;7,68\n';
   const [week, month] = [row.repeat(2_500), row.repeat(5_000)];

@@ -60,7 +60,7 @@ export async function addEditor({ order, context, run: { audit } }: Draft): Prom
         end_col: range.endColumn,
       }))
     : null;
-  if (content?.length !== MOST_OF_ACTIVE_FILE || !editor) return;
+  if (!content || !editor) return;
   const parts = await partsBehind(editor, order, audit);
   if (parts.length) context.rag_chunks = parts;
 }

@@ -5,7 +5,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { fileText } from '../../editor/file-text.ts';
 import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/page/documents.ts';
-import { scrubText } from '../../secrets/texts.ts';
+import { scrubPart, scrubText } from '../../secrets/texts.ts';
 import { type Asked, isRuledOut, nothingAsked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { basename, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
@@ -88,6 +88,9 @@ export const fateWhileTyping = (path: string, asked?: Asked): Promise<Fate> =>
 export const whyNotAbout = async (path: string): Promise<KeptBack | undefined> =>
   (await fateWhileTyping(path, nothingAsked(path))).why;
 
+/** A secret that ends beyond the limit is recognised only as a whole. */
+const MARGIN = 1_000;
+
 /**
  * The text of a file as the person sees it, unsaved edits included, cut after `limit` characters. Undefined for what
  * cannot be read or has to stay here; the audit notes why.
@@ -100,7 +103,7 @@ export async function textToSend(
   const from = audit.moved.get(path);
   if (from !== undefined && (await textToSend(from, limit, audit)) === undefined) return undefined;
   const open = documentAt(path);
-  const { why, name, text: written } = await fateOf(path, audit, { most: limit + 1 });
+  const { why, name, text: written } = await fateOf(path, audit, { most: limit + MARGIN });
   const key = open?.path ?? path;
   // What somebody types meanwhile would give one prompt two texts of the same file, and no change fits both.
   const text = audit.proposed.get(key) ?? audit.sent.get(key) ?? written;
@@ -108,19 +111,19 @@ export async function textToSend(
   if (why || text === undefined) return undefined;
   // One that the prompt names after all.
   audit.keptBack.delete(name);
+  if (text.length <= limit) {
+    audit.sent.set(key, text);
+    return text;
+  }
   // Nobody takes a part for the whole: neither who reads it nor who writes it anew.
-  if (text.length > limit) noteKeptBack(audit, name, 'long');
-  else audit.sent.set(key, text);
-  return text.slice(0, limit);
+  noteKeptBack(audit, name, 'long');
+  return scrubPart(text, 0, limit, audit);
 }
-
-/** A secret that ends beyond the limit is recognised only as a whole. */
-const MARGIN = 1_000;
 
 /** The beginning of a file, for a prompt that the workbench writes. Empty for one that cannot be read, holds nothing or stays here. */
 export async function sectionOf(path: string, most: number): Promise<string> {
-  const text = await textToSend(path, most + MARGIN);
-  return text?.trim() ? `### ${path}\n${scrubText(text).slice(0, most)}` : '';
+  const text = await textToSend(path, most);
+  return text?.trim() ? `### ${path}\n${scrubText(text)}` : '';
 }
 
 /** Those of the documents whose text may be sent. */
