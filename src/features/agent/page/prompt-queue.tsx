@@ -77,7 +77,7 @@ export function PromptQueue() {
             >
               <GripVertical size={14} />
             </button>
-            <span title={text.length > 120 ? `${text.slice(0, 117)}...` : text}>
+            <span class="cut" title={text.length > 120 ? `${text.slice(0, 117)}...` : text}>
               {at + 1}. {text}
             </span>
             {pictures > 0 && <ImageIcon size={14} aria-label={counted(pictures, 'picture')} />}

@@ -23,7 +23,7 @@ export function DiffPage() {
     <div key={file.filePath} class="git-diff">
       <header>
         <FileDiff size={16} />
-        <h2>Git Diff - {file.filePath}</h2>
+        <h2 class="cut">Git Diff - {file.filePath}</h2>
         <button type="button" id="gitDiffCloseBtn" onClick={leaveDiff}>
           Close
         </button>

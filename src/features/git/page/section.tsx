@@ -186,7 +186,7 @@ function History() {
       {commits.map(({ hash, message }) => (
         <li key={hash}>
           <code>{hash}</code>{' '}
-          <span dir="auto" data-tip={message}>
+          <span class="cut" dir="auto" data-tip={message}>
             {message}
           </span>
         </li>

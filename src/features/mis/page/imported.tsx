@@ -29,7 +29,7 @@ function Card({ pack, most }: CardProps) {
   return (
     <article class="business-card mis-imported" aria-label={title}>
       <header>
-        <h3>{title}</h3>
+        <h3 class="cut">{title}</h3>
         <span class="business-chip aside">Data Bridge</span>
         {(['png', 'pdf'] as const).map((format) => (
           <ExportButton

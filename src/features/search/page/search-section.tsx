@@ -183,7 +183,7 @@ function RestorePoint({ point }: { point: ReplaceRestorePoint }) {
   const change = `${query} -> ${replaceWith}`;
   return (
     <li>
-      <p data-tip={label ? `${label} (${change})` : change}>
+      <p class="cut" data-tip={label ? `${label} (${change})` : change}>
         {label ? (
           <>
             {label} <small>({change})</small>
@@ -193,7 +193,7 @@ function RestorePoint({ point }: { point: ReplaceRestorePoint }) {
         )}
       </p>
       <div>
-        <span>
+        <span class="cut">
           {formatRestorePointTime(timestamp)} | {changedMatches} matches in {changedFiles} files
         </span>
         <IconButton icon={RotateCcw} label="Restore" size={14} onClick={() => restorePoint(point)} />

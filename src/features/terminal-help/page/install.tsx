@@ -41,7 +41,7 @@ function ErrorBar({ error }: { error: FoundError }) {
   return (
     <section class="terminal-error row" aria-label="Terminal error">
       <TriangleAlert size={14} />
-      <p role="status" data-tip={MESSAGES[error.kind]}>
+      <p class="cut" role="status" data-tip={MESSAGES[error.kind]}>
         {MESSAGES[error.kind]}
       </p>
       <button id="terminalFixWithAiBtn" type="button" onClick={() => attempt(() => askForFix(error))}>

@@ -69,7 +69,7 @@ function TerminalList() {
               onClick={() => selectTerminal(terminal)}
             >
               <Icon size={14} />
-              <span>{inShort(terminal.label.value)}</span>
+              <span class="cut">{inShort(terminal.label.value)}</span>
             </button>
             <IconButton
               icon={Trash2}

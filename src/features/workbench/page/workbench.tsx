@@ -125,7 +125,7 @@ function TitleBar({ hasFolder, isWelcome }: { hasFolder: boolean; isWelcome: boo
       {hasFolder && findCommand('quick-open') && (
         <button type="button" class="command-centre row" onClick={() => runCommand('quick-open')}>
           <Search size={14} />
-          <span>{name}</span>
+          <span class="cut">{name}</span>
           <kbd>{chordText('quick-open')}</kbd>
         </button>
       )}
