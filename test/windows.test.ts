@@ -71,7 +71,8 @@ test('a window that was made too small grows back', async () => {
   const { windowId } = await engine.send('Browser.getWindowForTarget');
   await engine.send('Browser.setWindowBounds', { windowId, bounds: { width: 640, height: 480 } });
   await app.page.waitForFunction(() => outerWidth === 640);
-  await app.page.waitForFunction(() => outerWidth === 1024 && outerHeight === 700);
+  const least = () => outerWidth === Math.min(1024, screen.width / 2) && outerHeight === 700;
+  await app.page.waitForFunction(least);
 });
 
 test('a window comes back as it was left, but for what the screen does not hold', async () => {

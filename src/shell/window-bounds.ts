@@ -2,6 +2,7 @@
 import type { OpenWindow } from './page-dialogs.ts';
 import type { Pipe } from './pipe.ts';
 
+/** Two also stand side by side: on many screens a half is less. */
 const SMALLEST = { width: 1024, height: 700 };
 /** Whoever still pulls at its edge has paused for so long, in ms. */
 const PAUSE_MS = 250;
@@ -21,7 +22,7 @@ export function keepSize(pipe: Pipe, window: OpenWindow): void {
 async function grow(pipe: Pipe, window: OpenWindow): Promise<void> {
   const { windowId, bounds, screen } = await standingOf(pipe, window);
   const { width = 0, height = 0, windowState } = bounds;
-  const wide = Math.max(width, Math.min(SMALLEST.width, screen.width));
+  const wide = Math.max(width, Math.min(SMALLEST.width, screen.width / 2));
   const high = Math.max(height, Math.min(SMALLEST.height, screen.height));
   if (windowState !== 'normal' || (wide === width && high === height)) return;
   await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
