@@ -65,8 +65,7 @@ function Storage({ info }: { info: BridgeInfo | undefined }) {
         </p>
         <p>
           Imported MIS files are copied here for dashboards and QAV Enterprise AI. Nothing is uploaded unless
-          you export it or ask QAV Enterprise AI: each question takes sums by name and the first rows of every
-          dataset along that is ticked there.
+          you export it or ask QAV Enterprise AI, which gets sums and first rows of the datasets ticked there.
         </p>
         <Chips all={['datasets', 'imports', 'exports', 'audit']} />
       </div>
