@@ -7,14 +7,13 @@ const { realpath, stat } = require('node:fs/promises');
 const { createServer } = require('node:http');
 const { extname, isAbsolute, join, relative, resolve, sep } = require('node:path');
 const { pipeline } = require('node:stream');
-const { setTimeout: sleep } = require('node:timers/promises');
 const { EdgeCameraWatch, idOf } = require('./lib/edge-camera-watch.js');
 const { periodOf, readConfig } = require('./lib/edge-config.js');
 const { getDeployStatus, restoreRelease, snapshotRelease } = require('./lib/edge-deploy.js');
 const { readJson, writeJson } = require('./lib/edge-files.js');
 const { EdgeFleetRegistry } = require('./lib/edge-fleet.js');
 const { buildKpiSnapshot } = require('./lib/edge-kpi.js');
-const { ask, hideAddresses } = require('./lib/edge-requests.js');
+const { hideAddresses, post, postWithPatience } = require('./lib/edge-requests.js');
 const { intentOf } = require('./lib/edge-vla.js');
 
 // A silent name server holds up one thread for each camera; files need some, too.
@@ -94,45 +93,12 @@ async function takeCameraResult(result, { cameraId, escalated, forwardOnHazard }
 
 // ---- telling others
 
-const TRIES = 3;
-const FORWARD_LIMIT_MS = 12_000;
-
-const post = (url, headers, body) =>
-  ask(url, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...headers },
-    body: JSON.stringify(body),
-    limitMs: FORWARD_LIMIT_MS,
-  });
-
-/** Tries again after a failure, unless `isFinal` says of its status that it will not get better. */
-async function postWithPatience(url, headers, body, isFinal) {
-  let message = '';
-  for (let attempts = 1; attempts <= TRIES; attempts++) {
-    if (attempts > 1) await sleep(400 * (attempts - 1));
-    try {
-      const { ok, status } = await post(url, headers, body);
-      if (ok) return { ok, status, attempts };
-      message = `HTTP ${status}`;
-      if (isFinal(status)) return { ok, status, message, attempts };
-    } catch (error) {
-      message = error.message;
-    }
-  }
-  return { ok: false, message, attempts: TRIES };
-}
-
 async function forwardToPlant(result) {
   const { plantWebhookUrl } = readConfig(ROOT);
   // A header carries no other letters than those of ASCII.
   const headers = { 'X-QAV-Plant': encodeURIComponent(PLANT) };
   const outcome = plantWebhookUrl
-    ? await postWithPatience(
-        plantWebhookUrl,
-        headers,
-        { plant: PLANT, ts: now(), result },
-        (status) => status >= 400 && status < 500 && status !== 429,
-      )
+    ? await postWithPatience(plantWebhookUrl, { plant: PLANT, ts: now(), result }, { headers })
     : { ok: false, message: 'plantWebhookUrl not configured' };
   telemetry.lastForwardAt = now();
   telemetry.lastForwardOk = outcome.ok;
@@ -148,12 +114,10 @@ async function forwardIntent() {
   if (!intent) throw refusal(404, 'No VLA intent to forward');
   if (!atStart.vlaWebhookUrl) throw refusal(400, 'vlaWebhookUrl not configured');
   const body = { plant: PLANT, ts: now(), intent };
-  const outcome = await postWithPatience(
-    atStart.vlaWebhookUrl,
-    { 'X-QAV-VLA-Handoff': '1' },
-    body,
-    () => false,
-  );
+  const outcome = await postWithPatience(atStart.vlaWebhookUrl, body, {
+    headers: { 'X-QAV-VLA-Handoff': '1' },
+    isFinal: () => false,
+  });
   if (outcome.ok) note('vla_forward_ok', 'VLA intent forwarded');
   else note('vla_forward_fail', outcome.message);
   return { status: outcome.ok ? 200 : 502, answer: outcome };
@@ -198,7 +162,7 @@ async function exportKpi() {
   const forwards = [];
   // Its setting stands for an address: that may be a secret.
   for (const url of ['opvWebhookUrl', 'qavKpiUrl'].filter((name) => config[name])) {
-    const forward = await post(config[url], { 'X-QAV-KPI': '1' }, kpi).then(
+    const forward = await post(config[url], kpi, { headers: { 'X-QAV-KPI': '1' } }).then(
       ({ ok, status }) => ({ url, ok, status }),
       ({ message }) => ({ url, ok: false, error: message }),
     );

@@ -1,13 +1,12 @@
 /** Has a picture looked at: by the platform, or by the Gemini API with the plant's own key. It never asks for motion. */
-const { ask, hideAddresses, jsonOf } = require('./edge-requests.js');
+const { hideAddresses, jsonOf, post } = require('./edge-requests.js');
 const { isRecord, readSafety } = require('./edge-safety.js');
 
 const DEFAULT_MODEL = 'gemini-dadazere-zi-2-preview';
 const FALLBACK_MODEL = 'gemini-2.5-flash';
 const GEMINI_API = process.env.GEMINI_API_URL || 'https://generativelanguage.googleapis.com/v1beta';
 
-const LIMIT_MS = 60_000;
-const MOST_ANSWERED = 4_000_000;
+const LIMITS = { limitMs: 60_000, most: 4_000_000 };
 
 const HINTS = {
   __proto__: null,
@@ -52,24 +51,16 @@ async function analyzeFrame(options) {
   return refuse(problem);
 }
 
-const post = (address, body, headers) =>
-  ask(address, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...headers },
-    body: JSON.stringify(body),
-    limitMs: LIMIT_MS,
-    most: MOST_ANSWERED,
-  });
-
 async function askPlatform(address, { image, mimeType, playbook, prompt, plantName }, key) {
-  const reply = await post(address, {
+  const question = {
     image_base64: image,
     image_mime_type: mimeType,
     playbook,
     prompt,
     plant_name: plantName,
     ...(key && { gemini_api_key: key }),
-  });
+  };
+  const reply = await post(address, question, LIMITS);
   const answer = jsonOf(reply);
   // A page that came in place of an answer has not looked at the picture.
   if (!reply.ok || !isRecord(answer) || answer.ok === false) {
@@ -114,7 +105,7 @@ async function askModel(model, { image, mimeType, playbook, prompt, plantName },
       ],
       generationConfig: { temperature: 0.2, maxOutputTokens: 4096, responseMimeType: 'application/json' },
     },
-    { 'x-goog-api-key': key },
+    { headers: { 'x-goog-api-key': key }, ...LIMITS },
   );
   if (!reply.ok) {
     throw new Error(`${model}: HTTP ${reply.status} ${reply.body.toString('utf8').slice(0, 200)}`);

@@ -2,6 +2,7 @@
  * Requests to cameras, models, webhooks and other gateways. Each ends in time, answer included, and a failure is told in
  * words that name no address: a login or a secret path may be part of it.
  */
+const { setTimeout: sleep } = require('node:timers/promises');
 
 const REASONS = {
   ERR_INVALID_URL: 'not a valid address',
@@ -80,6 +81,34 @@ function reasonOf(error) {
   return REASONS[code] ?? (typeof code === 'string' ? `network error (${code})` : 'network error');
 }
 
+const post = (address, body, { headers, ...options }) =>
+  ask(address, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...headers },
+    body: JSON.stringify(body),
+    limitMs: 12_000,
+    ...options,
+  });
+
+const TRIES = 3;
+const isRefusal = (status) => status >= 400 && status < 500 && status !== 429;
+
+/** Tries again after a failure, unless `isFinal` says of its status that it will not get better. `hear` is told of each try. */
+async function postWithPatience(address, body, { headers, isFinal = isRefusal, hear = () => {} }) {
+  let message = '';
+  for (let attempts = 1; attempts <= TRIES; attempts++) {
+    if (attempts > 1) await sleep(400 * (attempts - 1));
+    const { ok, status, problem } = await post(address, body, { headers }).catch((error) => ({
+      problem: error.message,
+    }));
+    message = problem ?? `HTTP ${status}`;
+    hear(message, attempts);
+    if (ok) return { ok, status, attempts };
+    if (isFinal(status)) return { ok, status, message, attempts };
+  }
+  return { ok: false, message, attempts: TRIES };
+}
+
 /** An answer as JSON; undefined for anything else. */
 function jsonOf({ body }) {
   try {
@@ -92,4 +121,4 @@ function jsonOf({ body }) {
 /** What a program or a service says, with `word` in place of each address. */
 const hideAddresses = (text, word) => text.replace(/\b[a-z][a-z\d+.-]*:\/\/\S*/gi, word);
 
-module.exports = { ask, hideAddresses, jsonOf };
+module.exports = { ask, hideAddresses, jsonOf, post, postWithPatience };
