@@ -151,16 +151,18 @@ test('a plan alone is enough for a project; then its dashboard shows', async () 
     preview: await import('../preview/page/preview.ts'),
     folder: (await import('../workspace/page/folder.ts')).folder,
   }));
-  expect(await page.scaffoldProject('dashboard')).toBeUndefined();
+  await page.scaffoldProject('dashboard');
   expect(page.statusLine.value).toBe('Analyze a frame or Plan tasks first, then create a project.');
   page.goal.value = 'Check the valve';
-  platform.script('sorvik/dadazere-zi/task-plan', json({ plan: { goal: 'Check the valve' } }));
+  platform.script(
+    'sorvik/dadazere-zi/task-plan',
+    json({ plan: { goal: 'Check the valve', safety: 'compliant' } }),
+  );
   await page.planTasks();
-  const folderPath = await page.scaffoldProject('ros2');
+  await page.scaffoldProject('ros2');
   expect(page.statusLine.value).toMatch(/^ROS2 pack ready · dadazere-zi-ros2-gauges-/);
-  expect(page.folder.value).toBe(folderPath);
   expect(page.preview.isOpen.value).toBe(true);
-  expect(JSON.parse(readFileSync(join(folderPath!, 'data/result.json'), 'utf8'))).toMatchObject({
+  expect(JSON.parse(readFileSync(join(page.folder.value, 'data/result.json'), 'utf8'))).toMatchObject({
     summary: 'Check the valve',
     safety: { status: 'watch', hazards: [] },
     playbook: 'custom',

@@ -2,7 +2,7 @@
 import { signal } from '@preact/signals';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { wordsOf } from '../../../json.ts';
-import type { RoboticsErAnalysis } from '../../inspection/analysis.ts';
+import { type RoboticsErAnalysis, readSafety, safetyRank } from '../../inspection/analysis.ts';
 import {
   currentFrame,
   heldPlan,
@@ -25,14 +25,10 @@ const LABELS: Readonly<Record<Template, string>> = {
   edge: 'Edge pack',
 };
 
-/** Gives the new folder; undefined when there is none. */
-export async function scaffoldProject(template: Template): Promise<string | undefined> {
-  if (scaffolding.peek()) return undefined;
+export async function scaffoldProject(template: Template): Promise<void> {
+  if (scaffolding.peek()) return;
   const result = heldResult.peek() ?? resultOfPlan();
-  if (!result) {
-    say('Analyze a frame or Plan tasks first, then create a project.');
-    return undefined;
-  }
+  if (!result) return say('Analyze a frame or Plan tasks first, then create a project.');
   const label = LABELS[template];
   scaffolding.value = template;
   say(`Creating ${label} under Documents/QAV-Projects…`);
@@ -47,18 +43,11 @@ export async function scaffoldProject(template: Template): Promise<string | unde
       image_base64: frame?.image_base64 ?? '',
       image_mime_type: frame?.image_mime_type ?? 'image/jpeg',
     });
-    if (!answer.ok) {
-      say(answer.message || 'Could not create project.');
-      return undefined;
-    }
+    if (!answer.ok) return say(answer.message || 'Could not create project.');
     say(`${label} ready · ${answer.folderName}`);
     showStatus(`Dadazere-ZI ${label}: ${answer.folderName}`);
     await adoptFolder(answer.folderPath);
     void openBestPreview(answer.indexHtmlPath);
-    return answer.folderPath;
-  } catch (error) {
-    say((error as Error).message || 'Could not create project.');
-    return undefined;
   } finally {
     scaffolding.value = undefined;
   }
@@ -68,9 +57,11 @@ export async function scaffoldProject(template: Template): Promise<string | unde
 function resultOfPlan(): RoboticsErAnalysis | undefined {
   const plan = heldPlan.peek();
   if (!plan) return undefined;
+  const { status, hazards } = readSafety(plan.safety);
   return {
     summary: wordsOf(plan.summary) || wordsOf(plan.goal) || 'Task plan export',
-    safety: plan.safety ?? { status: 'watch', hazards: [] },
+    // No picture has shown that all is well.
+    safety: { status: safetyRank(status) ? status : 'watch', hazards },
     readings: [],
     objects: [],
     playbook: 'custom',

@@ -48,10 +48,11 @@ export const StructuredResult = () =>
 function Result({ result }: { result: RoboticsErAnalysis }) {
   const { summary, status, hazards, readings, objects, plantName: plant } = readAnalysis(result);
   const count = Number(result.frame_count) || frames.value.length;
+  const isSeen = !laterFailure.value;
   const time = timeOf(result.inspected_at);
   return (
     <>
-      {laterFailure.value && (
+      {!isSeen && (
         <div class="inspection-failure" role="alert">
           <TriangleAlert size={16} />
           <p>
@@ -61,11 +62,11 @@ function Result({ result }: { result: RoboticsErAnalysis }) {
         </div>
       )}
       <Chips>
-        <About plant={plant} status={status} />
+        <About plant={plant} status={status} isSeen={isSeen} />
         <Chip>{counted(readings.length, 'reading')}</Chip>
         <Chip>{counted(objects.length, 'object')}</Chip>
         {count > 1 && <Chip>{count} frames</Chip>}
-        {!laterFailure.value && <time class="aside">{time}</time>}
+        {isSeen && <time class="aside">{time}</time>}
       </Chips>
       <p id="roboticsErSummary">{summary}</p>
       {hazards.length > 0 && (
@@ -91,7 +92,7 @@ function Plan({ plan }: { plan: RoboticsErTaskPlan }) {
     <>
       <Chips>
         <Chip tone="info">task plan</Chip>
-        <About plant={plant} status={status} />
+        <About plant={plant} status={status} isSeen={false} />
         <Chip>{counted(steps.length, 'step')}</Chip>
         {handoff && <Chip tone="info">{handoff}</Chip>}
         <Chip>execution: not included</Chip>
@@ -121,9 +122,10 @@ const Chips = ({ children }: { children: ComponentChildren }) => (
 /** By how bad it is. */
 const TONES: readonly Tone[] = ['muted', 'warn', 'danger'];
 
-function About({ plant, status }: { plant: string; status: string }) {
+/** Only what has been seen is shown as fine. */
+function About({ plant, status, isSeen }: { plant: string; status: string; isSeen: boolean }) {
   const name = plant || plantName.value.trim();
-  const isFine = status.toLowerCase() === 'compliant' && !laterFailure.value;
+  const isFine = isSeen && status.toLowerCase() === 'compliant';
   const tone = isFine ? 'ok' : TONES[safetyRank(status)];
   return (
     <>
