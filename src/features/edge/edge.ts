@@ -68,7 +68,8 @@ export function describeReleases(deploy: JsonObject): string {
 /** Where a rollback leads; empty when there is no earlier release. */
 export function previousRelease(deploy: JsonObject): string {
   // Older gateways do not say it.
-  return wordsOf(deploy.previous_release_id) || wordsOf(listOf(deploy.releases)[1]?.id);
+  const { previous_release_id = listOf(deploy.releases)[1]?.id } = deploy;
+  return wordsOf(previous_release_id);
 }
 
 export const describeWidgets = (dashboard: JsonObject): string =>

@@ -25,10 +25,8 @@ export function registerSerial({ bridge, config, platform }: SerialHost): Serial
   const serial = openSerial(bridge);
 
   handle(serialChannels.iotListPorts, async () => {
-    const library = await loadPorts();
-    if (!library) return { ports: [VIRTUAL_PORT], simulatorOnly: true as const };
     try {
-      return { ports: [VIRTUAL_PORT, ...(await listPorts(library))] };
+      return { ports: [VIRTUAL_PORT, ...(await listPorts(await loadPorts()))] };
     } catch (error) {
       const message = (error as Error).message || 'Could not list USB serial ports.';
       return { ok: true as const, ports: [VIRTUAL_PORT], message };

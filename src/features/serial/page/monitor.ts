@@ -47,7 +47,8 @@ export const hexLog = createTextLog();
 
 export async function refreshIotPortList(): Promise<void> {
   const answer = await desktopIDE.iotListPorts();
-  if (!answer.ok) return showFailure(answer.message, 'No serial devices found');
+  if (answer.message) showStatus(answer.message);
+  if (!answer.ok) return;
   // What was plugged in last is what one means, not the virtual device.
   const known = new Set(ports.peek().map(({ path }) => path));
   const added = answer.ports.find(({ path, vendorId }) => vendorId && !known.has(path));

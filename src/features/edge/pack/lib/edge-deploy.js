@@ -101,15 +101,9 @@ const restoreRelease = (rootDir, releaseId) =>
     return { ok: true, release_id: id, message: `Rolled back to ${id}. Restart gateway (npm start).` };
   });
 
-/**
- * Each start adds a copy, so the second in the list is often what runs anyway. This is the newest one that is older than
- * every copy of what runs; else the second.
- */
-async function previousRelease(rootDir) {
-  const ids = releaseIds(rootDir);
-  const copies = await copiesOfOwn(rootDir);
-  return ids[copies.lastIndexOf(true) + 1] ?? ids[1];
-}
+/** Each start adds a copy: this is the newest one that is older than every copy of what runs. */
+const previousRelease = async (rootDir) =>
+  releaseIds(rootDir)[(await copiesOfOwn(rootDir)).lastIndexOf(true) + 1];
 
 const releaseIds = (rootDir) => loadManifest(rootDir).releases.map(({ id }) => id);
 
