@@ -146,18 +146,14 @@ const PLAN: Words = {
 
 /** The pictures of a request, at least one; a list counts before the picture beside it. */
 function framesOf(request: RoboticsErAnalyzeRequest): readonly SentFrame[] {
-  const isPicture = ({ image_base64 }: SentFrame) => image_base64.length >= MIN_FRAME_LENGTH;
-  const isTooLarge = ({ image_base64 }: SentFrame) => image_base64.length > MAX_FRAME_LENGTH;
-
-  const images = Array.isArray(request.images) ? request.images.slice(0, MAX_FRAMES).map(frameOf) : [];
-  if (images.some(isTooLarge)) throw new Refusal('One image is too large. Use frames under ~2 MB each.');
-  const frames = images.filter(isPicture);
-  if (frames.length) return frames;
-
-  const single = frameOf(request);
-  if (isTooLarge(single)) throw new Refusal('Image is too large. Use a smaller frame (under ~2 MB).');
-  if (!isPicture(single)) throw new Refusal('Image data is required.');
-  return [single];
+  const pick = (given: readonly unknown[]) =>
+    given.map(frameOf).filter(({ image_base64 }) => image_base64.length >= MIN_FRAME_LENGTH);
+  const images = pick(Array.isArray(request.images) ? request.images.slice(0, MAX_FRAMES) : []);
+  const frames = images.length ? images : pick([request]);
+  if (frames.length === 0) throw new Refusal('Image data is required.');
+  if (frames.every(({ image_base64 }) => image_base64.length <= MAX_FRAME_LENGTH)) return frames;
+  if (images.length) throw new Refusal('One image is too large. Use frames under ~2 MB each.');
+  throw new Refusal('Image is too large. Use a smaller frame (under ~2 MB).');
 }
 
 function frameOf(given: unknown): SentFrame {
