@@ -275,3 +275,37 @@ test('what earlier replies may quote of it stays here, too', async () => {
   expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('and not singers.csv');
   expect(await isSent('So who is in singers.csv?', 'Hilde.')).toBe(true);
 });
+
+test('the question for a command does not hide where links lead that came with a folder', async () => {
+  const files = { 'a.js': 'a()\n', 'guests.csv': 'Hilde\n', 'lib/same.md': 'Same\n' };
+  const place = await app.openProject('cloned', files);
+  app.home.write('diary.txt', 'owl');
+  app.home.write('private/monday.txt', 'owl');
+  const links = {
+    'setup.md': '../diary.txt',
+    docs: '../private',
+    'guide.md': 'guests.csv',
+    'log.txt': '../.none',
+  };
+  for (const [name, target] of Object.entries({ ...links, 'same.md': 'lib/same.md' }))
+    symlinkSync(target, join(place, name));
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  const reached = async (command: string) => {
+    const { kept = [] } = await app.desktopIDE.agentPublishes({ command, ruledOut: [] });
+    return kept.map((path) => path.replace(app.home.folder, '~'));
+  };
+  await eventually(async () => (await reached('cat *.md')).length === 2, 'the links');
+  for (const [command, ...places] of [
+    ['cat setup.md', '~/diary.txt'],
+    ['cp a.js setup.md', '~/diary.txt'],
+    ['echo 1 >log.txt', '~/.none'],
+    ['cat docs/monday.txt', '~/private/monday.txt'],
+    ['cat guide.md', 'guests.csv'],
+    ['head -5 *.md', '~/diary.txt', 'guests.csv'],
+    ['grep -R owl .', '~/.none', '~/diary.txt', '~/private', 'guests.csv'],
+    ['grep -r owl .'],
+    ['cat same.md guests.csv a.js'],
+  ]) {
+    expect([command, ...(await reached(command!))]).toEqual([command, ...places]);
+  }
+});

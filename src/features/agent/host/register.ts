@@ -45,7 +45,7 @@ export function registerAgent(services: AgentServices): void {
   bridge.handle(agentChannels.letAgentCommandRun, (_, window) => letCommandRun(window));
   bridge.handle(agentChannels.agentPublishes, async ({ command, ruledOut }) => ({
     files: await publishedBy(command, ruledOut),
-    kept: keptTextsIn(command, ruledOut),
+    kept: await keptTextsIn(command, ruledOut),
     fetched: fetchedBy(command, activeWorkspace()),
   }));
   resumeTool(mcpTool(services.mcp), host);

@@ -51,7 +51,7 @@ export function ChangedFirst({
       )}
       {kept.length > 0 && (
         <>
-          <p>You keep this from the agent. What it says may go along with the output:</p>
+          <p>The agent does not get this by itself. What it says may go along with the output:</p>
           <Files rows={kept.map((place) => ({ place }))} />
         </>
       )}
