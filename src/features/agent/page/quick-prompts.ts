@@ -45,7 +45,7 @@ async function regenerate(again?: Again): Promise<void> {
   const prompt = [before, again?.more].filter(Boolean).join('\n');
   // Else the second attempt would add to the first.
   if (turn) {
-    await undoTurn(turn);
+    if (!(await undoTurn(turn))) return;
     dismiss(turn);
   }
   const images = asked.images.flatMap(({ address, name }) => dataUrlToParts(address, name) ?? []);
