@@ -399,6 +399,7 @@ describe('questions', () => {
     await page.getByRole('heading', { name: 'Second?' }).waitFor();
     await page.getByRole('button', { name: 'OK', exact: true }).click();
     await page.getByRole('heading', { name: 'Third?' }).waitFor();
+    await page.getByRole('button', { name: 'OK', exact: true }).click({ trial: true });
     await page.mouse.click(5, 500);
     expect(await answers).toEqual([false, true, false]);
     expect(await page.evaluate(() => document.activeElement?.id)).toBe('prompt');
@@ -429,6 +430,8 @@ describe('questions', () => {
     const isHit = await page.evaluate(async () => {
       const button = () => document.querySelector('dialog .primary');
       while (!button()) await new Promise(requestAnimationFrame);
+      const dialog = button()!.closest('dialog')!;
+      for (const type of ['pointerdown', 'click']) dialog.dispatchEvent(new Event(type, { bubbles: true }));
       const { x, y } = button()!.getBoundingClientRect();
       return document.elementFromPoint(x + 5, y + 5) === button();
     });

@@ -331,6 +331,12 @@ function isOfText({ key, target, timeStamp, ctrlKey, metaKey }: KeyboardEvent): 
   return isWithin && /^(?: |Enter)$/.test(key) && (target as Element).matches('button, summary');
 }
 
+/** Its buttons take no press that comes together with it, and such a one beside it is no answer either. */
+function takesAnswers(dialog: HTMLElement): boolean {
+  const answers = dialog.querySelector('.answers');
+  return !answers || getComputedStyle(answers).pointerEvents !== 'none';
+}
+
 function Shown({ open }: { open: Open }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const isPressedBeside = useRef(false);
@@ -377,7 +383,7 @@ function Shown({ open }: { open: Open }) {
       }}
       // A selection that ends beside the dialog must not dismiss it, nor a press reach what lies behind.
       onPointerDown={(event) => {
-        isPressedBeside.current = event.target === dialog.current;
+        isPressedBeside.current = event.target === dialog.current && takesAnswers(dialog.current!);
       }}
       // Enter clicks a button, too.
       onClick={(event) => {
