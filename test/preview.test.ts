@@ -338,8 +338,6 @@ test("a page of the project's server loads again once a file was saved, where no
     await save();
     await expect.poll(() => sent.length).toBe(before + 3);
     await pointAtFrame();
-    // The engine drops presses in the very moment in which a page is asked for anew.
-    await page.waitForTimeout(300);
     await page.mouse.click(x + 5, y + 5);
     await page.keyboard.type('Eve');
     answer();

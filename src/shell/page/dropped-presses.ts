@@ -17,13 +17,12 @@ export function catchDroppedPresses(frame: HTMLIFrameElement): (event: WebViewEv
   let isAwaited = false;
   let drawing: ReturnType<typeof setTimeout> | undefined;
   return ({ kind }) => {
-    const isStarted = kind === 'started';
-    // Until a slow server answers, the page before it is still of use.
-    if (isStarted || (isAwaited && kind === 'moved')) {
+    if (isAwaited && kind === 'moved') {
       frame.style.pointerEvents = 'none';
       clearTimeout(drawing);
       drawing = setTimeout(() => (frame.style.pointerEvents = ''), DRAWN_MS);
     }
-    isAwaited = isStarted;
+    // Until then the page before it is still of use.
+    isAwaited = kind === 'started';
   };
 }
