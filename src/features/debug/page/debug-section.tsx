@@ -52,7 +52,7 @@ import {
 export const DebugState = () => (
   <>
     <SessionBadge of={shown} />
-    <span class="debug-count aside">Breakpoints: {allBreakpoints().length}</span>
+    <span class="debug-count cut aside">Breakpoints: {allBreakpoints().length}</span>
   </>
 );
 

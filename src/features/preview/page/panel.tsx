@@ -32,7 +32,7 @@ export function PreviewPanel() {
   return (
     <div class="preview">
       <header class="side-title row">
-        <h2>Live Preview</h2>
+        <h2 class="cut">Live Preview</h2>
         <IconButton icon={RotateCw} label="Refresh" onClick={() => reloadCurrent()} />
         <IconButton icon={ExternalLink} label="Open in system browser" onClick={openInSystemBrowser} />
         <IconButton icon={X} label="Close preview" onClick={hide} />

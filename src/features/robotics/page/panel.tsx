@@ -55,8 +55,8 @@ export function RoboticsPanel() {
   return (
     <div class="inspection" data-over={isOver || undefined} {...drop}>
       <header class="side-title row">
-        <h2>Dadazere-ZI</h2>
-        <span class="aside">Inspect · Plan · Watch · Export</span>
+        <h2 class="cut">Dadazere-ZI</h2>
+        <span class="cut aside">Inspect · Plan · Watch · Export</span>
         <IconButton
           id="roboticsErCloseBtn"
           icon={X}

@@ -225,7 +225,7 @@ function Sidebar() {
       </nav>
       <section class="sidebar-section" aria-label={chosen?.label}>
         <header class="side-title row">
-          <h2>{chosen?.label}</h2>
+          <h2 class="cut">{chosen?.label}</h2>
           {chosen?.actions && <chosen.actions />}
         </header>
         <Kept places={sections} shown={chosen?.id ?? ''} />
