@@ -75,6 +75,16 @@ const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
 export const isDoneHere = (): Promise<boolean> =>
   endOf([...pressed.values()].filter(({ only }) => only !== 'server'));
 
+/** In ms. Most steps are over by then, and nobody need be asked. */
+const SOON_MS = 2000;
+
+/** Who commits or pushes last of all closes the window at once: the steps that would end with it, a sentence each. */
+export async function stillAtWork(): Promise<readonly string[]> {
+  const soon = new Promise((resolve) => setTimeout(resolve, SOON_MS));
+  await Promise.race([endOf([...pressed.values()]), soon]);
+  return [...pressed.values()].map(({ doing }) => (doing ? `Git is still at work: ${doing}` : AT_WORK));
+}
+
 /** `sure` is what the person has agreed to lose. */
 type Ask<A> = (sure?: string) => Promise<A>;
 

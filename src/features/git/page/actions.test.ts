@@ -73,11 +73,15 @@ test('steps that are pressed while git works follow one another, each once, and 
   const fetch = act(fetching, () => server.then(() => ({ ok: true })));
   await commit();
   expect(git('log', '-1', '--format=%s'), 'without the server').toBe('the next\n');
+  expect(await actions.stillAtWork(), 'as the window closes').toEqual([
+    `Git is still at work: ${fetching.doing}`,
+  ]);
   const merge = act({ done: 'Merged', failed: '' }, async () => ({ ok: true }));
   await expect.poll(() => status.statusText.peek()).toBe('Fetching… Your next step waits for that.');
   arrive();
   await Promise.all([fetch, merge]);
   expect(status.statusText.peek()).toBe('Merged');
+  expect(await actions.stillAtWork()).toEqual([]);
 });
 
 test('a step that waits for its turn does nothing in the folder that somebody opens meanwhile', async () => {

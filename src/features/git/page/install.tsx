@@ -1,5 +1,6 @@
 /** Puts source control into the sidebar, and differences into the editors' place. */
 import { GitBranch, RefreshCw } from 'lucide-preact';
+import { holdWindow } from '../../../shell/page/window.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { onceDrawn } from '../../../ui/drawn.ts';
 import { afterFirstPaint } from '../../../ui/first-paint.ts';
@@ -10,6 +11,7 @@ import { addCommands, runCommand } from '../../workbench/page/commands.ts';
 import { showSection } from '../../workbench/page/layout.ts';
 import { addDocumentView, addSidebarSection } from '../../workbench/page/places.ts';
 import { hasFolder } from '../../workspace/page/folder.ts';
+import { stillAtWork } from './act.ts';
 import { cloneRepository } from './clone.tsx';
 import { closeDiff, diffPath, isDiffOpen } from './diff.ts';
 import { GitSection } from './section.tsx';
@@ -55,6 +57,7 @@ export function installGit(): void {
     },
   );
   onUncovered(closeDiff);
+  holdWindow({ wouldEnd: stillAtWork });
   afterFirstPaint(followRepository);
 }
 
