@@ -7,6 +7,7 @@ import { startPlatform } from '../../../dev/platform/platform.ts';
 import { packDemos } from '../../../scripts/pack-demos.js';
 import { freePort } from '../../../test/demo-project.ts';
 import { openWorkbench } from '../../../test/workbench.ts';
+import { describeCameras } from './edge.ts';
 
 // Whoever runs this may have a gateway of their own.
 const own = vi.hoisted(() => ({ port: 0 }));
@@ -140,6 +141,14 @@ test('a script that fails tells its last words', async () => {
     ok: false,
     message: expect.stringMatching(/^Unknown action/),
   });
+});
+
+test('of a camera that nobody has seen lately the panel says the same as the wall', () => {
+  const camera = { name: 'Dock', lastSafety: 'compliant', tickCount: 9 };
+  const gone = { ...camera, safety: 'unknown', problem: 'No new picture since then' };
+  expect(describeCameras({ cameras: [gone, camera] })).toBe(
+    'Edge cameras (2):\nDock: unknown (9 ticks) ⚠ No new picture since then\nDock: compliant (9 ticks)',
+  );
 });
 
 test('a fleet is asked one by one, and each row says why it has no answer', async () => {
