@@ -27,10 +27,6 @@ export const moduleLabel = (id: string): string =>
 
 export const grouped = (value: number): string => value.toLocaleString();
 
-/** In percent, a whole number, at most 100. */
-export const barWidth = (value: number, most: number): number =>
-  Math.max(0, Math.min(100, Math.round((value / Math.max(most, 1)) * 100)));
-
 const percent = (value: number, limit?: number) => ({ value, most: 100, ...(limit && { limit }) });
 
 export function cardsOf(tab: TabId, view: MisPlantView): readonly KpiCard[] {

@@ -8,6 +8,8 @@ import type { EnterpriseDatasetManifest } from '../channels.ts';
 import { refreshDatasets } from './datasets.ts';
 import { preview, RESTING, textsOf } from './preview.tsx';
 
+const HEADS = ['Name', 'Module', 'Format', 'Rows', 'Size', 'Columns', 'Imported', 'Actions'];
+
 export function Datasets({ all }: { all: readonly EnterpriseDatasetManifest[] | undefined }) {
   return (
     <section class="business-card data-bridge-datasets" aria-labelledby="data-bridge-datasets">
@@ -20,17 +22,13 @@ export function Datasets({ all }: { all: readonly EnterpriseDatasetManifest[] | 
         </div>
       )}
       {all && all.length > 0 && (
-        <div class="data-bridge-table">
+        <div class="business-table data-bridge-table">
           <table id="dataBridgeDatasetTable">
             <thead>
               <tr>
-                {['Name', 'Module', 'Format', 'Rows', 'Size', 'Columns', 'Imported', 'Actions'].map(
-                  (head) => (
-                    <th key={head} class="aside">
-                      {head}
-                    </th>
-                  ),
-                )}
+                {HEADS.map((head) => (
+                  <th key={head}>{head}</th>
+                ))}
               </tr>
             </thead>
             <tbody id="dataBridgeDatasetBody">

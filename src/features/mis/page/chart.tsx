@@ -1,8 +1,8 @@
 /** Draws every kind of chart: plain markup and one drawing, sharp at any size, with the figures beside the marks. */
 import './charts.css';
 import { written } from '../../datasets/notation.ts';
+import { barWidth } from '../../solutions/page/planned-bar.tsx';
 import type { ChartBlock, ChartSegment, ChartSeries, SegmentChart, SeriesChart } from '../charts.ts';
-import { barWidth } from '../figures.ts';
 
 const shown = ({ value, form }: ChartSegment) => written(value, form);
 const figure = (value: number | null, { form }: ChartSeries) => (value === null ? '—' : written(value, form));

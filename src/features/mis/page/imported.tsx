@@ -17,6 +17,7 @@ import {
 } from './dashboard.ts';
 import { DatasetCharts } from './dataset-charts.tsx';
 import { ExportButton, exportCard, exportReport } from './export.tsx';
+import { Cards } from './module-view.tsx';
 
 type CardProps = Parameters<typeof DatasetCharts>[0];
 
@@ -126,12 +127,15 @@ export function ImportedAnalytics() {
   /** Most cards have two charts, and none has more than three. */
   const drawnOf = (pack: ImportedDatasetPack) => Math.min(3, drawn - 2 * inOrder.indexOf(pack));
   const totalRows = all.reduce((sum, { summary }) => sum + (summary?.rowCount ?? 0), 0);
-  const isAllRead = all.every(({ summary }) => summary);
-  const facts = [
-    [all.length, 'Datasets', 'Imported files'],
-    [grouped(totalRows), 'Total rows', isAllRead ? 'Across all files' : 'Of the files that can be read'],
-    [modules.length, 'MIS modules', 'With imported data'],
-    [5, 'Chart types', 'Line · Grouped · Stacked · Pie · Bar'],
+  const cards = [
+    { label: 'Datasets', value: grouped(all.length), sub: 'Imported files' },
+    {
+      label: 'Total rows',
+      value: grouped(totalRows),
+      sub: all.every(({ summary }) => summary) ? 'Across all files' : 'Of the files that can be read',
+    },
+    { label: 'MIS modules', value: grouped(modules.length), sub: 'With imported data' },
+    { label: 'Chart types', value: '5', sub: 'Line · Grouped · Stacked · Pie · Bar' },
   ];
   return (
     <>
@@ -162,17 +166,7 @@ export function ImportedAnalytics() {
           Export full report (PDF)
         </ExportButton>
       </header>
-      <dl class="business-card mis-facts">
-        {facts.map(([value, label, sub]) => (
-          <div key={label}>
-            <dd>{value}</dd>
-            <dt>
-              {label}
-              <small>{sub}</small>
-            </dt>
-          </div>
-        ))}
-      </dl>
+      <Cards all={cards} isCompact />
       {modules.map((module) => {
         const own = packsOf(module);
         return (

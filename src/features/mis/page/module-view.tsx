@@ -2,7 +2,8 @@
 import { CircleAlert, Info, TrendingDown, TrendingUp, TriangleAlert } from 'lucide-preact';
 import type { ComponentChildren } from 'preact';
 import { type Alert, type MisPlantView, PLANTS } from '../../solutions/company.ts';
-import { barWidth, cardsOf, grouped, type KpiCard, moduleLabel } from '../figures.ts';
+import { barWidth, PlannedBar } from '../../solutions/page/planned-bar.tsx';
+import { cardsOf, grouped, type KpiCard, moduleLabel } from '../figures.ts';
 import { activeModule, view } from './dashboard.ts';
 
 export function ModuleView() {
@@ -11,15 +12,19 @@ export function ModuleView() {
   const Panels = PANELS[tab] ?? Executive;
   return (
     <>
-      <div class="mis-cards" data-few={cards.length < 4 || undefined}>
-        {cards.map((card) => (
-          <Kpi key={card.label} card={card} />
-        ))}
-      </div>
+      <Cards all={cards} />
       <Panels view={view.value} />
     </>
   );
 }
+
+export const Cards = ({ all, isCompact }: { all: readonly KpiCard[]; isCompact?: boolean }) => (
+  <div class="mis-cards" data-few={all.length < 4 || undefined} data-compact={isCompact}>
+    {all.map((card) => (
+      <Kpi key={card.label} card={card} />
+    ))}
+  </div>
+);
 
 function Kpi({ card: { label, value, sub, trend, gauge } }: { card: KpiCard }) {
   const Way = trend?.positive ? TrendingUp : TrendingDown;
@@ -120,7 +125,7 @@ interface TableProps {
 /** What is a number stands at the right end of its column. */
 function Table({ heads, rows, isWarning }: TableProps) {
   return (
-    <div class="mis-table">
+    <div class="business-table mis-table">
       <table>
         <thead>
           <tr>
@@ -159,10 +164,7 @@ function Manufacturing({ view: { MANUFACTURING } }: ViewProps) {
             // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard finds the same figures as the pointer
             <li key={line} tabIndex={0} data-tip={outputTip(line, units, target)}>
               <span>{line}</span>
-              <span class="mis-track">
-                <i data-mark="target" style={{ width: `${barWidth(target, most)}%` }} />
-                <i data-mark="actual" style={{ width: `${barWidth(units, most)}%` }} />
-              </span>
+              <PlannedBar value={units} plan={target} most={most} />
               <span>
                 <b>{units}</b> / {target}
               </span>
@@ -251,9 +253,7 @@ function Finance({ view: { FINANCE } }: ViewProps) {
         {FINANCE.arAgeing.map(({ bucket, amountCr }) => (
           <li key={bucket}>
             <span>{bucket}</span>
-            <span class="mis-track">
-              <i data-mark="actual" style={{ width: `${barWidth(amountCr, most)}%` }} />
-            </span>
+            <PlannedBar value={amountCr} most={most} />
             <b>₹{amountCr} Cr</b>
           </li>
         ))}

@@ -12,6 +12,7 @@ import {
 } from 'lucide-preact';
 import { buildPlantView } from '../company.ts';
 import { openBusinessPage } from './pages.ts';
+import { PlannedBar } from './planned-bar.tsx';
 
 const FEATURES: readonly (readonly [LucideIcon, string])[] = [
   [ShieldCheck, 'Private deployment ready'],
@@ -124,10 +125,7 @@ function Sample() {
         {MANUFACTURING.dailyOutput.map(({ line, units, target }) => (
           <span key={line}>
             <small>{line}</small>
-            <span class="hub-bar">
-              <i class="hub-target" style={{ width: `${(target / most) * 100}%` }} />
-              <i class="hub-actual" style={{ width: `${(units / most) * 100}%` }} />
-            </span>
+            <PlannedBar value={units} plan={target} most={most} />
             <small>
               {units} / {target}
             </small>
