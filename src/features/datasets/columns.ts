@@ -199,22 +199,18 @@ const isNumbering = (name: string) => {
 export interface Notation {
   readonly kinds: readonly Kind[];
   readonly marks: readonly Mark[];
-  /** What the cells leave open: one of them, and what it may be, the likelier first. */
+  /** What the cells leave open. */
   readonly questions: readonly Question[];
   /** How cells are read that others would read differently, where nobody has said it. */
-  readonly examples: readonly string[];
-  /** Columns of figures in several units. */
-  readonly leftOut: readonly string[];
+  readonly notes: readonly string[];
 }
 
 export interface Question {
-  readonly about: 'table' | 'mark' | 'times';
+  readonly about: 'table' | 'mark';
+  /** One of those that leave it open. */
   readonly cell: string;
-  readonly readings: readonly Reading[];
-}
-interface Reading {
-  readonly answer: string;
-  readonly text: string;
+  /** What it may be, the likelier first. */
+  readonly readings: readonly { readonly answer: string; readonly text: string }[];
 }
 /** What the person has said about it, by what it is about. */
 export interface Answers extends Readonly<Partial<Record<Question['about'], string>>> {
@@ -222,16 +218,11 @@ export interface Answers extends Readonly<Partial<Record<Question['about'], stri
   readonly changed?: Readonly<Record<string, boolean>>;
   /** Of datasets of before `changed`: here all columns stand, and most ticks were nobody's. */
   readonly sums?: Readonly<Record<string, boolean>>;
-  /** "number" in datasets of before `sums`: what may count or number something does the latter. */
-  readonly numbers?: string;
 }
 export function isAddedUp({ changed = {}, sums = {} }: Answers, name: string): boolean | undefined {
   if (Object.hasOwn(changed, name)) return changed[name];
   return Object.hasOwn(sums, name) && !sums[name] ? false : undefined;
 }
-
-const CLOCK = { answer: 'clock', text: 'a time of day' } as const;
-const DURATION = { answer: 'duration', text: 'a duration' } as const;
 
 /** Where no figure tells what stands before decimals: who needs the comma for it puts something else between cells. */
 function likelyMark(delimiter: string): Mark {
@@ -241,13 +232,6 @@ function likelyMark(delimiter: string): Mark {
 
 /** `delimiter`: what stands between cells. */
 export function decide(columns: readonly ColumnCells[], delimiter: string, answers: Answers): Notation {
-  const questions: Question[] = [];
-  /** Asks once, and takes what the person has said, or else the first. */
-  function choose<T extends Reading>(about: Question['about'], cell: string, readings: readonly T[]) {
-    if (!questions.some((one) => one.about === about)) questions.push({ about, cell, readings });
-    return (readings.find(({ answer }) => answer === answers[about]) ?? readings[0]!).answer as T['answer'];
-  }
-
   const isGrouped = columns.some(({ figures, mark }) => {
     const own = mark();
     return figures.isGrouped || (own && figures.open[other(own)]);
@@ -255,19 +239,18 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
   const looks = columns.map((column) => column.look(isGrouped));
   const kinds: Kind[] = [];
   /** People write from when, until when, and then how long. */
-  function kindOfTime(at: number): Kind {
-    const { first, isRising } = columns[at]!.times;
+  function isDuration(at: number): boolean {
     const before = kinds.filter((kind) => kind === 'clock').length;
-    if (before > 1) return 'duration';
-    if (!before && looks.includes('clock', at)) return 'clock';
-    return choose('times', first, before || isRising ? [CLOCK, DURATION] : [DURATION, CLOCK]);
+    if (before > 1 || looks.includes('clock', at)) return before > 1;
+    return !before && !columns[at]!.times.isRising;
   }
   for (const [at, look] of looks.entries()) {
-    if (look === 'time') kinds.push(kindOfTime(at));
-    else if (look === 'count' || look === 'serial' || look === 'number') {
-      const isLikely = look === 'count' && answers.numbers !== 'number';
-      kinds.push((isAddedUp(answers, columns[at]!.name) ?? isLikely) ? 'amount' : 'number');
-    } else kinds.push(look === 'mixed' ? 'text' : look);
+    const isAdded = isAddedUp(answers, columns[at]!.name);
+    if (look === 'time' || look === 'clock')
+      kinds.push((isAdded ?? (look === 'time' && isDuration(at))) ? 'duration' : 'clock');
+    else if (look === 'count' || look === 'serial' || look === 'number')
+      kinds.push((isAdded ?? look === 'count') ? 'amount' : 'number');
+    else kinds.push(look === 'mixed' ? 'text' : look);
   }
 
   const own = columns.map((column, at) => (kinds[at] === 'amount' ? column.mark() : undefined));
@@ -281,19 +264,17 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     answer,
     text: asked ? readAs(asked, answer) : '',
   }));
-  const answer = asked ? choose('mark', asked, readings) : likely;
+  const answer = readings.find(({ answer }) => asked && answer === answers.mark)?.answer ?? likely;
   const marks = own.map((mark) => mark ?? common ?? answer);
 
-  const examples = questions
-    .filter(({ about }) => about !== 'mark' && !answers[about])
-    .map((question) => `${question.cell} is read as ${question.readings[0]!.text}.`);
+  const mixed = columns.filter((_, at) => looks[at] === 'mixed').map(nameWithUnits);
+  const notes = mixed.length ? [`Not added up: ${mixed.join(', ')}.`] : [];
   const shown = open.findIndex((cell, at) => cell && !columns[at]!.hasProof());
   if (shown >= 0 && !(asked && answers.mark)) {
     const [cell, mark] = [open[shown]!, marks[shown]!];
-    examples.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
+    notes.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
   }
-  const leftOut = columns.filter((_, at) => looks[at] === 'mixed').map(nameWithUnits);
-  return { kinds, marks, questions, examples, leftOut };
+  return { kinds, marks, notes, questions: asked ? [{ about: 'mark', cell: asked, readings }] : [] };
 }
 
 /** Several units tell why nobody adds them up. */

@@ -224,28 +224,27 @@ describe('the store', () => {
   });
 
   test.each([
-    ['S/H', 'S', 'H', false],
-    ['Wn/Ma', 'Wn', 'Ma', true],
-  ])(
-    'puts both sides of an account together as the person ticks it: %s',
-    async (name, one, other, isTicked) => {
-      const { desktopIDE, drop } = await open({});
-      const rows = `1.12.2026;850;${one}\n2.12.2026;1200;${other}\n3.12.2026;95;${one}\n`;
-      const filePath = await drop('a.csv', `Day;Amount;${name}\n${rows}`);
-      const { manifest, summary } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
-      const datasetId = manifest!.id;
-      const tick = `${one} and ${other} together`;
-      expect(summary!.added).toEqual({ Amount: true, [tick]: isTicked });
-      const sumsWith = async (isAdded: boolean) => {
-        await desktopIDE.enterpriseBridgeAddUp({ datasetId, name: tick, isAdded });
-        const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
-        const sides = summary!.groupings.find(({ column }) => column === name)!.groups;
-        return [summary!.columns[1]!.sum, ...sides.map(({ figures }) => figures[1])];
-      };
-      expect(await sumsWith(false)).toEqual([null, 945, 1200]);
-      expect(await sumsWith(true)).toEqual([2145, 945, 1200]);
-    },
-  );
+    ['S/H', 'S', 'H'],
+    ['Wn/Ma', 'Wn', 'Ma'],
+  ])('puts both sides of an account together as the person ticks it: %s', async (name, one, other) => {
+    const { desktopIDE, drop } = await open({});
+    const rows = `1.12.2026;850;${one}\n2.12.2026;1200;${other}\n3.12.2026;95;${one}\n`;
+    const filePath = await drop('a.csv', `Day;Amount;${name}\n${rows}`);
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    const datasetId = manifest!.id;
+    const sums = async () => {
+      const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
+      const sides = summary!.groupings.find(({ column }) => column === name)!.groups;
+      return [summary!.added.Amount, summary!.columns[1]!.sum, ...sides.map(({ figures }) => figures[1])];
+    };
+    const tick = (isAdded: boolean) =>
+      desktopIDE.enterpriseBridgeAddUp({ datasetId, name: 'Amount', isAdded });
+    expect(await sums()).toEqual([false, null, 945, 1200]);
+    await tick(true);
+    expect(await sums()).toEqual([true, 2145, 945, 1200]);
+    await tick(false);
+    expect(await sums()).toEqual([false, null, 945, 1200]);
+  });
 
   test('reads the table of a file that the person has chosen, also later', async () => {
     const { desktopIDE, drop } = await open({});

@@ -71,10 +71,19 @@ export function addUp(
   answers: Answers,
   notes: readonly string[],
 ): Summary {
-  const { kinds, marks, examples, leftOut } = decide(looked, delimiter, answers);
-  const columns = looked.map((cells, at) =>
-    readerOf(cells, kinds[at]!, marks[at]!, isAddedUp(answers, cells.name)),
-  );
+  const { kinds, marks, notes: unclear } = decide(looked, delimiter, answers);
+  const money = looked.findIndex(hasCurrencies);
+  const apart = money < 0 ? looked.findIndex(areDebitAndCredit) : money;
+  const tellerOf = openTellers(looked, kinds, apart);
+  const isParted = (at: number) =>
+    kinds[at] === 'amount' &&
+    // "Amount in EUR" is the same for all.
+    !looked[at]!.name.split(/\P{L}+/u).some(isCode) &&
+    (looked[tellerOf(at)]?.labels.size ?? 0) > 1;
+  const columns = looked.map((cells, at) => {
+    const isWanted = isAddedUp(answers, cells.name);
+    return readerOf(cells, kinds[at]!, marks[at]!, isParted(at) ? isWanted || undefined : isWanted);
+  });
   const table = rows.map((cells) => ({
     cells,
     values: columns.map((column, at) => column.read(cells[at] ?? '')),
@@ -82,34 +91,21 @@ export function addUp(
   const found = findTotals(columns, table, (what) => isAddedUp(answers, what));
   const { own } = found;
   const isCounted = isAddedUp(answers, found.left) === true;
-  const money = looked.findIndex(hasCurrencies);
   const natures = new Map([...found.natures, ...findNatures(columns, own, money)]);
   const ended = columns.map((column, at) =>
     figuresIn(column, own, at, found.isStatement ? 'alone' : natures.get(at)),
   );
-  const isTogether = (cells: ColumnCells) => isAddedUp(answers, both(cells)) ?? !areDebitAndCredit(cells);
-  const isApart = (cells: ColumnCells) => hasCurrencies(cells) || (hasSides(cells) && !isTogether(cells));
-  const groupings = labelColumns(looked, kinds, isApart).map((at) => ({
+  const isSigned = [...groupBy(own, apart, false).values()].some(({ sums }) =>
+    sums.some((sum, at) => ended[at]!.isSummed && sum < 0),
+  );
+  /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero, or a total shows that they have. */
+  const isAlone = (at: number) =>
+    isParted(at) && !columns[at]!.isWanted && (money >= 0 || !(isSigned || found.natures.get(at) === 'part'));
+  const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null, average: null } : one));
+  const groupings = labelColumns(looked, kinds).map((at) => ({
     at,
     groups: groupBy(own, at, !at && looked[at]!.isMerged(rows.length)),
   }));
-  const sides = groupings.find(({ at }) => hasSides(looked[at]!));
-  const isSigned = [...(sides?.groups.values() ?? [])].some(({ sums }) =>
-    sums.some((sum, at) => ended[at]!.isSummed && sum < 0),
-  );
-  /** Francs and euros have no sum, nor have debits and credits unless one of them is below zero. */
-  const hasSums = ended.some(({ isSummed }) => isSummed);
-  const pair = money < 0 && sides && hasSums && !isSigned ? looked[sides.at] : undefined;
-  const apart = pair && !isTogether(pair) ? sides!.at : money;
-  const tellerOf = openTellers(looked, kinds, apart);
-  const isAlone = (at: number) =>
-    ended[at]!.kind === 'amount' &&
-    // "Amount in EUR" is the same for all.
-    !ended[at]!.name.split(/\P{L}+/u).some(isCode) &&
-    (looked[tellerOf(at)]?.labels.size ?? 0) > 1 &&
-    // A total of both sides shows that they belong together.
-    (apart === money || found.natures.get(at) !== 'part');
-  const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null, average: null } : one));
   // What stood above the table has left its column empty.
   const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
   const byLabel = filled.map(({ at, groups }) => {
@@ -136,17 +132,17 @@ export function addUp(
     notes: [
       ...notes,
       found.left && !isCounted ? `Not added up: ${found.left}.` : '',
-      ...examples,
+      ...unclear,
       ...found.notes((at) => together[at]!.sum !== null),
       ...columns.map((column, at) => oddCells(column, own, at)),
-      apart < 0 ? '' : `${[...looked[apart]!.labels].join(', ')}: amounts are added up for each alone.`,
-      leftOut.length ? `Not added up: ${leftOut.join(', ')}.` : '',
+      together.some((_, at) => isAlone(at))
+        ? `${[...looked[apart]!.labels].join(', ')}: amounts are added up for each alone.`
+        : '',
     ].filter(Boolean),
     added: {
       ...Object.fromEntries(
-        ended.flatMap(({ kind, name, isSummed }) => (/text|clock/.test(kind) ? [] : [[name, isSummed]])),
+        together.flatMap(({ kind, name, sum }) => (kind === 'text' ? [] : [[name, sum !== null]])),
       ),
-      ...(pair && { [both(pair)]: isTogether(pair) }),
       ...(found.left && { [found.left]: isCounted }),
     },
   };
@@ -186,16 +182,14 @@ const LONGEST_LABEL = 80;
 
 const hasCurrencies = ({ labels }: ColumnCells) => labels.size > 1 && [...labels].every(isCode);
 
-const IS_SIDE = /^(?:s|soll|h|haben|dr|cr|deb[ei]t|[ck]redit|débit|crédit|debe|haber|dare|avere|af|bij)\.?$/i;
+const IS_SIDE =
+  /^(?:s|soll|h|haben|dr|cr|deb[ei]t|[ck]redit|débit|crédit|debe|haber|dare|avere|af|bij|wn|ma)\.?$/i;
+/** Lines may be called C and D, too. */
 const areDebitAndCredit = ({ name, labels }: ColumnCells) =>
+  labels.size === 2 &&
   [...labels].every(
     (label) => IS_SIDE.test(label) || (/^[cd]$/i.test(label) && /d.*\/ ?c|c.*\/ ?d/i.test(name)),
   );
-/** Debit and credit, or what else a heading such as "Wn/Ma" tells apart. Lines may be called C and D, too. */
-const hasSides = (cells: ColumnCells) =>
-  cells.labels.size === 2 &&
-  (areDebitAndCredit(cells) || [...cells.labels].sort().join('/') === cells.name.split('/').sort().join('/'));
-const both = ({ labels }: ColumnCells) => `${[...labels].join(' and ')} together`;
 
 /** Which column tells the currency or the side of an amount: the one right after it, or else the same for all. */
 function openTellers(columns: readonly ColumnCells[], kinds: readonly Kind[], common: number) {
@@ -209,18 +203,16 @@ function openTellers(columns: readonly ColumnCells[], kinds: readonly Kind[], co
 }
 
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */
-function labelColumns(
-  columns: readonly ColumnCells[],
-  kinds: readonly Kind[],
-  isApart: (cells: ColumnCells) => boolean,
-): number[] {
+function labelColumns(columns: readonly ColumnCells[], kinds: readonly Kind[]): number[] {
   const usable = columns.flatMap(({ labels }, at) => {
     const isFew = labels.size > 0 && labels.size <= MOST_LABELS;
     const isName = isFew && [...labels].every((label) => label.length <= LONGEST_LABEL);
     return isName && !/amount|duration/.test(kinds[at]!) ? at : [];
   });
   const rank = (at: number) =>
-    isApart(columns[at]!) ? -1 : (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
+    hasCurrencies(columns[at]!) || areDebitAndCredit(columns[at]!)
+      ? -1
+      : (columns[at]!.labels.size > 1 ? 0 : 2) + (kinds[at] === 'text' ? 0 : 1);
   return usable.sort((a, b) => rank(a) - rank(b) || a - b).slice(0, MOST_GROUPINGS);
 }
 

@@ -217,7 +217,6 @@ export function ImportCard() {
 const LEGENDS = {
   table: () => 'This file has several tables. Import',
   mark: (cell: string) => `In this file ${cell} means`,
-  times: (cell: string) => `In this file ${cell} is`,
 };
 
 interface ChoiceProps {
