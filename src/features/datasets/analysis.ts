@@ -1,7 +1,7 @@
 /** What a file of business data holds: its columns, its rows, and what they say together. */
 import { isJsonObject } from '../../json.ts';
 import { counted } from '../../text.ts';
-import { type Answers, type ColumnCells, decide, lookAt, type Question } from './columns.ts';
+import { type Answers, type ColumnCells, lookAt, type Question } from './columns.ts';
 import { type Cells, readTables, type Table } from './records.ts';
 import { addUp, type Summary } from './summary.ts';
 
@@ -31,8 +31,6 @@ export interface Analysis {
   /** The first of them. */
   readonly previewRows: readonly unknown[];
   readonly parseWarning: string | null;
-  /** What the person may choose before the import. */
-  readonly questions: readonly Question[];
   /** What all rows say; null where they cannot be read. */
   readonly summary: Summary | null;
 }
@@ -42,7 +40,6 @@ const NOTHING: Analysis = {
   columns: [],
   previewRows: [],
   parseWarning: null,
-  questions: [],
   summary: null,
 };
 
@@ -89,7 +86,6 @@ function readJson(text: string, answers: Answers): Analysis {
     columns: typeof first === 'object' && first !== null ? Object.keys(first) : [],
     previewRows: rows.slice(0, MOST_SHOWN),
     parseWarning: null,
-    questions: decide(looked, ',', {}).questions,
     summary: addUp(looked, cells, ',', answers, []),
   };
 }
@@ -136,18 +132,17 @@ function readTable(text: string, format: DatasetFormat, answers: Answers): Analy
   const choice = tableChoice(tables, chosen);
   const longer = rows.filter((cells) => cells.slice(columns.length).some(Boolean)).length;
   const notes = [
-    choice ? `Only "${nameOf(chosen)}" is read. The file also holds ${othersOf(choice)}.` : '',
     isNameless ? 'There are no headings in this file: its first line counts as data.' : '',
     longer ? `${counted(longer, 'row')} with more cells than there are headings: the last are left out.` : '',
   ].filter(Boolean);
+  const summary = addUp(looked, rows, delimiter, answers, notes);
   const warning = rows.length ? null : 'There are headings in this file, but no rows below them.';
   return {
     rowCount: rows.length,
     columns,
     previewRows: rows.slice(0, MOST_SHOWN).map((cells) => rowOf(cells, columns)),
     parseWarning: isOpen ? 'A quoted cell is never closed: rows may be missing' : warning,
-    questions: [...(choice ? [choice] : []), ...decide(looked, delimiter, {}).questions],
-    summary: addUp(looked, rows, delimiter, answers, notes),
+    summary: { ...summary, questions: [...choice, ...summary.questions] },
   };
 }
 
@@ -157,19 +152,16 @@ const largestOf = (tables: readonly FoundTable[]) =>
 
 const nameOf = ({ title, columns }: Table) => title || columns.filter(Boolean).slice(0, 3).join(', ');
 
-const othersOf = ({ readings }: Question) =>
-  readings
-    .slice(1)
-    .map(({ text }) => text)
-    .join(', ');
-
 /** What stands above a table, in lines of their own, is none. */
-function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Question | undefined {
-  const real = tables.filter((table) => table === chosen || (table.rows.length > 1 && table.hasFigures));
-  const inOrder = [chosen, ...real.filter((table) => table !== chosen)];
-  const textOf = (table: Table) => `${nameOf(table)} (${counted(table.rows.length, 'row')})`;
-  const readings = inOrder.map((table) => ({ answer: String(tables.indexOf(table)), text: textOf(table) }));
-  return real.length > 1 ? { about: 'table', cell: '', readings } : undefined;
+function tableChoice(tables: readonly FoundTable[], chosen: FoundTable): Question[] {
+  const others = tables.filter((table) => table !== chosen && table.rows.length > 1 && table.hasFigures);
+  const readings = [chosen, ...others].map((table) => ({
+    answer: String(tables.indexOf(table)),
+    text: `${nameOf(table)} (${counted(table.rows.length, 'row')})`,
+  }));
+  const rest = readings.slice(1).map(({ text }) => text);
+  const says = `Only "${nameOf(chosen)}" is read. The file also holds ${rest.join(', ')}.`;
+  return others.length ? [{ about: 'table', says, cell: '', readings }] : [];
 }
 
 const lookAtAll = (keys: readonly string[], rows: readonly Cells[]) =>

@@ -1,7 +1,7 @@
 /** What the page asks of the host about imported business data. */
 import { push, request } from '../../bridge/channel.ts';
 import type { DatasetFormat } from './analysis.ts';
-import type { Answers, Question } from './columns.ts';
+import type { Answers } from './columns.ts';
 import type { Summary } from './summary.ts';
 
 /** What is kept beside the file of a dataset. */
@@ -42,10 +42,8 @@ export interface PickedFile {
   readonly format: DatasetFormat;
   readonly columns: readonly string[];
   readonly previewRows: readonly unknown[];
-  /** Why it will show no rows, and what helps. */
+  /** Why it will show no rows, and what helps; or how it is read where that is not plain. */
   readonly warning: string;
-  /** What its figures leave open. */
-  readonly questions: readonly Question[];
 }
 
 /** A piece of a file that was dropped on the page. */
@@ -62,7 +60,6 @@ export interface ImportRequest {
   readonly name?: string;
   readonly module?: string;
   readonly sourceHint?: string;
-  readonly answers?: Answers;
   /** The dataset in whose place it comes. */
   readonly replaces?: string;
 }
@@ -91,11 +88,6 @@ export interface DemoPackResult {
 export const datasetChannels = {
   enterpriseBridgeGetInfo: request<void, BridgeInfo>('ide:enterprise-bridge-get-info'),
   enterpriseBridgePickImportFile: request<void, PickedFile>('ide:enterprise-bridge-pick-import-file'),
-  /** The file that was picked last, with another of its tables. */
-  enterpriseBridgePickTable: request<{ table: string }, PickedFile>(
-    'ide:enterprise-bridge-pick-table',
-    'as is',
-  ),
   /** The last piece answers what a pick does. */
   enterpriseBridgeDropFile: request<DroppedPiece, Partial<PickedFile>>(
     'ide:enterprise-bridge-drop-file',
@@ -117,9 +109,9 @@ export const datasetChannels = {
     'ide:enterprise-bridge-preview-dataset',
     'or empty',
   ),
-  /** Of the names in its summary's `added`. */
-  enterpriseBridgeAddUp: request<{ datasetId: string; name: string; isAdded: boolean }>(
-    'ide:enterprise-bridge-add-up',
+  /** What its summary asks, and which of its `added` the person has changed. */
+  enterpriseBridgeAnswer: request<{ datasetId: string; answers: Answers }>(
+    'ide:enterprise-bridge-answer',
     'or empty',
   ),
   enterpriseBridgeGenerateDemoPack: request<

@@ -201,15 +201,17 @@ export interface Notation {
   readonly marks: readonly Mark[];
   /** What the cells leave open. */
   readonly questions: readonly Question[];
-  /** How cells are read that others would read differently, where nobody has said it. */
+  /** How cells are read that others would read differently. */
   readonly notes: readonly string[];
 }
 
 export interface Question {
   readonly about: 'table' | 'mark';
-  /** One of those that leave it open. */
+  /** How it is read. */
+  readonly says: string;
+  /** One of the cells that leave it open. */
   readonly cell: string;
-  /** What it may be, the likelier first. */
+  /** What it may be; the first is how it is read. */
   readonly readings: readonly { readonly answer: string; readonly text: string }[];
 }
 /** What the person has said about it, by what it is about. */
@@ -260,21 +262,19 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
   const readAs = (cell: string, mark: Mark) => String(readFigure(cell)!.value[mark]);
   const open = columns.map((column, at) => (kinds[at] === 'amount' ? column.openCell(delimiter) : ''));
   const asked = common ? undefined : open.find((cell, at) => cell && !own[at]);
-  const readings = [likely, other(likely)].map((answer) => ({
-    answer,
-    text: asked ? readAs(asked, answer) : '',
-  }));
-  const answer = readings.find(({ answer }) => asked && answer === answers.mark)?.answer ?? likely;
+  const answer = asked && (answers.mark === '.' || answers.mark === ',') ? answers.mark : likely;
   const marks = own.map((mark) => mark ?? common ?? answer);
 
   const mixed = columns.filter((_, at) => looks[at] === 'mixed').map(nameWithUnits);
   const notes = mixed.length ? [`Not added up: ${mixed.join(', ')}.`] : [];
   const shown = open.findIndex((cell, at) => cell && !columns[at]!.hasProof());
-  if (shown >= 0 && !(asked && answers.mark)) {
-    const [cell, mark] = [open[shown]!, marks[shown]!];
-    notes.push(`${cell} is read as ${readAs(cell, mark)}, not ${readAs(cell, other(mark))}.`);
-  }
-  return { kinds, marks, notes, questions: asked ? [{ about: 'mark', cell: asked, readings }] : [] };
+  const cell = asked ?? open[shown];
+  if (!cell) return { kinds, marks, notes, questions: [] };
+  const mark = asked ? answer : marks[shown]!;
+  const readings = [mark, other(mark)].map((answer) => ({ answer, text: readAs(cell, answer) }));
+  const says = `${cell} is read as ${readings[0]!.text}, not ${readings[1]!.text}.`;
+  if (asked) return { kinds, marks, notes, questions: [{ about: 'mark', says, cell, readings }] };
+  return { kinds, marks, notes: [...notes, says], questions: [] };
 }
 
 /** Several units tell why nobody adds them up. */

@@ -175,7 +175,7 @@ describe('the store', () => {
     expect(audit.map((line) => JSON.parse(line).action)).toEqual(['import', 'delete']);
   });
 
-  test('keeps what all rows say, as the person has them read, and makes it for datasets of before', async () => {
+  test('keeps what all rows say, as the person has them read, also in the next file', async () => {
     const { desktopIDE, drop } = await open({});
     const text = 'Charge;Gewicht\nA;1.020 kg\nB;1.135 kg\n';
     const importIt = async (more: object) => {
@@ -184,22 +184,24 @@ describe('the store', () => {
     };
     const sumOf = async (datasetId: string) => {
       const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
-      return [summary!.columns[1]!.sum, ...summary!.notes];
+      return [summary!.columns[1]!.sum, ...summary!.questions.map(({ says }) => says)];
     };
-    const nobodyAsked = [2155, '1.020 kg is read as 1020, not 1.02.'];
     const first = await importIt({});
-    expect(await sumOf(first)).toEqual(nobodyAsked);
-    const second = await importIt({ answers: { mark: '.' }, replaces: first });
-    expect(await sumOf(second)).toEqual([2.155]);
+    expect(await sumOf(first)).toEqual([2155, '1.020 kg is read as 1020, not 1.02.']);
+    await desktopIDE.enterpriseBridgeAnswer({ datasetId: first, answers: { mark: '.' } });
+    const changed = [2.155, '1.020 kg is read as 1.02, not 1020.'];
+    expect(await sumOf(first)).toEqual(changed);
+    const second = await importIt({ replaces: first });
+    expect(await sumOf(second)).toEqual(changed);
     const { rootPath = '', datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
     expect(datasets.map(({ id }) => id)).toEqual([second]);
 
     const folder = join(rootPath, 'datasets', second);
     rmSync(join(folder, 'summary.json'));
-    expect(await sumOf(second)).toEqual([2.155]);
+    expect(await sumOf(second)).toEqual(changed);
     // Somebody puts another file there, which leaves nothing open.
     writeFileSync(join(folder, 'source.csv'), `${text}C;0.845 kg\n`);
-    expect(await sumOf(second)).toEqual([3]);
+    expect((await sumOf(second))[0]).toBe(3);
   });
 
   test.each([
@@ -216,7 +218,7 @@ describe('the store', () => {
     const { summary, manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
     expect(summary!.added).toEqual({ Amount: true, [rows]: false });
     const datasetId = manifest!.id;
-    await desktopIDE.enterpriseBridgeAddUp({ datasetId, name: rows, isAdded: true });
+    await desktopIDE.enterpriseBridgeAnswer({ datasetId, answers: { changed: { [rows]: true } } });
     const changed = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId });
     expect(changed).toMatchObject({
       summary: { rowCount, columns: [{}, { sum }], notes: [] },
@@ -238,7 +240,7 @@ describe('the store', () => {
       return [summary!.added.Amount, summary!.columns[1]!.sum, ...sides.map(({ figures }) => figures[1])];
     };
     const tick = (isAdded: boolean) =>
-      desktopIDE.enterpriseBridgeAddUp({ datasetId, name: 'Amount', isAdded });
+      desktopIDE.enterpriseBridgeAnswer({ datasetId, answers: { changed: { Amount: isAdded } } });
     expect(await sums()).toEqual([false, null, 945, 1200]);
     await tick(true);
     expect(await sums()).toEqual([true, 2145, 945, 1200]);
@@ -246,14 +248,14 @@ describe('the store', () => {
     expect(await sums()).toEqual([false, null, 945, 1200]);
   });
 
-  test('reads the table of a file that the person has chosen, also later', async () => {
+  test('reads the table of a file that the person has chosen', async () => {
     const { desktopIDE, drop } = await open({});
     const text = 'Line,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n';
-    const filePath = await drop('report.csv', text);
-    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath, answers: { table: '1' } });
-    expect(manifest).toMatchObject({ columns: ['Reason', 'Minutes'], rowCount: 2 });
-    const later = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: manifest!.id, limit: 1 });
-    expect(later).toMatchObject({
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath: await drop('r.csv', text) });
+    const datasetId = manifest!.id;
+    await desktopIDE.enterpriseBridgeAnswer({ datasetId, answers: { table: '1' } });
+    expect(await desktopIDE.enterpriseBridgePreviewDataset({ datasetId, limit: 1 })).toMatchObject({
+      manifest: { columns: ['Reason', 'Minutes'], rowCount: 2 },
       previewRows: [{ Reason: 'Belt' }],
       summary: { columns: [{}, { sum: 120 }] },
     });

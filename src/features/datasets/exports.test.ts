@@ -11,10 +11,11 @@ test.each(cases.map((text) => [text.split('\n', 1)[0]!, text] as const))('%s', (
   const [file = '', expected = ''] = text.slice(name.length + 1).split('\n---\n');
   const format = /\((json|tsv|txt)\)$/.exec(name)?.[1] ?? 'csv';
   const found = analyze(file, format as 'csv');
-  const { summary, questions = [] } = found;
+  const { summary } = found;
   // Other systems end their lines with two marks.
   expect(analyze(file.replaceAll('\n', '\r\n'), format as 'csv')).toEqual(found);
-  const { rowCount, columns, groupings, notes } = summary!;
+  const { rowCount, columns, groupings, questions } = summary!;
+  const notes = [...questions.map(({ says }) => says), ...summary!.notes];
   const plain = (value: number | null, at: number) =>
     value === null || columns[at]!.kind === 'duration' ? written(value ?? 0, columns[at]!) : String(value);
 

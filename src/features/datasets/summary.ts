@@ -4,7 +4,7 @@
  */
 import { scrubNamed } from '../secrets/texts.ts';
 import { findNatures, mayStandAlone, standsAlone } from './alone.ts';
-import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS } from './columns.ts';
+import { type Answers, type ColumnCells, decide, isAddedUp, MOST_LABELS, type Question } from './columns.ts';
 import {
   type Form,
   isCode,
@@ -51,6 +51,8 @@ export interface Grouping {
 }
 
 export interface Summary {
+  /** What the person may have read in another way. */
+  readonly questions: readonly Question[];
   /** Without rows of totals. */
   readonly rowCount: number;
   readonly columns: readonly ColumnSummary[];
@@ -71,7 +73,7 @@ export function addUp(
   answers: Answers,
   notes: readonly string[],
 ): Summary {
-  const { kinds, marks, notes: unclear } = decide(looked, delimiter, answers);
+  const { kinds, marks, questions, notes: unclear } = decide(looked, delimiter, answers);
   const money = looked.findIndex(hasCurrencies);
   const apart = money < 0 ? looked.findIndex(areDebitAndCredit) : money;
   const tellerOf = openTellers(looked, kinds, apart);
@@ -126,6 +128,7 @@ export function addUp(
     };
   });
   return {
+    questions,
     rowCount: own.length,
     columns: together,
     groupings: byLabel,
@@ -279,7 +282,7 @@ function oddCells({ name, isFigures }: Column, rows: readonly Row[], at: number)
 const MOST_TOLD = 60;
 
 /** For whoever answers questions about a table: plain numbers, and durations as they are written. */
-export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): object {
+export function sumsToTell({ rowCount, columns, groupings, notes, questions }: Summary): object {
   const tell = (value: number | null, column: ColumnSummary) =>
     value !== null && column.kind === 'duration' ? written(value, column) : value;
   const first = columns.findIndex(({ sum }) => sum !== null);
@@ -313,6 +316,6 @@ export function sumsToTell({ rowCount, columns, groupings, notes }: Summary): ob
       })),
       ...(groups.length > MOST_TOLD && { labels_not_sent: groups.length - MOST_TOLD }),
     })),
-    notes,
+    notes: [...questions.map(({ says }) => says), ...notes],
   };
 }

@@ -162,7 +162,8 @@ test('which columns are added up the person decides, also next month, whatever t
     '4300;21,0;5;3,00;15,00;1,0',
     '4400;20,5;6;1,50;9,00;3,0',
   ];
-  const data = btoa(`Bon-Nr;Temp;Db;Ar;Summa;Ho\n${rows.join('\n')}\n`);
+  const more = 'Stops\nReason;Minutes\nBelt;75\nNozzle;45\n';
+  const data = btoa(`Bon-Nr;Temp;Db;Ar;Summa;Ho\n${rows.join('\n')}\n\n${more}`);
   const importIt = async (replaces?: string) => {
     const piece = { name: 'till.csv', data, isFirst: true, isLast: true };
     const { filePath } = await desktopIDE.enterpriseBridgeDropFile(piece);
@@ -184,9 +185,11 @@ test('which columns are added up the person decides, also next month, whatever t
   await page.getByText('Added up: Db, Summa, Ho').click();
   for (const name of ['Bon-Nr', 'Temp', 'Ar', 'Ho']) await page.getByLabel(name).click();
   await page.getByText('Added up: Bon-Nr, Temp, Db, Ar, Summa').waitFor();
-  const changed = [17_000, 85, 18, 8.25, 36.5, null];
-  expect(await sumsOf(june)).toEqual(changed);
-  expect(await sumsOf(await importIt(june))).toEqual(changed);
+  expect(await sumsOf(june)).toEqual([17_000, 85, 18, 8.25, 36.5, null]);
+  await page.getByText(/^Only "Bon-Nr, Temp, Db" is read/).click();
+  await page.getByLabel('Stops (2 rows)').click();
+  await page.getByText('Added up: Minutes').waitFor();
+  expect(await sumsOf(await importIt(june))).toEqual([null, 120]);
   await close();
 });
 

@@ -9,7 +9,6 @@ import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
-import type { Answers } from '../columns.ts';
 import { whoHas } from '../names.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
 import { analyzeFile, openDatasets } from './store.ts';
@@ -89,19 +88,18 @@ export function registerDatasets(host: DatasetsHost): void {
 function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange: TellChange): void {
   /** Only what the person has chosen last in a window can be imported there. */
   const picks = new WeakMap<PageWindow, string>();
-  async function pick(window: PageWindow, path: string, answers: Answers = {}): Promise<PickedFile> {
+  async function pick(window: PageWindow, path: string): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const found = await analyzeFile(filePath, format, answers);
+    const { columns, previewRows, parseWarning, summary } = await analyzeFile(filePath, format);
     picks.set(window, filePath);
     return {
       filePath,
       format,
       fileName: basename(filePath),
-      columns: found.columns,
-      previewRows: found.previewRows.slice(0, MOST_SHOWN),
-      warning: found.parseWarning ?? '',
-      questions: found.questions,
+      columns,
+      previewRows: previewRows.slice(0, MOST_SHOWN),
+      warning: parseWarning ?? summary?.questions.map(({ says }) => says).join(' ') ?? '',
     };
   }
 
@@ -120,16 +118,6 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
       return pick(window, path);
     },
     'Could not pick import file.',
-  );
-
-  handle(
-    datasetChannels.enterpriseBridgePickTable,
-    ({ table }, window) => {
-      const path = picks.get(window);
-      if (!path) throw new Refusal('No file selected.');
-      return pick(window, path, { table });
-    },
-    'Could not read this table.',
   );
 
   const dropped = new WeakMap<PageWindow, string>();
@@ -156,15 +144,11 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
     async ({ filePath, replaces, ...described }, window) => {
       const path = filePath?.trim();
       if (!path || picks.get(window) !== resolve(path)) throw new Refusal('No file selected.');
-      // Somebody may have deleted it meanwhile. What was added up in one month is so in the next.
+      // Somebody may have deleted it meanwhile. The next month's is read as the last one.
       const older = store()
         .list()
         .find(({ id }) => id === replaces);
-      const answers = {
-        ...described.answers,
-        ...(older?.answers?.changed && { changed: older.answers.changed }),
-      };
-      const added = await store().add(path, { ...described, answers });
+      const added = await store().add(path, { ...described, answers: older?.answers });
       if (older) await store().remove(older.id);
       forget(window);
       tellChange('import');
@@ -210,13 +194,13 @@ function registerStored({ bridge: { handle }, shell }: DatasetsHost, tellChange:
   );
 
   handle(
-    datasetChannels.enterpriseBridgeAddUp,
-    ({ name, isAdded, ...request }) => {
-      store().addUp(idOf(request), name, isAdded);
-      tellChange('sums');
+    datasetChannels.enterpriseBridgeAnswer,
+    async ({ answers, ...request }) => {
+      await store().answer(idOf(request), answers);
+      tellChange('answer');
       return {};
     },
-    'Could not change what is added up.',
+    'Could not read it in another way.',
   );
 
   handle(

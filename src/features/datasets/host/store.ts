@@ -21,7 +21,7 @@ const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
 /** A higher one has all files read anew. */
-const VERSION = 11;
+const VERSION = 12;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
@@ -119,13 +119,10 @@ export function openDatasets(root: string) {
           format,
           module: module.trim() || 'general',
           importedAt: new Date().toISOString(),
-          // Without rows of totals.
-          rowCount: found.summary?.rowCount || found.rowCount,
-          columns: found.columns,
+          ...describeRows(found),
           sizeBytes: statSync(storedPath).size,
           storedPath,
           sourceHint: sourceHint.trim() || 'file_import',
-          parseWarning: found.parseWarning,
           ...(Object.keys(answers).length && { answers }),
         };
         writeJsonFile(join(folderOf(id), MANIFEST), manifest);
@@ -138,10 +135,16 @@ export function openDatasets(root: string) {
       }
     },
 
-    addUp(id: string, what: string, isAdded: boolean): void {
-      const { name, manifest } = find(id);
-      const answers = { ...manifest.answers, changed: { ...manifest.answers?.changed, [what]: isAdded } };
-      writeJsonFile(join(folderOf(name), MANIFEST), { ...manifest, answers });
+    async answer(id: string, { changed, ...others }: Answers): Promise<void> {
+      const write = (change: (manifest: EnterpriseDatasetManifest) => Partial<EnterpriseDatasetManifest>) => {
+        const { name, manifest } = find(id);
+        writeJsonFile(join(folderOf(name), MANIFEST), { ...manifest, ...change(manifest) });
+      };
+      write(({ answers }) => ({
+        answers: { ...answers, ...others, changed: { ...answers?.changed, ...changed } },
+      }));
+      const found = await read(find(id));
+      write(() => describeRows(found));
     },
 
     manifestOf: (id: string): EnterpriseDatasetManifest => find(id).manifest,
@@ -170,6 +173,13 @@ export function openDatasets(root: string) {
     },
   };
 }
+
+const describeRows = ({ summary, rowCount, columns, parseWarning }: Analysis) => ({
+  // Without rows of totals.
+  rowCount: summary?.rowCount || rowCount,
+  columns,
+  parseWarning,
+});
 
 /** People and other programs may have changed it: whatever is not as it was written counts as missing. */
 function toManifest(found: unknown): EnterpriseDatasetManifest | undefined {

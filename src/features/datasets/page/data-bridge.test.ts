@@ -14,7 +14,6 @@ test('each chosen file proposes its own name, and what the person has typed stay
       fileName,
       format: 'csv' as const,
       warning: '',
-      questions: [],
       ...given,
     };
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
@@ -30,64 +29,41 @@ test('each chosen file proposes its own name, and what the person has typed stay
   await close();
 });
 
-test('what a file leaves open, and a name that is taken, the form asks about, with the likelier answer chosen', async () => {
+test('what a file leaves open the form says, and what becomes of a name that is taken it asks', async () => {
   const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
   for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
     await page.getByRole('button', { name }).click();
   }
-  const importIt = async (...choices: string[]) => {
+  const importIt = async (choice?: string) => {
     const data = btoa('Charge;Gewicht\nA;1.020 kg\n');
     const piece = { name: 'export.csv', data, isFirst: true, isLast: true };
     const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
     await page.getByRole('button', { name: 'Choose file to import' }).click();
-    for (const choice of choices) await page.getByLabel(choice).click();
+    await page.getByText('1.020 kg is read as 1020, not 1.02.').waitFor();
+    if (choice) await page.getByLabel(choice).click();
     await page.getByRole('button', { name: 'Import to QAV' }).click();
   };
   const stored = async () => {
     const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
-    return datasets.map(({ name, answers }) => `${name} ${answers?.mark}`);
+    return datasets.map(({ name }) => name);
   };
   await page.getByLabel('MIS module').waitFor();
   const module = document.querySelector<HTMLSelectElement>('#dataBridgeModuleSelect')!;
   module.value = 'finance';
   module.dispatchEvent(new Event('change', { bubbles: true }));
-  await importIt('1020');
-  await expect.poll(stored).toEqual(['export ,']);
+  await importIt();
+  await expect.poll(stored).toEqual(['export']);
   await page.getByText('Imported export locally').waitFor();
   // Whoever comes back next month has chosen no module yet.
   for (const name of ['Back to MIS Reports', 'Open Data Bridge']) {
     await page.getByRole('button', { name }).click();
   }
-  await importIt('1.02', 'Keep both, this one as "export 2"');
-  await expect.poll(stored).toEqual(['export 2 .', 'export ,']);
+  await importIt('Keep both, this one as "export 2"');
+  await expect.poll(stored).toEqual(['export 2', 'export']);
   await page.getByText('Imported export 2 locally').waitFor();
-  await importIt('1.02', 'Put this one in its place');
-  await expect.poll(stored).toEqual(['export .', 'export 2 .']);
-  await close();
-});
-
-test('whoever chooses another table of a file sees its rows', async () => {
-  const { page, bridge, desktopIDE, close } = await openWorkbench({ env: { KUV_IDE_USER_UUID: 'ada' } });
-  for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
-    await page.getByRole('button', { name }).click();
-  }
-  const data = btoa('Output\nLine,Good\nA,5\nB,7\nC,9\n\nStops\nReason,Minutes\nBelt,75\nNozzle,45\n');
-  const piece = { name: 'report.csv', data, isFirst: true, isLast: true };
-  const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
-  bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
-  await page.getByRole('button', { name: 'Choose file to import' }).click();
-  await page.getByText('Selected: report.csv').waitFor();
-  const tables = () =>
-    [...document.querySelectorAll('[type=radio]')].map((each) => each.parentElement!.textContent);
-  const before = tables();
-  await page.getByLabel('Stops (2 rows)').click();
-  await page.getByText('[{ "Reason": "Belt", "Minutes": "75" }').waitFor();
-  expect(tables()).toEqual(before);
-  await page.getByRole('button', { name: 'Import to QAV' }).click();
-  await page.getByText('Imported report locally').waitFor();
-  const { datasets = [] } = await desktopIDE.enterpriseBridgeGetInfo();
-  expect(datasets[0]).toMatchObject({ columns: ['Reason', 'Minutes'] });
+  await importIt('Put this one in its place');
+  await expect.poll(stored).toEqual(['export', 'export 2']);
   await close();
 });
 

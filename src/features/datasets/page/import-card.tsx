@@ -1,14 +1,12 @@
 /** Brings a file in: it is chosen or dropped, looked at, and copied into the store once the person says so. */
 import { signal, useSignal } from '@preact/signals';
 import { FileSpreadsheet, TriangleAlert, Upload } from 'lucide-preact';
-import { useId } from 'preact/hooks';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { Field } from '../../../ui/controls.tsx';
 import { MIS_MODULES } from '../../solutions/mis-modules.ts';
 import { showStatus } from '../../status/page/status.ts';
 import type { PickedFile } from '../channels.ts';
-import type { Answers, Question } from '../columns.ts';
 import { whoHas } from '../names.ts';
 import { bridgeInfo, refreshDatasets } from './datasets.ts';
 import { sendDroppedFile } from './drop.ts';
@@ -19,8 +17,7 @@ export const picked = signal<PickedFile | undefined>();
 const datasetName = signal('');
 const proposedFor = (file: PickedFile | undefined) => file?.fileName.replace(/(?<=.)\.[^.]*$/, '') ?? '';
 
-/** What the person has chosen where the file leaves something open, and the dataset in whose place it comes. */
-const answers = signal<Answers>({});
+/** The dataset in whose place it comes. */
 const replaced = signal('');
 
 export function letGoOfPicked(): void {
@@ -58,31 +55,9 @@ async function take(
   const typed = datasetName.peek();
   if (!typed.trim() || typed === proposedFor(picked.peek())) datasetName.value = proposedFor(answer);
   replaced.value = '';
-  show(answer);
+  picked.value = answer;
+  preview.value = answer.previewRows.length ? textsOf(answer, answer.previewRows) : answer.warning || RESTING;
   showStatus(`Ready to import ${answer.fileName}`);
-}
-
-/** Of what it leaves open the likelier reading holds where nobody says otherwise. */
-function show(file: PickedFile, said: Answers = {}): void {
-  picked.value = file;
-  const likely = file.questions.map(({ about, readings }) => [about, readings[0]!.answer]);
-  answers.value = { ...Object.fromEntries(likely), ...said };
-  preview.value = file.previewRows.length ? textsOf(file, file.previewRows) : file.warning || RESTING;
-}
-
-async function showTable(table: string): Promise<void> {
-  const file = picked.peek()!;
-  answers.value = { ...answers.peek(), table };
-  const answer = await desktopIDE.enterpriseBridgePickTable({ table });
-  if (picked.peek() !== file || answers.peek().table !== table) return;
-  if (!answer.ok) return showStatus(answer.message);
-  // The tables to choose from stay in their order.
-  const isOfFile = ({ about }: Question) => about === 'table';
-  const questions = [
-    ...file.questions.filter(isOfFile),
-    ...answer.questions.filter((question) => !isOfFile(question)),
-  ];
-  show({ ...answer, questions }, { table });
 }
 
 export function ImportCard() {
@@ -107,7 +82,6 @@ export function ImportCard() {
       module,
       name: taken && !isReplacing ? taken.freeName : name,
       sourceHint: 'desktop_import',
-      answers: answers.peek(),
       ...(taken && isReplacing && { replaces: taken.older.id }),
     });
     isBusy.value = false;
@@ -179,27 +153,26 @@ export function ImportCard() {
           )}
         </Field>
       </div>
-      {file?.questions.map(({ about, cell, readings }) => (
-        <Choice
-          key={about}
-          legend={LEGENDS[about](cell)}
-          options={readings.map(({ answer, text }) => [answer, text])}
-          value={answers.value[about]!}
-          onChoose={(answer) =>
-            about === 'table' ? showTable(answer) : (answers.value = { ...answers.peek(), [about]: answer })
-          }
-        />
-      ))}
       {taken && (
-        <Choice
-          legend={`There is a dataset "${taken.older.name || taken.older.originalName}" in this module already`}
-          options={[
-            ['', `Keep both, this one as "${taken.freeName}"`],
-            [taken.older.id, 'Put this one in its place'],
-          ]}
-          value={isReplacing ? taken.older.id : ''}
-          onChoose={(value) => (replaced.value = value)}
-        />
+        <fieldset class="business-choice">
+          <legend>
+            There is a dataset "{taken.older.name || taken.older.originalName}" in this module already
+          </legend>
+          {[
+            ['', `Keep both, this one as "${taken.freeName}"`] as const,
+            [taken.older.id, 'Put this one in its place'] as const,
+          ].map(([id, text]) => (
+            <label key={id}>
+              <input
+                type="radio"
+                name="data-bridge-taken"
+                checked={id === (isReplacing ? replaced.value : '')}
+                onChange={() => (replaced.value = id)}
+              />
+              {text}
+            </label>
+          ))}
+        </fieldset>
       )}
       <button
         id="dataBridgeImportBtn"
@@ -211,34 +184,6 @@ export function ImportCard() {
         {isBusy.value ? 'Importing…' : 'Import to QAV'}
       </button>
     </section>
-  );
-}
-
-const LEGENDS = {
-  table: () => 'This file has several tables. Import',
-  mark: (cell: string) => `In this file ${cell} means`,
-};
-
-interface ChoiceProps {
-  readonly legend: string;
-  /** What each stands for, and its words. */
-  readonly options: readonly (readonly [string, string])[];
-  readonly value: string;
-  readonly onChoose: (value: string) => void;
-}
-
-function Choice({ legend, options, value, onChoose }: ChoiceProps) {
-  const name = useId();
-  return (
-    <fieldset class="business-choice">
-      <legend>{legend}</legend>
-      {options.map(([option, text]) => (
-        <label key={option}>
-          <input type="radio" name={name} checked={option === value} onChange={() => onChoose(option)} />
-          {text}
-        </label>
-      ))}
-    </fieldset>
   );
 }
 

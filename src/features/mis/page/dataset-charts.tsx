@@ -1,7 +1,11 @@
 /** What a dataset shows, in the dashboard and in exported files alike. */
+import type { ComponentChildren } from 'preact';
+import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
+import type { Answers } from '../../datasets/columns.ts';
 import { written } from '../../datasets/notation.ts';
 import type { Summary } from '../../datasets/summary.ts';
+import { showStatus } from '../../status/page/status.ts';
 import { buildChartBlocks } from '../charts.ts';
 import { Chart } from './chart.tsx';
 import type { ImportedDatasetPack, Row } from './dashboard.ts';
@@ -42,9 +46,64 @@ export function DatasetCharts({ pack: { dataset, rows, summary }, most }: Datase
           ))}
         </ul>
       )}
+      <HowRead id={dataset.id} summary={summary} />
     </>
   );
 }
+
+/** What no rule can tell for all that people write. Each line says how it is read, and opens to change that. */
+function HowRead({ id, summary: { added, questions } }: { id: string; summary: Summary }) {
+  async function say(answers: Answers): Promise<void> {
+    const answer = await desktopIDE.enterpriseBridgeAnswer({ datasetId: id, answers });
+    if (!answer.ok) showStatus(answer.message);
+  }
+  const columns = Object.entries(added);
+  const names = columns.flatMap(([name, isAdded]) => (isAdded ? name : []));
+  return (
+    <>
+      {questions.map(({ about, says, readings }) => (
+        <Choices key={about} says={says}>
+          {readings
+            .toSorted((a, b) => a.answer.localeCompare(b.answer))
+            .map(({ answer, text }) => (
+              <label key={answer}>
+                <input
+                  type="radio"
+                  name={`${id}-${about}`}
+                  checked={answer === readings[0]!.answer}
+                  onChange={() => say({ [about]: answer })}
+                />
+                {text}
+              </label>
+            ))}
+        </Choices>
+      ))}
+      {columns.length > 0 && (
+        <Choices says={`Added up: ${names.join(', ') || 'nothing'}`}>
+          {columns.map(([name, isAdded]) => (
+            <label key={name}>
+              <input
+                type="checkbox"
+                checked={isAdded}
+                onChange={() => say({ changed: { [name]: !isAdded } })}
+              />
+              {name}
+            </label>
+          ))}
+        </Choices>
+      )}
+    </>
+  );
+}
+
+const Choices = ({ says, children }: { says: string; children: ComponentChildren }) => (
+  <details class="fold-line chart-read">
+    <summary>{says}</summary>
+    <fieldset class="business-choice business-choices" aria-label={says}>
+      {children}
+    </fieldset>
+  </details>
+);
 
 function SumTable({ summary: { columns, rowCount } }: { summary: Summary }) {
   const known = columns.filter(({ least }) => least !== null);

@@ -50,6 +50,7 @@ const LAYOUT = `
   h2 { margin: 0 0 12px; font-size: 14px; }
   .meta { margin: 2px 0 20px; color: var(--text-soft); font-size: 12px; }
   section { break-inside: avoid; margin-bottom: 20px; padding: 18px; border: 1px solid var(--line-strong); border-radius: 10px; }
+  summary { list-style: none; }
   /* Paper has no pointer that would show the rest. */
   .chart-label { overflow: visible; max-width: none; white-space: normal; overflow-wrap: anywhere; }
   @page { margin: ${MARGIN / 2}px 0; }`;

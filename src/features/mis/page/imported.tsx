@@ -2,7 +2,6 @@
 import './imported.css';
 import { FileDown, RefreshCw } from 'lucide-preact';
 import { useEffect, useMemo, useState } from 'preact/hooks';
-import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import { showStatus } from '../../status/page/status.ts';
 import { grouped, moduleLabel } from '../figures.ts';
@@ -44,34 +43,7 @@ function Card({ pack, most }: CardProps) {
         ))}
       </header>
       <DatasetCharts pack={pack} most={most} />
-      <AddedUp pack={pack} />
     </article>
-  );
-}
-
-/** Whether figures are amounts, no rule can tell for all that people write above them. */
-function AddedUp({ pack: { dataset, summary } }: Pick<CardProps, 'pack'>) {
-  const all = Object.entries(summary?.added ?? {});
-  if (!all.length) return null;
-  async function change(name: string, isAdded: boolean): Promise<void> {
-    const answer = await desktopIDE.enterpriseBridgeAddUp({ datasetId: dataset.id, name, isAdded });
-    if (!answer.ok) showStatus(answer.message);
-  }
-  const added = all.flatMap(([name, isAdded]) => (isAdded ? name : []));
-  return (
-    <details class="fold-line mis-added aside">
-      <summary>
-        <span class="cut">Added up: {added.join(', ') || 'nothing'}</span>
-      </summary>
-      <fieldset class="business-choice business-choices" aria-label="Added up">
-        {all.map(([name, isAdded]) => (
-          <label key={name}>
-            <input type="checkbox" checked={isAdded} onChange={() => change(name, !isAdded)} />
-            {name}
-          </label>
-        ))}
-      </fieldset>
-    </details>
   );
 }
 
