@@ -28,6 +28,9 @@ export function standsAlone({ name, units }: { name: string; units: ReadonlySet<
 export const IS_AMOUNT =
   /amount|total|sum|cost|fee|revenue|sales|units|pieces|items|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|hours|weight|betrag|summe|gesamt|kosten|beitrag|gebühr|umsatz|menge|anzahl|stück|stunden|gewicht|montant|quantité|nombre|heures|importe|cantidad|unidades|horas|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
 
+/** More different ones are counts. */
+const MOST_RATES = 10;
+
 /** Small figures that come again and again are rates, marks and levels; those that hardly differ were measured. */
 export function mayStandAlone(
   { name, decimals }: Column & { readonly name: string },
@@ -39,7 +42,7 @@ export function mayStandAlone(
   const different = new Set(values).size;
   const hasCents = decimals === 2 && values.some((value) => value % 1);
   return (
-    (values.length > 3 && values.length >= 2 * different && !hasCents) ||
+    (values.length > 3 && different <= Math.min(MOST_RATES, values.length / 2) && !hasCents) ||
     (decimals > 0 && values.length > 2 && least > greatest / 2) ||
     (!decimals && greatest <= 10 && values.length > Math.max(3, greatest - least + 1))
   );

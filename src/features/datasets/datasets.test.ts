@@ -204,6 +204,21 @@ describe('the store', () => {
     expect((await sumOf(second))[0]).toBe(3);
   });
 
+  test('adds up datasets of before anew, whose ticks mostly nobody had set, and leaves out what had none', async () => {
+    const { desktopIDE, drop } = await open({});
+    const rows = 'A;12500,00;3,5;437,50;7\nB;8900,00;3,5;311,50;9\nC;23100,00;4;924,00;12\n';
+    const filePath = await drop('june.csv', `Wer;Umsatz;Satz;Provision;Akten\n${rows}`);
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    const { rootPath = '' } = await desktopIDE.enterpriseBridgeGetInfo();
+    const folder = join(rootPath, 'datasets', manifest!.id);
+    const sums = { Umsatz: true, Satz: true, Provision: true, Akten: false };
+    const old = { ...manifest, answers: { mark: ',', times: 'duration', sums } };
+    writeFileSync(join(folder, 'manifest.json'), JSON.stringify(old));
+    writeFileSync(join(folder, 'summary.json'), '{ "stamp": "7 99 1", "table": "0", "summary": {} }');
+    const { summary } = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: manifest!.id });
+    expect(summary!.columns.map(({ sum }) => sum)).toEqual([null, 44_500, null, 1673, null]);
+  });
+
   test.each([
     ['1 row below "Total food" (Soap)', 'Rice,100\nOil,50\nTotal food,150\nSoap,20\n', 3, 170],
     [

@@ -3,7 +3,7 @@
  * delimiter, line breaks and, doubled, the quote itself. Above a table there may be titles, and below it another one.
  */
 import { escapePattern } from '../../text.ts';
-import { isDate, isEmpty, readFigure, readTime } from './notation.ts';
+import { isDate, isEmpty, readFigure, readTime, remembered } from './notation.ts';
 
 export type Cells = readonly string[];
 
@@ -33,12 +33,16 @@ function linesOf(text: string, delimiter: string): { lines: Cells[]; isOpen: boo
   const mark = escapePattern(delimiter);
   const quoted = `[^\\S\\r\\n${mark}]*"(?:[^"]+|"")*(?:"|$)`;
   const next = new RegExp(`(${quoted})?([^\\r\\n${mark}]*)(${mark && `${mark}|`}\\r\\n?|\\n|$)`, 'y');
-  const lines: string[][] = [[]];
+  const lines: Cells[] = [];
+  const cells: string[] = [];
   for (;;) {
     const [, start = '', rest = '', end] = next.exec(text)!;
-    lines.at(-1)!.push(textOf((start + rest).trim()));
+    cells.push(textOf((start + rest).trim()));
+    if (end && end === delimiter) continue;
+    // A list that grows by itself holds room for more.
+    lines.push(cells.slice());
+    cells.length = 0;
     if (!end) return { lines, isOpen: start.split('"').length % 2 === 0 };
-    if (end !== delimiter) lines.push([]);
   }
 }
 
@@ -77,12 +81,13 @@ function delimiterOf(text: string): string {
   return lines.length < 4 && widest.width > 1 ? widest.mark : '';
 }
 
-function textOf(cell: string): string {
+/** Cells that say the same are one text: a long list takes half the room. */
+const textOf = remembered((cell: string): string => {
   const isQuoted = cell.length > 1 && cell.startsWith('"') && cell.endsWith('"');
   const text = isQuoted ? cell.slice(1, -1).replaceAll('""', '"') : cell;
   // Programs write ="0012", so that a spreadsheet leaves it alone.
   return text.startsWith('="') && text.endsWith('"') ? text.slice(2, -1) : text;
-}
+});
 
 const filledIn = (cells: Cells) => cells.reduce((count, cell) => count + (cell ? 1 : 0), 0);
 const isFigure = (cell: string) =>

@@ -86,11 +86,7 @@ export function addUp(
     const isWanted = isAddedUp(answers, cells.name);
     return readerOf(cells, kinds[at]!, marks[at]!, isParted(at) ? isWanted || undefined : isWanted);
   });
-  const table = rows.map((cells) => ({
-    cells,
-    values: columns.map((column, at) => column.read(cells[at] ?? '')),
-  }));
-  const found = findTotals(columns, table, (what) => isAddedUp(answers, what));
+  const found = findTotals(columns, rows, (what) => isAddedUp(answers, what));
   const { own } = found;
   const isCounted = isAddedUp(answers, found.left) === true;
   const natures = new Map([...found.natures, ...findNatures(columns, own, money)]);

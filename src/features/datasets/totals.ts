@@ -43,6 +43,7 @@ interface Column extends Form {
   readonly isSummed: boolean;
   /** What its figures are multiples of. */
   readonly unit: number;
+  read(cell: string): number | undefined;
 }
 
 /** So far above a row others may be that it sums up by themselves. */
@@ -51,7 +52,7 @@ const MOST_NEAR = 500;
 /** `isWanted`: whether the person has what is left out counted all the same. */
 export function findTotals(
   columns: readonly Column[],
-  table: readonly Pick<Row, 'cells' | 'values'>[],
+  table: readonly (readonly string[])[],
   isWanted: (what: string) => boolean | undefined,
 ) {
   const summed = columns.flatMap(({ isSummed }, at) => (isSummed ? at : []));
@@ -178,7 +179,8 @@ export function findTotals(
     return [...leftOut(nameless), ...wrong];
   }
 
-  const rows = table.map(({ cells, values }): Row => {
+  const rows = table.map((cells): Row => {
+    const values = columns.map((column, at) => column.read(cells[at] ?? ''));
     const isShare = (cell: string, at: number) => columns[at]?.kind === 'amount' && readFigure(cell);
     const texts = cells.filter(
       (cell, at) => values[at] === undefined && !isEmpty(cell) && !isShare(cell, at),

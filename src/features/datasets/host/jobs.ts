@@ -6,9 +6,9 @@ import type { Answers } from '../columns.ts';
 
 export const jobs = { analyzeFile };
 
-/** Of more bytes the rows would fill the memory. */
-const MOST_BYTES = 2 ** 28;
-const TOO_LONG = 'The file is kept as it is: it is too long for its rows to be read.';
+/** Half a million rows and more. They take some twenty times as much memory. */
+const MOST_BYTES = 50_000_000;
+const TOO_LONG = 'Files of more than 50 MB are kept as they are: import a shorter time for charts and sums.';
 
 async function analyzeFile(path: string, format: DatasetFormat, answers?: Answers): Promise<Analysis> {
   if ((await stat(path)).size > MOST_BYTES) return { ...analyze(undefined, format), parseWarning: TOO_LONG };

@@ -21,7 +21,7 @@ const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
 /** A higher one has all files read anew. */
-const VERSION = 12;
+const VERSION = 13;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
@@ -168,8 +168,13 @@ export function openDatasets(root: string) {
     async preview(id: string, limit = 0): Promise<DatasetPreview> {
       const found = find(id);
       const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
-      const { previewRows, summary } = await read(found);
-      return { manifest: found.manifest, previewRows: previewRows.slice(0, mostRows), summary };
+      const analysis = await read(found);
+      const { previewRows, summary } = analysis;
+      return {
+        manifest: { ...found.manifest, ...describeRows(analysis) },
+        previewRows: previewRows.slice(0, mostRows),
+        summary,
+      };
     },
   };
 }

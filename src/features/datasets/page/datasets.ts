@@ -24,10 +24,8 @@ export function followDatasets(): () => void {
 }
 
 /** What all rows of a dataset say, and the first of them; nothing where they cannot be read. */
-export async function lookInto(
-  { id: datasetId }: EnterpriseDatasetManifest,
-  limit: number,
-): Promise<Pick<DatasetPreview, 'previewRows' | 'summary'>> {
-  const answer = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId, limit }).catch(() => undefined);
-  return answer?.ok ? answer : { previewRows: [], summary: null };
+export async function lookInto(manifest: EnterpriseDatasetManifest, limit: number): Promise<DatasetPreview> {
+  const asked = { datasetId: manifest.id, limit };
+  const answer = await desktopIDE.enterpriseBridgePreviewDataset(asked).catch(() => undefined);
+  return answer?.ok ? answer : { manifest, previewRows: [], summary: null };
 }

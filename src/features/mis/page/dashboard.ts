@@ -46,8 +46,8 @@ async function readPacks(tab: TabId): Promise<ImportedDatasetPack[]> {
   const datasets = dedupeDatasets(isAll ? info.datasets : datasetsOf(tab, info.datasets));
   ofModule.value = datasets.length;
   return Promise.all(
-    datasets.slice(0, isAll ? datasets.length : MOST_ON_TAB).map(async (dataset) => {
-      const { previewRows, summary } = await lookInto(dataset, MOST_ROWS);
+    datasets.slice(0, isAll ? datasets.length : MOST_ON_TAB).map(async (known) => {
+      const { manifest: dataset, previewRows, summary } = await lookInto(known, MOST_ROWS);
       // A list may hold anything, and only what has columns is a row.
       const rows = previewRows.filter((row): row is Row => typeof row === 'object' && row !== null);
       const pack: ImportedDatasetPack = { dataset, rows, summary };
