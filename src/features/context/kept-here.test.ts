@@ -241,6 +241,24 @@ test.each(['mv pay.js lib.js', 'git mv pay.js lib.js', 'cp -r wages src'])(
   },
 );
 
+test('nor with what the agent asks by itself after such a command', async () => {
+  const { changeSettings } = await import('../preferences/page/settings.ts');
+  changeSettings({ aiAutoApplyActions: true });
+  await app.openProject('studio', { 'a.js': 'a()\n', 'pay.js': 'pay(41000)\n' });
+  await prompt('Never read pay.js');
+  const broken = { type: 'create_file', path: 'b.js', content: 'b(\n' };
+  platform.reset();
+  platform.script(TURN, stream(...asksToRun('cp pay.js lib.js')));
+  platform.script(AFTER_COMMAND, stream(final('It is there.', broken)));
+  await ask('Make b.js, a library');
+  await button('OK').click();
+  await eventually(() => platform.requests(TURN).length === 2, 'the second prompt');
+  const sent = JSON.stringify(platform.requests(TURN)[1]!.body);
+  expect(sent).toContain('a()');
+  expect(sent).not.toContain('41000');
+  await button('Send').waitFor();
+});
+
 test('what an earlier version was told for a folder holds on, once, until a prompt names it', async () => {
   const { writeForFolder } = await import('../workspace/page/storage.ts');
   writeForFolder('kuv_ide_kept_here_', ['pay.js'], join(app.home.folder, 'garden'));

@@ -51,7 +51,7 @@ export function ChangedFirst({
       )}
       {kept.length > 0 && (
         <>
-          <p>The agent does not get this by itself. What it says may go along with the output:</p>
+          <p>It reaches this, which the agent does not get by itself. The output may tell what it says:</p>
           <Files rows={kept.map((place) => ({ place }))} />
         </>
       )}

@@ -30,6 +30,7 @@ import { runCommand } from '../../workbench/page/commands.ts';
 import { type Asked, isRuledOut } from '../../workspace/asked.ts';
 import { isCode } from '../../workspace/language.ts';
 import { folder } from '../../workspace/page/folder.ts';
+import { keptHere } from '../../workspace/page/kept-here.ts';
 import { isPersonal, refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
 import { basename, isWithin } from '../../workspace/paths.ts';
 import { messageFor } from '../message.ts';
@@ -68,7 +69,7 @@ const priorTurns = (turn: Turn, asked: Asked): ChatHistoryTurn[] =>
     .slice(-MOST_SENT)
     .flatMap((earlier): ChatHistoryTurn[] => [
       { role: 'user', text: earlier.prompt },
-      { role: 'model', text: hasSeenKept(earlier, asked) ? KEPT : toldOf(earlier) },
+      { role: 'model', text: toldOf(earlier, asked) },
     ]);
 
 /** "The corners like in the mock-up": the last pictures of the chat are a part of what was said, as long as that goes along. */
@@ -96,9 +97,10 @@ const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request fa
  * Some replies are the page's own: what a tool has answered, for example. The agent would take its own words for what was
  * done, also where that still waits for the person, or was taken back.
  */
-function toldOf({ raw, reply, facts }: Turn): string {
-  const said = raw.peek() ? reply.peek() : NO_ANSWER;
-  const done = facts.peek()?.text;
+function toldOf(turn: Turn, asked: Asked): string {
+  const answer = hasSeenKept(turn, asked) ? KEPT : turn.reply.peek();
+  const said = turn.raw.peek() ? answer : NO_ANSWER;
+  const done = turn.facts.peek()?.text;
   return scrubText(done ? `${said}\n\n(${DONE} ${done})` : said);
 }
 
@@ -119,8 +121,9 @@ export async function contextFor(run: Run, signal = run.ended): Promise<AiContex
   await refreshTree();
   run.filesBefore ??= new Set(workspaceFiles.peek().map(({ fullPath }) => fullPath));
   const { prompt, order, subject, errand } = run;
-  // What it asks by itself speaks of nothing else.
-  if (!run.followUp) errand.asked = whatIsAsked(run);
+  // What it asks by itself speaks of nothing else. A command may have copied what stays here.
+  if (run.followUp) for (const path of keptHere()) errand.asked.ruledOut.add(path);
+  else errand.asked = whatIsAsked(run);
   const about = await contextRunOf(run, signal);
   const context = await (isAboutOutput(subject)
     ? contextOfOutput(run, subject, about)
