@@ -24,6 +24,8 @@ test('the JSON in a text holds over the words around it', () => {
     safety: { status: 'watch', hazards: ['1'] },
     readings: [{}],
   });
+  const { safety } = parseLiveWatchText('```json\n{"status": "compliant", "hazards": []}\n```', about)!;
+  expect(safety).toEqual({ status: 'compliant', hazards: [] });
   expect(parseLiveWatchText('Blocked {path}. Two people wait.', about)).toEqual({
     ...whole,
     summary: 'Blocked {path}. Two people wait.',

@@ -1,5 +1,5 @@
 /** What a model that watches a camera says in plain words, as a result; and which results are worth an alert. */
-import { isJsonObject, parseJson, recordOf, wordsOf } from '../../json.ts';
+import { parseJson, recordOf, wordsOf } from '../../json.ts';
 import {
   type RoboticsErAnalysis,
   readSafety,
@@ -21,7 +21,7 @@ export function parseLiveWatchText(given: string, about: About): RoboticsErAnaly
   const found = recordOf(json);
   return {
     summary: (wordsOf(found.summary) || text).slice(0, MAX_SUMMARY_LENGTH),
-    safety: isJsonObject(found.safety) ? readSafety(found.safety) : inferSafetyFromText(text),
+    safety: found.safety || found.status ? readSafety(found.safety ?? found) : inferSafetyFromText(text),
     readings: listOf(found.readings),
     objects: listOf(found.objects),
     ...about,
@@ -33,61 +33,27 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
 // ---- safety in plain words; `verdicts.txt` has examples
 
-const DANGER = /\bhazard\b|danger|unsafe|blocked/;
-/** Also parts of names, like an emergency exit: a milder verdict of the model's own says which it is. */
-const ALARM = /emergency|critical|\bhazards\b/;
-const FINE = /\b(compliant|clear|safe|ok)\b/;
-/** "Status: watch", or that word as a sentence of its own. */
-const VERDICT = /(?:^|[.:!?\n–—]|(?:^|\s)-)[\s*"]*(compliant|watch)[\s*"]*(?:$|[.,:;!?\n–—}-])/;
+/** "Compliant: …", "Status: watch", or such a word as a sentence of its own; not "Hazard: none". */
+const VERDICT =
+  /(?:^|[.:;!?\n–—]|\s-)[\s*"]*(compliant|watch|hazard)[\s*"]*(?=$|[.,:;!?\n–—}-])(?!:\s*(?:no|none|false)\s*(?:$|[.,;\n]))/g;
+const DANGER = /\bhazard|danger|unsafe|blocked/;
+const DENIAL = /\b(no|not|non|without|never|neither|none|nothing|nobody)\b|-free\b|n['’]t\b/;
 
+/**
+ * The model is told to state its verdict. Only what it has stated is fine: a hall can be "clear" of people and on fire. Where
+ * it says nothing of the kind, and no plain danger either, a person has to look.
+ */
 export function inferSafetyFromText(text: string): Safety {
-  const { claimed, denied } = splitByDenial(text.toLowerCase());
-  const verdict = VERDICT.exec(text.toLowerCase())?.[1];
-  if (DANGER.test(claimed) || (!verdict && ALARM.test(claimed))) {
+  const words = text.toLowerCase();
+  const stated = [...words.matchAll(VERDICT)].map(([, word]) => word);
+  const isAlarming = DANGER.test(words) && !DENIAL.test(words);
+  if (stated.includes('hazard') || (!stated.length && isAlarming)) {
     const [first = ''] = text.trim().split(/[.!?\n]/);
     const hazard = first.trim().slice(0, MAX_HAZARD_LENGTH);
     return { status: 'hazard', hazards: hazard ? [hazard] : [] };
   }
-  const isFine = verdict !== 'watch' && FINE.test(claimed) && !FINE.test(denied);
+  const isFine = stated.length > 0 && !stated.includes('watch') && !isAlarming;
   return { status: isFine ? 'compliant' : 'watch', hazards: [] };
-}
-
-const DENIAL = /^(no|not|non|without|free|zero|never|neither|nor|none|nothing|nobody|cannot|\w+n['’]t)$/;
-/** Where what is denied ends: "No helmet is a hazard" denies the helmet alone. */
-const END =
-  /^([.:;!?,()\n–—]|is|are|was|were|has|have|and|but|which|that|so|because|if|though|while|\w+(tes|ses|kes))$/;
-
-/** What a text says, and what it says is not so. */
-function splitByDenial(text: string): { claimed: string; denied: string } {
-  const plain = text
-    .replace(/([\w ]+): *(none|nothing|n\/a)\b/g, 'no $1;')
-    .replace(/(\w+)-free\b/g, 'no $1;')
-    // "No exit is blocked" denies that one is; "no guard is a danger" does not.
-    .replace(/ (is|are|was|were)(?= (\w+ly )?blocked| in (\w+ )?danger)/g, '');
-  const words = plain.match(/[\w'’]+|[.:;!?,()\n–—]/g) ?? [];
-  const claimed: string[] = [];
-  const denied: string[] = [];
-  for (let at = 0; at < words.length; at++) {
-    if (!DENIAL.test(words[at]!)) {
-      claimed.push(words[at]!);
-      continue;
-    }
-    const end = endOfDenial(words, at + 1);
-    denied.push(...words.slice(at + 1, end));
-    at = end - 1;
-  }
-  return { claimed: claimed.join(' '), denied: denied.join(' ') };
-}
-
-/** A list goes on over its commas: "no spills, blocked paths, or hazards". */
-function endOfDenial(words: readonly string[], from: number): number {
-  let end = from;
-  while (end < words.length && !END.test(words[end]!)) end++;
-  if (words[end] !== ',') return end;
-  let last = end;
-  while (last < words.length && (words[last] === ',' || !END.test(words[last]!))) last++;
-  const or = words.slice(end, last).findLastIndex((word) => word === 'or' || word === 'nor');
-  return or < 0 ? end : endOfDenial(words, end + or + 1);
 }
 
 // ---- alerts

@@ -116,6 +116,7 @@ const buildSystemInstruction = ({ playbook, prompt, plantName }: LiveWatchOption
     'You receive live JPEG camera frames (~1 per second).',
     'Respond briefly (1-3 sentences) with safety assessment.',
     'Always state one of: compliant, watch, or hazard.',
+    'Begin with that word and a colon.',
     'Do not emit motor commands, joint angles, or robot SDK calls.',
   ]
     .filter(Boolean)

@@ -235,7 +235,8 @@ test('a live session that gets ready tells of the status alone; one that does no
   await tell({ type: 'ready', model: 'm', message: 'Ready' });
   await pass(10);
   expect(frames).toBeGreaterThan(8);
-  for (const text of ['Clear.', 'Hazard: oil.', 'Oil there, a hazard.', 'No hazard. Safe.']) await say(text);
+  for (const text of ['Compliant.', 'Hazard: oil.', 'Oil there, a hazard.', 'Compliant: no hazard.'])
+    await say(text);
   expect(notes).toEqual(['Plant: safety → hazard — Hazard: oil', 'Plant: safety → compliant']);
   expect(page.statusLine.value).toBe('Live watch #4 · m');
   expect(page.currentFrame.value?.name).toMatch(/^live-/);
