@@ -46,7 +46,7 @@ function LineView({ line, isAtWork }: { readonly line: RunLine; readonly isAtWor
               <ChevronRight size={14} />
             </span>
           </summary>
-          <pre>{printed}</pre>
+          <pre>{printed.replace(/^\s*\n|\s+$/g, '')}</pre>
         </details>
       ) : (
         told
