@@ -13,7 +13,7 @@ from pathlib import Path
 from types import ModuleType, SimpleNamespace
 
 options = json.loads(sys.argv[2])
-said = {"published": [], "log": [], "periods": []}
+said = {"published": [], "stamps": [], "log": [], "periods": []}
 callbacks = []
 
 
@@ -68,6 +68,8 @@ class Node:
             assert isinstance(message, kind)
             shown = {name: value for name, value in message.fields.items() if name != "header"}
             said["published"].append([topic, shown])
+            if "header" in message.fields:
+                said["stamps"].append(message.fields["header"].stamp)
 
         return SimpleNamespace(publish=publish)
 
@@ -100,6 +102,7 @@ class ExternalShutdownException(Exception):
 
 module("rclpy", init=lambda args: None, spin=spin, ok=lambda: True, shutdown=lambda: None)
 module("rclpy.node", Node=Node)
+module("rclpy.time", Time=lambda seconds: SimpleNamespace(to_msg=lambda: seconds))
 module("rclpy.executors", ExternalShutdownException=ExternalShutdownException)
 module("std_msgs")
 module("std_msgs.msg", String=message_class("string data"))

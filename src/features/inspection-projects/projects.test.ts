@@ -184,6 +184,8 @@ interface RunOptions {
 interface Said {
   readonly published: readonly (readonly [topic: string, message: Record<string, unknown>])[];
   readonly log: readonly string[];
+  /** Of the typed messages, in s. */
+  readonly stamps: readonly (number | 'now')[];
   /** Of its timers, in s. */
   readonly periods: readonly number[];
 }
@@ -255,7 +257,9 @@ test.each(NAMES)(
 );
 
 test('with the messages built, the publisher also fills them, whatever a model has written', async () => {
-  const result = { ...RESULT, frame_count: 'three', safety: 'fine', summary: null, readings: 'none' };
+  const inspected_at = '2031-02-03T12:00:00.000Z';
+  const broken = { frame_count: 'three', safety: 'fine', summary: null, readings: 'none' };
+  const result = { ...RESULT, ...broken, inspected_at };
   const folder = write({
     result,
     taskPlan: { ...PLAN, constraints: [1] },
@@ -265,6 +269,8 @@ test('with the messages built, the publisher also fills them, whatever a model h
   const parameters = { rate_hz: -1 };
   const said = await runNode(folder, 'inspection_publisher', { isTyped: true, parameters });
   expect(said.periods).toEqual([10]);
+  const seconds = Date.parse(inspected_at) / 1_000;
+  expect(said.stamps, 'of the plan, and of what was inspected').toEqual(['now', seconds, seconds]);
   const { inspection_typed, task_plan_typed, safety } = dataOf(said);
   expect(inspection_typed).toMatchObject({ frame_count: 1, safety_status: 'watch', summary: '' });
   expect(task_plan_typed).toMatchObject({ constraints: ['1'], step_count: 3, execution: 'not_included' });

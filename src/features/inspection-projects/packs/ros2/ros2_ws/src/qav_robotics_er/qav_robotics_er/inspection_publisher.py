@@ -2,9 +2,11 @@
 """Publishes the last inspection, and the task plan where there is one."""
 import json
 import os
+from datetime import datetime
 from pathlib import Path
 
 from rclpy.node import Node
+from rclpy.time import Time
 from std_msgs.msg import String
 
 from qav_robotics_er.shared import run
@@ -133,9 +135,18 @@ class InspectionPublisher(Node):
             objects_json=compact(self.payload.get("objects") or []),
             raw_json=raw,
         )
-        inspection.header.stamp = self.get_clock().now().to_msg()
+        inspection.header.stamp = self.inspected_at()
         self.typed_inspection.publish(inspection)
         self.safety.publish(SafetyStatus(header=inspection.header, **strip))
+
+    def inspected_at(self):
+        """An old verdict must not pass for a fresh one. The present where the result does not say when it was found."""
+        given = self.payload.get("inspected_at") or self.payload.get("captured_at")
+        try:
+            seconds = datetime.fromisoformat(str(given).replace("Z", "+00:00")).timestamp()
+            return Time(seconds=seconds).to_msg()
+        except (ValueError, OverflowError):
+            return self.get_clock().now().to_msg()
 
     def publish_plan(self):
         plan = self.plan
