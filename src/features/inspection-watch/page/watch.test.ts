@@ -5,12 +5,14 @@ import { inspectionChannels } from '../../inspection/channels.ts';
 import type { RoboticsErFrame } from '../../inspection/page/picture.ts';
 import { type RoboticsErLiveWatchEvent, watchChannels } from '../channels.ts';
 
+/** What the camera sees changes all the time. */
+const view = vi.hoisted(() => ({ count: 0, isFrozen: false }));
 // Nothing draws here: a still is its name.
 vi.mock('../../inspection/page/picture.ts', () => ({
   drawPicture: async (_: unknown, size: object, name: string): Promise<Partial<RoboticsErFrame>> => ({
     ...size,
     name,
-    image_base64: 'A'.repeat(40),
+    image_base64: String(view.isFrozen ? view.count : ++view.count).padEnd(40, 'A'),
     image_mime_type: 'image/jpeg',
   }),
 }));
@@ -178,6 +180,17 @@ test('a camera that hangs, or a platform that is gone, is told of once', async (
   found = ['Busy'];
   await pass(180);
   expect(notes).toEqual(['Nothing seen for a minute — Busy']);
+});
+
+test('the same picture again is no look at the scene', async () => {
+  const page = await open();
+  found = [safety('compliant')];
+  void page.toggleWatch();
+  await pass(1);
+  view.isFrozen = true;
+  await pass(90);
+  view.isFrozen = false;
+  expect([asked, page.laterFailure.value]).toEqual([1, expect.stringMatching('Nothing seen for a minute')]);
 });
 
 test('without an own key a picture is looked at each second, and the end of the camera ends that', async () => {

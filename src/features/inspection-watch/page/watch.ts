@@ -165,9 +165,15 @@ async function lookAgain(
   return isFound;
 }
 
-/** One that cannot be drawn is no reason to stop watching. */
-const takeWatched = (name: string, quality?: number): Promise<RoboticsErFrame | undefined> =>
-  takeStill(name, quality).catch(() => undefined);
+let lastTaken = '';
+
+/** One that cannot be drawn is no reason to stop watching. A camera that hangs gives the last one again: that shows nothing. */
+async function takeWatched(name: string, quality?: number): Promise<RoboticsErFrame | undefined> {
+  const still = await takeStill(name, quality).catch(() => undefined);
+  if (!still || still.image_base64 === lastTaken) return undefined;
+  lastTaken = still.image_base64;
+  return still;
+}
 
 // ---- a stream of frames
 
