@@ -80,7 +80,7 @@ const SURFACES: Readonly<Record<string, string>> = {
   'textLink.activeForeground': 'accent',
   'input.background': 'sheet',
   'input.foreground': 'text',
-  'input.border': 'edge',
+  'input.border': 'line-field',
   'inputOption.activeBackground': 'selected',
   'inputOption.activeForeground': 'text',
   'inputOption.activeBorder': 'accent',
