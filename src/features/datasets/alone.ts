@@ -51,53 +51,42 @@ export function mayStandAlone(
 /** Whether columns have sums, as far as their figures tell. `money`: which names the currency, as each has a balance of its own. */
 export function findNatures(columns: readonly Column[], rows: readonly Row[], money: number) {
   const amounts = columns.flatMap(({ kind }, at) => (kind === 'amount' ? at : []));
-  const witnesses = [openBalances(amounts), openCarried(amounts)];
-  for (const { cells, values } of rows)
-    for (const witness of witnesses) witness.follow(values, cells[money] ?? '');
+  const carried = amounts.flatMap((end) =>
+    amounts.flatMap((start) => (areCarried(rows, end, start) ? [end, start] : [])),
+  );
+  const balances = amounts.filter(
+    (at) => isBalance(rows, at, money, true) || isBalance(rows, at, money, false),
+  );
   const natures = relate(columns, rows);
-  for (const at of witnesses.flatMap((witness) => witness.found())) natures.set(at, 'alone');
+  for (const at of [...carried, ...balances]) natures.set(at, 'alone');
   return natures;
 }
 
 /** What an account or a meter says: the figure of the row before, and the amount beside it, or the other way up. */
-function openBalances(amounts: readonly number[]) {
-  let levels = amounts.flatMap((at) => [true, false].map((isUpwards) => ({ at, isUpwards, steps: 0 })));
-  const last = new Map<string, Values>();
-  return {
-    follow(values: Values, currency: string): void {
-      const before = last.get(currency);
-      levels = levels.filter((level) => {
-        if (!before) return true;
-        const row = level.isUpwards ? before : values;
-        const isBeside = (wanted: number) =>
-          row.some((value, at) => at !== level.at && Math.abs(Math.abs(value ?? 0) - wanted) < 1e-6);
-        // The next customer's begins with the first amount.
-        if (row[level.at] && isBeside(Math.abs(row[level.at]!))) return true;
-        const change = Math.abs((values[level.at] ?? Number.NaN) - (before[level.at] ?? Number.NaN));
-        // Small whole ones meet by chance.
-        if (change >= 10 || !Number.isInteger(change)) level.steps++;
-        return change === 0 || isBeside(change);
-      });
-      last.set(currency, values);
-    },
-    found: () => levels.filter(({ steps }) => steps > 2).map(({ at }) => at),
-  };
+function isBalance(rows: readonly Row[], at: number, money: number, isUpwards: boolean): boolean {
+  const last = new Map<string | undefined, Values>();
+  let steps = 0;
+  for (const { cells, values } of rows) {
+    const before = last.get(cells[money]);
+    last.set(cells[money], values);
+    if (!before) continue;
+    const row = isUpwards ? before : values;
+    const isBeside = (wanted: number) =>
+      row.some((value, place) => place !== at && Math.abs(Math.abs(value ?? 0) - wanted) < 1e-6);
+    // The next customer's begins with the first amount.
+    if (row[at] && isBeside(Math.abs(row[at]))) continue;
+    const change = Math.abs((values[at] ?? Number.NaN) - (before[at] ?? Number.NaN));
+    if (change !== 0 && !isBeside(change)) return false;
+    // Small whole ones meet by chance.
+    if (change >= 10 || !Number.isInteger(change)) steps++;
+  }
+  return steps > 2;
 }
 
 /** What one row ends with the next begins with: both are what is there then. */
-function openCarried(amounts: readonly number[]) {
-  let pairs = amounts.flatMap((end) => amounts.flatMap((start) => (start === end ? [] : { start, end })));
-  let steps = 0;
-  let before: Values | undefined;
-  return {
-    follow(values: Values): void {
-      if (before && pairs.length) {
-        pairs = pairs.filter(({ start, end }) => values[start] && values[start] === before![end]);
-        // What never changes may be a price.
-        if (pairs.some(({ start }) => values[start] !== before![start])) steps++;
-      }
-      before = values;
-    },
-    found: () => (steps > 1 ? pairs.flatMap(({ start, end }) => [start, end]) : []),
-  };
+function areCarried(rows: readonly Row[], end: number, start: number): boolean {
+  const isSame = ({ values }: Row, at: number) => !at || values[start] === rows[at - 1]!.values[end];
+  // What never changes may be a price.
+  const isStep = ({ values }: Row, at: number) => at > 0 && values[start] !== rows[at - 1]!.values[start];
+  return end !== start && rows.every(isSame) && rows.filter(isStep).length > 1;
 }

@@ -16,10 +16,10 @@ import {
 } from './notation.ts';
 
 /**
- * What a column looks like by itself: a `time` may be one of day or a duration, a `count` an amount or a number of
- * something. `serial` surely numbers something, and figures that are `mixed` have several units: nobody adds these up.
+ * What a column looks like by itself: a `time` may be one of day or a duration, and figures that are `mixed` have several
+ * units: nobody adds these up.
  */
-type Look = Kind | 'time' | 'count' | 'serial' | 'mixed';
+type Look = Kind | 'time' | 'mixed';
 
 const commonDivisor = (one: number, other: number): number =>
   other ? commonDivisor(other, one % other) : one;
@@ -125,12 +125,12 @@ export function lookAt(name: string, isFirst: boolean, cells: readonly string[])
     // Customers and companies come again and again; of ungrouped thousands only round amounts do.
     const odd = numbers.filter((label) => !label.endsWith('0'));
     const isRepeated = figures.count >= 2 * numbers.length && (isGrouped || odd.length > 9);
-    if (isAlike && (areYears || (greatest >= 1000 && isRepeated))) return 'serial';
+    if (isAlike && (areYears || (greatest >= 1000 && isRepeated))) return 'number';
     // So long, and all of one length: what stands on labels and orders. Beside 1,200 a 4100 is an account.
     if (isAlike && greatest >= (isGrouped ? 1000 : 1e8)) {
       // Long numbers that begin alike count nothing.
       const beginnings = new Set(numbers.map((label) => label.slice(0, 2)));
-      return !isFirst && greatest < (beginnings.size > 1 ? 1e7 : 1e5) ? 'count' : 'serial';
+      return isFirst || greatest >= (beginnings.size > 1 ? 1e7 : 1e5) ? 'number' : undefined;
     }
     const isRising = numbers.every((label, at) => !at || Number(label) > Number(numbers[at - 1]));
     return isFirst && isRising && numbers.length > 2 ? 'number' : undefined;
@@ -250,8 +250,7 @@ export function decide(columns: readonly ColumnCells[], delimiter: string, answe
     const isAdded = isAddedUp(answers, columns[at]!.name);
     if (look === 'time' || look === 'clock')
       kinds.push((isAdded ?? (look === 'time' && isDuration(at))) ? 'duration' : 'clock');
-    else if (look === 'count' || look === 'serial' || look === 'number')
-      kinds.push((isAdded ?? look === 'count') ? 'amount' : 'number');
+    else if (look === 'number') kinds.push(isAdded ? 'amount' : 'number');
     else kinds.push(look === 'mixed' ? 'text' : look);
   }
 

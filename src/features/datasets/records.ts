@@ -164,8 +164,6 @@ function tablesIn(lines: readonly Cells[]): Table[] {
   let held: Cells[] = [];
   /** An empty line stands above them. */
   let isApart = false;
-  /** The line right below the headings, where it may belong to them. */
-  let below: Cells | undefined;
   let titles: readonly Cells[] = [];
 
   function begin(cells: Cells, above: readonly Cells[], isNameless = false): void {
@@ -178,12 +176,11 @@ function tablesIn(lines: readonly Cells[]): Table[] {
     tables.push({ title, columns: cells, isNameless, rows });
   }
 
-  function decideBelow(next: Cells): void {
-    const cells = below;
-    below = undefined;
-    if (cells && isSecondLine(headings!, cells, next)) begin(withSecondLine(headings!, cells), titles);
-    else if (cells && filledIn(cells) > filledIn(headings!)) held.push(cells);
-    else if (cells) rows.push(cells);
+  /** The line right below the headings may belong to them. */
+  function takeSecond(cells: Cells, next: Cells): void {
+    if (isSecondLine(headings!, cells, next)) begin(withSecondLine(headings!, cells), titles);
+    else if (filledIn(cells) > filledIn(headings!)) held.push(cells);
+    else rows.push(cells);
   }
 
   const letGo = () => void rows.push(...held.splice(0));
@@ -197,8 +194,7 @@ function tablesIn(lines: readonly Cells[]): Table[] {
     held = above.slice(at + 1);
   }
 
-  function take(cells: Cells): void {
-    decideBelow(cells);
+  function take(cells: Cells, next: Cells): void {
     const filled = filledIn(cells);
     if (cells.every(isEmpty)) isAfterGap = true;
     else if (!headings && isData(cells)) {
@@ -218,8 +214,7 @@ function tablesIn(lines: readonly Cells[]): Table[] {
       const isWider = filled > filledIn(headings);
       const mayBegin = isAfterGap || held.length > 0 || isWider;
       if (!rows.length && !isAfterGap && !held.length && (filled > 1 || !cells[0]) && !cells.some(isFigure)) {
-        below = cells;
-        return;
+        return takeSecond(cells, next);
       }
       const isHeld = filled === 1 || (mayBegin && areHeadings(cells));
       if (isHeld && !held.length) isApart = isAfterGap;
@@ -237,8 +232,7 @@ function tablesIn(lines: readonly Cells[]): Table[] {
   // What a program says of its file, "Client;700" or "Balance;1,200.50", begins no column.
   const isAbout = (cells: Cells) => cells[0] && (cells.some(isFigure) || first[top]![0]);
   for (const [at, cells] of lines.entries())
-    take(at < top && isAbout(cells) ? [cells.find(Boolean)!] : cells);
-  decideBelow([]);
+    take(at < top && isAbout(cells) ? [cells.find(Boolean)!] : cells, lines[at + 1] ?? []);
   // What else is printed below a table.
   if (!isApart || filledIn(headings ?? []) < 2) letGo();
   return tables;

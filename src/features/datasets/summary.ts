@@ -76,7 +76,7 @@ export function addUp(
   const { kinds, marks, questions, notes: unclear } = decide(looked, delimiter, answers);
   const money = looked.findIndex(hasCurrencies);
   const apart = money < 0 ? looked.findIndex(areDebitAndCredit) : money;
-  const tellerOf = openTellers(looked, kinds, apart);
+  const tellerOf = openTellers(looked, apart);
   const isParted = (at: number) =>
     kinds[at] === 'amount' &&
     // "Amount in EUR" is the same for all.
@@ -191,14 +191,13 @@ const areDebitAndCredit = ({ name, labels }: ColumnCells) =>
   );
 
 /** Which column tells the currency or the side of an amount: the one right after it, or else the same for all. */
-function openTellers(columns: readonly ColumnCells[], kinds: readonly Kind[], common: number) {
+function openTellers(columns: readonly ColumnCells[], common: number) {
   const known = columns[common];
   const isTeller = ({ labels }: ColumnCells) =>
     labels.size > 0 &&
     [...labels].every((label) => (hasCurrencies(known!) ? isCode(label) : known!.labels.has(label)));
   const tellers = columns.map((column) => known !== undefined && isTeller(column));
-  const isBefore = tellers[kinds.indexOf('amount') - 1];
-  return (at: number): number => (!isBefore && tellers[at + 1] ? at + 1 : common);
+  return (at: number): number => (tellers[at + 1] ? at + 1 : common);
 }
 
 /** Names first: what numbers things, or tells the time, only where there is nothing better. */

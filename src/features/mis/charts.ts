@@ -83,7 +83,7 @@ const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[
     all: inWords(columns[place]!),
   }));
 
-function inWords({ sum, average, ...form }: ColumnSummary): string {
+export function inWords({ sum, average, ...form }: ColumnSummary): string {
   if (sum !== null) return `total ${written(sum, form)}`;
   return average === null ? '' : `average ${written(average, form)}`;
 }

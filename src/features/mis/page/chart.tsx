@@ -39,27 +39,44 @@ const figuresOf = (label: string, series: readonly ChartSeries[], values: readon
 const known = (points: SeriesChart['points']) =>
   points.flatMap(({ values }) => values.filter((value) => value !== null));
 
+interface BarRow {
+  readonly label: string;
+  readonly tip: string;
+  readonly bars: readonly { readonly color: string; readonly value: number | null; readonly text: string }[];
+}
+
+function BarRows({ rows }: { rows: readonly BarRow[] }) {
+  const most = Math.max(...rows.flatMap(({ bars }) => bars.map(({ value }) => value ?? 0)));
+  return (
+    <ul class="chart-rows" style={{ '--values': rows[0]!.bars.length }}>
+      {rows.map(({ label, tip, bars }, at) => (
+        <li key={at} data-tip={tip}>
+          <span class="chart-label">{label}</span>
+          <span class="chart-group">
+            {bars.map(({ color, value }, place) => (
+              <i key={place} style={colored(color, { width: `${barWidth(value ?? 0, most)}%` })} />
+            ))}
+          </span>
+          {bars.map(({ text }, place) => (
+            <span key={place} class="chart-value">
+              {text}
+            </span>
+          ))}
+        </li>
+      ))}
+    </ul>
+  );
+}
+
 function GroupedBars({ chart: { series, points } }: { chart: SeriesChart }) {
-  const most = Math.max(1, ...known(points));
+  const rows = points.map(({ label, values }) => ({
+    label,
+    tip: figuresOf(label, series, values),
+    bars: series.map((one, at) => ({ ...one, value: values[at]!, text: figure(values[at]!, one) })),
+  }));
   return (
     <>
-      <ul class="chart-rows" style={{ '--values': series.length }}>
-        {points.map(({ label, values }, at) => (
-          <li key={at} data-tip={figuresOf(label, series, values)}>
-            <span class="chart-label">{label}</span>
-            <span class="chart-group">
-              {series.map(({ key, color }, place) => (
-                <i key={key} style={colored(color, { width: `${barWidth(values[place] ?? 0, most)}%` })} />
-              ))}
-            </span>
-            {values.map((value, place) => (
-              <span key={place} class="chart-value">
-                {figure(value, series[place]!)}
-              </span>
-            ))}
-          </li>
-        ))}
-      </ul>
+      <BarRows rows={rows} />
       <Legend series={series} />
     </>
   );
@@ -216,19 +233,11 @@ function Donut({ chart: { segments, total } }: { chart: SegmentChart }) {
   );
 }
 
-function Bars({ chart: { segments } }: { chart: SegmentChart }) {
-  const most = Math.max(1, ...segments.map(({ value }) => value));
-  return (
-    <ul class="chart-rows">
-      {segments.map((segment, at) => (
-        <li key={at} data-tip={`${segment.label}: ${shown(segment)}`}>
-          <span class="chart-label">{segment.label}</span>
-          <span class="chart-track">
-            <i style={colored(segment.color, { width: `${barWidth(segment.value, most)}%` })} />
-          </span>
-          <span class="chart-value">{shown(segment)}</span>
-        </li>
-      ))}
-    </ul>
-  );
-}
+const Bars = ({ chart: { segments } }: { chart: SegmentChart }) => (
+  <BarRows
+    rows={segments.map((segment) => {
+      const text = shown(segment);
+      return { label: segment.label, tip: `${segment.label}: ${text}`, bars: [{ ...segment, text }] };
+    })}
+  />
+);

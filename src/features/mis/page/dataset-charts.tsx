@@ -3,10 +3,9 @@ import type { ComponentChildren } from 'preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
 import type { Answers } from '../../datasets/columns.ts';
-import { written } from '../../datasets/notation.ts';
 import type { Summary } from '../../datasets/summary.ts';
 import { showStatus } from '../../status/page/status.ts';
-import { buildChartBlocks } from '../charts.ts';
+import { buildChartBlocks, inWords } from '../charts.ts';
 import { Chart } from './chart.tsx';
 import type { ImportedDatasetPack, Row } from './dashboard.ts';
 
@@ -25,6 +24,9 @@ export function DatasetCharts({ pack: { dataset, rows, summary }, most }: Datase
     return <p class="chart-note">{dataset.parseWarning || 'There are no rows to show.'}</p>;
   }
   const blocks = buildChartBlocks(summary);
+  const sums = summary.columns.flatMap((column) =>
+    column.least === null ? [] : `${column.name} ${inWords(column)}`,
+  );
   return (
     <>
       {blocks.length > 0 ? (
@@ -35,7 +37,11 @@ export function DatasetCharts({ pack: { dataset, rows, summary }, most }: Datase
         </div>
       ) : (
         <>
-          <SumTable summary={summary} />
+          {sums.length > 0 && (
+            <p class="chart-note">
+              All {counted(summary.rowCount.toLocaleString(), 'row')}: {sums.join(', ')}
+            </p>
+          )}
           <RowTable rows={rows} summary={summary} />
         </>
       )}
@@ -104,34 +110,6 @@ const Choices = ({ says, children }: { says: string; children: ComponentChildren
     </fieldset>
   </details>
 );
-
-function SumTable({ summary: { columns, rowCount } }: { summary: Summary }) {
-  const known = columns.filter(({ least }) => least !== null);
-  if (!known.length) return null;
-  return (
-    <table class="chart-table">
-      <thead>
-        <tr>
-          {[`All ${counted(rowCount.toLocaleString(), 'row')}`, 'Total', 'Average', 'Least', 'Greatest'].map(
-            (head) => (
-              <th key={head}>{head}</th>
-            ),
-          )}
-        </tr>
-      </thead>
-      <tbody>
-        {known.map((column, at) => (
-          <tr key={at}>
-            <td>{column.name}</td>
-            {[column.sum, column.average, column.least, column.greatest].map((value, place) => (
-              <td key={place}>{value === null ? '—' : written(value, column)}</td>
-            ))}
-          </tr>
-        ))}
-      </tbody>
-    </table>
-  );
-}
 
 function RowTable({ rows, summary }: { rows: readonly Row[]; summary: Summary }) {
   // What is empty in every row says nothing.

@@ -20,27 +20,18 @@ const PAGE_HEIGHT = 1040;
 
 const REPORT = 'QAV Imported Analytics Report';
 
-function Sheet({ title, packs }: { title: string; packs: readonly ImportedDatasetPack[] }) {
-  const isFilled = ({ rows }: ImportedDatasetPack) => rows.length > 0;
-  const empty = packs.length > 1 ? packs.filter((pack) => !isFilled(pack)) : [];
-  return (
-    <>
-      <h1>{title}</h1>
-      <p class="meta">QAV Business Solutions · {new Date().toLocaleString()}</p>
-      {packs
-        .filter((pack) => !empty.includes(pack))
-        .map((pack) => (
-          <section key={pack.dataset.id}>
-            {nameOf(pack.dataset) !== title && <h2>{nameOf(pack.dataset, 'Chart')}</h2>}
-            <DatasetCharts pack={pack} />
-          </section>
-        ))}
-      {empty.length > 0 && (
-        <p class="meta">Without rows to show: {empty.map(({ dataset }) => nameOf(dataset)).join(', ')}</p>
-      )}
-    </>
-  );
-}
+const Sheet = ({ title, packs }: { title: string; packs: readonly ImportedDatasetPack[] }) => (
+  <>
+    <h1>{title}</h1>
+    <p class="meta">QAV Business Solutions · {new Date().toLocaleString()}</p>
+    {packs.map((pack) => (
+      <section key={pack.dataset.id}>
+        {nameOf(pack.dataset) !== title && <h2>{nameOf(pack.dataset, 'Chart')}</h2>}
+        <DatasetCharts pack={pack} />
+      </section>
+    ))}
+  </>
+);
 
 const LAYOUT = `
   * { box-sizing: border-box; }
