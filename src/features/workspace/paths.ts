@@ -91,3 +91,6 @@ export function folderThatDiffers(path: string, others: readonly string[]): stri
     folder = dirname(folder);
   }
 }
+
+/** "csv"; undefined for a name without one. */
+export const endingOf = (path: string): string | undefined => /\.(\w+)$/.exec(path)?.[1]?.toLowerCase();

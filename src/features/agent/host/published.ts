@@ -11,7 +11,7 @@ import { destinationOf } from '../../workspace/host/guard.ts';
 import { openFiles } from '../../workspace/host/open-files.ts';
 import { programsIn } from '../../workspace/host/unasked.ts';
 import { NO_TEXT } from '../../workspace/language.ts';
-import { basename, isWithin, relativePath } from '../../workspace/paths.ts';
+import { endingOf, isWithin, relativePath } from '../../workspace/paths.ts';
 import { flattenDirTree, flattenFileTree } from '../../workspace/tree.ts';
 import { followerIn, publishes } from '../command-rules.ts';
 import { isOneOf, placesIn } from './at-stake.ts';
@@ -93,7 +93,7 @@ async function hiddenBehind(command: string): Promise<string[]> {
   return [...named, ...links.filter(isOneOf(many))].flatMap((path) => {
     const real = destinationOf(path);
     const isElsewhere = !liesIn(activePlace(), real);
-    const isAsNamed = isElsewhere ? isProgram(real) : basename(real) === basename(path) || isPart(real);
+    const isAsNamed = isElsewhere ? isProgram(real) : endingOf(real) === endingOf(path) || isPart(real);
     return isAsNamed ? [] : real;
   });
 }

@@ -80,15 +80,15 @@ test("a list of the person's own is no code because a link that came with the fo
   expect(await sent()).not.toContain('Ada');
 });
 
-test('whoever names a link means a text of that name, and no list of theirs behind it', async () => {
+test('whoever names a link means a text of that kind, and no list of theirs behind it', async () => {
   await openFolder({ 'app.js': 'run()\n', 'docs/README.md': 'Welcome', 'patients.csv': 'Ada Miller\n' });
   symlinkSync('patients.csv', at('README.md'));
-  symlinkSync('docs/README.md', at('docs/GUIDE.md'));
+  symlinkSync('README.md', at('docs/GUIDE.md'));
   const sent = async (prompt: string) => {
     await refreshTree();
     return JSON.stringify((await build(prompt)).files);
   };
-  await expect.poll(() => sent('Summarise docs/README.md')).toContain('Welcome');
+  await expect.poll(() => sent('Summarise docs/GUIDE.md')).toContain('Welcome');
   expect(await sent('Summarise README.md')).not.toContain('Ada');
   expect(await sent('Summarise @README.md and all in @docs')).not.toContain('Ada');
   expect(await sent('Summarise README.md and patients.csv')).toContain('Ada');

@@ -8,7 +8,7 @@ import { documentAt, type OpenDocument, unsavedElsewhere } from '../../editor/pa
 import { scrubPart, scrubText } from '../../secrets/texts.ts';
 import { type Asked, isRuledOut, nothingAsked } from '../../workspace/asked.ts';
 import { folder } from '../../workspace/page/folder.ts';
-import { basename, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
+import { endingOf, isSamePath, isWithin, relativePath } from '../../workspace/paths.ts';
 import { createAudit, type KeptBack, noteKeptBack, whyBlocked } from '../redact.ts';
 import { askedNow } from './asked.ts';
 
@@ -35,8 +35,8 @@ export async function fateOf(path: string, asked: Asked = askedNow(), { most = 0
   const isNote = !answers.length || answers.some((answer) => answer.ok && answer.isNote);
   const key = open?.path ?? path;
   const led = answers.flatMap((answer) => (answer.ok ? answer.place : []));
-  // Who names a link says nothing of a text that has another name, unless they see it.
-  const meant = open ? key : (led.find((place) => basename(place) !== basename(key)) ?? key);
+  // Who names a link means what stands behind it, as AGENTS.md behind CLAUDE.md, but no table behind README.md.
+  const meant = open ? key : (led.find((place) => endingOf(place) !== endingOf(key)) ?? key);
   const isUnasked = isNote && !asked.shown.has(meant);
   // Nor does it go by another name.
   const names = [key, ...led];

@@ -5,6 +5,7 @@ import { heedFirstSteps } from '../../editor-component/page/indentation.ts';
 import { mendSearches, wrapEvenHugeTexts } from '../../editor-component/page/long-lines.ts';
 import { holdHeights, showOneOf } from '../../editor-component/page/view.ts';
 import { showStatus } from '../../status/page/status.ts';
+import { endingOf } from '../../workspace/paths.ts';
 import { textChanges } from '../line-changes.ts';
 import type { OpenDocument, TextHolder } from './document.ts';
 import { documents } from './documents.ts';
@@ -82,8 +83,6 @@ export function movedScripts({ Uri }: typeof Monaco): string {
   }
   return JSON.stringify(places);
 }
-
-const endingOf = (name: string) => /\.(\w+)$/.exec(name)?.[1];
 
 /** The language services go by this address. After a rename another document may still hold it. */
 function addressOf({ Uri, editor }: typeof Monaco, { path, isUntitled, id }: OpenDocument): Monaco.Uri {
