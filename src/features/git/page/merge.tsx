@@ -105,7 +105,9 @@ async function openConflict(file: GitChangedFile): Promise<void> {
   if (!(await saveTyped([file]))) return;
   // An open tab may not have heard yet that git has written its marks there.
   const now = await readFromDisk(place);
-  const [before = '', ...rest] = 'text' in now ? now.text.split(/^<{7,} /m) : [];
+  const text = 'text' in now ? now.text : '';
+  // One of its last marks may have been overlooked.
+  const [before = '', ...rest] = text.split(/^<{7,} /m.test(text) ? /^<{7,} /m : /^(?:>{7,} |={7}\s*$)/m);
   const line = before.split('\n').length;
   const isOpen = await (rest.length ? revealLine(place, line) : openPicked(place));
   // Of UTF-16 texts for example, which it takes for no text.
