@@ -525,6 +525,34 @@ describe.skipIf(!program)('in the real window', () => {
     await expect.poll(text).toContain('const rate');
   });
 
+  test('a box for a line or a name waits for who looks one up in another window, and goes with a click in the text', async () => {
+    app.home.write('shop/fee.js', '// by day\nexport const fee = 3;\n');
+    await open('fee.js');
+    /** The driver has each page believe that it keeps the keyboard. */
+    const lookElsewhere = () =>
+      app.page.evaluate(() => {
+        document.hasFocus = () => false;
+        for (const name of ['blur', 'focusout']) document.activeElement!.dispatchEvent(new FocusEvent(name));
+        Reflect.deleteProperty(document, 'hasFocus');
+        return new Promise((later) => setTimeout(later, 50));
+      });
+    press('ctrl+g');
+    await app.page.locator('.quick-input-widget input:focus').waitFor();
+    await lookElsewhere();
+    act('type', '2:15\n');
+    press('F2');
+    await app.page.locator('.rename-box input:focus').waitFor();
+    await lookElsewhere();
+    act('type', 'price\n');
+    await expect.poll(() => inEditor().textContent()).toMatch(/const\sprice/);
+    press('F2');
+    await app.page.locator('.rename-box input:focus').waitFor();
+    await inEditor().getByText('day').first().click();
+    await app.page.locator('.rename-box input').waitFor({ state: 'hidden' });
+    press('ctrl+z');
+    await expect.poll(() => inEditor().textContent()).toMatch(/const\sfee/);
+  });
+
   test('a new name that is typed at once renames, and what follows it stands behind that', async () => {
     await open('other.js');
     press('ctrl+a', 'Delete');

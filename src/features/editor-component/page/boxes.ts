@@ -70,6 +70,17 @@ export function mendBoxes(editor: CodeEditor): void {
   holdKeysForOffers(editor);
 }
 
+/** For a line or a name. They close once the keyboard is elsewhere: who looks one up in another window comes back, and types on. */
+const ONE_LINE = '.quick-input-widget input, .rename-box input';
+
+export function keepBoxes(): void {
+  const stay = (event: FocusEvent) => {
+    const isLeft = event.target instanceof Element && event.target.matches(ONE_LINE);
+    if (isLeft && !document.hasFocus()) event.stopPropagation();
+  };
+  for (const name of ['blur', 'focusout'] as const) addEventListener(name, stay, { capture: true });
+}
+
 /** Who knows the correction takes it with Enter before the list is there. Where there is none, the keys for it go nowhere. */
 function holdKeysForOffers(editor: CodeEditor): void {
   const offers = partOf(editor, 'codeActionController')!;

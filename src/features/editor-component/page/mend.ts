@@ -1,7 +1,7 @@
 /** Has the component do what people expect of an editor. Each file that is named here mends one thing, and says why. */
 import './component.css';
 import type * as Monaco from 'monaco-editor/editor.js';
-import { mendBoxes } from './boxes.ts';
+import { keepBoxes, mendBoxes } from './boxes.ts';
 import { bindKeys, runBySign } from './component-keys.ts';
 import { playIn } from './early-moves.ts';
 import { leadToFarText } from './far-text.ts';
@@ -42,6 +42,7 @@ export function mendEditor(monaco: typeof Monaco, editor: CodeEditor): void {
 /** What all editors share; `editor` is any of them. */
 export function mendComponent(monaco: typeof Monaco, editor: CodeEditor): void {
   bindKeys(monaco);
+  keepBoxes();
   commentByActions(monaco);
   keepLongTexts(monaco, editor);
   colourTags(monaco);

@@ -55,6 +55,8 @@ function askForName(editor: CodeEditor, { _renameWidget: box }: Renames) {
     box._position = { ...at, column: now.startColumn };
     editor.layoutContentWidget(box);
   });
+  // A click in the text leaves the name as it is.
+  const leaving = editor.onDidFocusEditorText(() => box.cancelInput(false));
   const field = box.getDomNode().querySelector('input')!;
   // It shows with the next picture, and gets the keyboard later still. What it marks then is what its attributes say.
   editor.render(true);
@@ -64,7 +66,10 @@ function askForName(editor: CodeEditor, { _renameWidget: box }: Renames) {
     for (const side of ['selectionStart', 'selectionEnd'] as const)
       field.setAttribute(side, `${field[side]}`);
   };
-  return answer.finally(() => changes.dispose());
+  return answer.finally(() => {
+    changes.dispose();
+    leaving.dispose();
+  });
 }
 
 interface NewName {
