@@ -1,5 +1,5 @@
 /** What somebody never wants to be read stays here whatever sends texts. A new way to send some belongs into the list. */
-import { mkdirSync, renameSync, symlinkSync } from 'node:fs';
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import {
@@ -240,6 +240,20 @@ test.each(['mv pay.js lib.js', 'git mv pay.js lib.js', 'cp -r wages src'])(
     expect(sent).not.toContain('41000');
   },
 );
+
+test('a new file is no copy of an empty one that stays here', async () => {
+  const place = await app.openProject('school', { 'a.js': 'a()\n', 'pay/__init__.py': '' });
+  await prompt('Never read pay/');
+  platform.script(TURN, stream(...asksToRun('touch new.js')));
+  platform.script(AFTER_COMMAND, stream(final('Well.')));
+  await ask('Begin new.js');
+  await button('OK').click();
+  await eventually(() => platform.requests(AFTER_COMMAND).length, 'the end of the command');
+  await button('Send').waitFor();
+  writeFileSync(join(place, 'new.js'), 'fresh()\n');
+  await prompt('Explain all code');
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('fresh()');
+});
 
 test('nor with what the agent asks by itself after such a command', async () => {
   const { changeSettings } = await import('../preferences/page/settings.ts');

@@ -107,9 +107,10 @@ export function keepForCommands(storeOf: (workspace: string) => ReplacedFiles) {
   };
 }
 
+/** Empty files are all alike. */
 function copiesIn(work: readonly Known[], stood: Files): DoneByCommand['copies'] {
   const sources = new Map(
-    [...stood.values()].flatMap(({ path, there }) => (there ? [[there.hash, path]] : [])),
+    [...stood.values()].flatMap(({ path, there }) => (there?.bytes.length ? [[there.hash, path]] : [])),
   );
   return work.flatMap(({ path, file }) => {
     const from = sources.get(fileAt(file)?.hash ?? '');
