@@ -75,11 +75,11 @@ function AssistLine() {
   const port = iotMonitorPortPath.value || 'device';
   const isShared = iotIncludeInAiContext.value;
   const shared = isShared
-    ? `Live serial stream from ${port} is shared with QAV AI.`
+    ? `What ${port} says goes along when you ask QAV AI about it.`
     : 'Serial stream is connected but not shared with AI (enable Share with AI).';
   const idle = textLog.blocks.value.length
     ? 'Recent serial output is available — click Analyze with QAV in the panel header.'
-    : 'Connect a USB serial device to stream firmware logs into QAV AI.';
+    : 'Connect a USB serial device to see what it says.';
   const approves = iotAutoApproveReadOnlySerial.value && isShared;
   const text =
     (iotMonitorConnected.value ? shared : idle) +

@@ -64,6 +64,7 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   await monitor.sendDraft();
   await expect.poll(() => textOf(monitor.textLog)).toContain('ECHO: Hi\r\n');
   expect(textOf(monitor.hexLog)).toContain('0d 0a 2d 2d');
+  expect(textOf(monitor.textLog), 'with its line ending').toContain('[tx hex] 48 69 0a\n');
 
   await monitor.disconnectIotMonitor();
   expect(state.iotMonitorConnected.value).toBe(false);
