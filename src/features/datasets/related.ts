@@ -78,8 +78,10 @@ export function relate(columns: readonly Column[], rows: readonly Row[]): Map<nu
   for (const { parts } of sums) for (const at of parts) natures.set(at, 'part');
   for (const relation of products) {
     const rate = rateIn(relation);
-    const isBase = (at: number) => rate !== undefined && at !== rate;
-    for (const at of relation.parts) if (!hasSum(at)) natures.set(at, isBase(at) ? 'part' : 'alone');
+    const base = rate === undefined ? undefined : relation.parts.find((at) => at !== rate);
+    // What share of a price is taken is a price again.
+    if (base !== undefined && natures.get(base) === 'alone') natures.set(relation.whole, 'alone');
+    for (const at of relation.parts) if (!natures.has(at)) natures.set(at, at === base ? 'part' : 'alone');
   }
   return natures;
 

@@ -100,7 +100,11 @@ export function addUp(
   const isAlone = (at: number) =>
     isParted(at) && !columns[at]!.isWanted && (money >= 0 || !(isSigned || found.natures.get(at) === 'part'));
   const together = ended.map((one, at) => (isAlone(at) ? { ...one, sum: null, average: null } : one));
-  const groupings = labelColumns(looked, kinds).map((at) => ({
+  const labels = labelColumns(looked, kinds);
+  // Coins and tax rates, where there are no names.
+  const isFew = looked.length > 0 && looked[0]!.labels.size <= MOST_LABELS;
+  if (!labels.length && isFew && !ended[0]!.isSummed) labels.push(0);
+  const groupings = labels.map((at) => ({
     at,
     groups: groupBy(own, at, !at && looked[at]!.isMerged(rows.length)),
   }));
