@@ -11,8 +11,8 @@ export type Values = readonly (number | undefined)[];
 export const AVERAGE = 'average|avg|mean|mittelwert|durchschnitt|ø|moyenne|promedio';
 const IS_AVERAGE = new RegExp(`(?<!\\p{L})(?:${AVERAGE})`, 'iu');
 /**
- * What headings plainly say. Of all others the person does before the import, so nothing is gained by more words. "VAT 20%" holds
- * amounts, and "KW 12" is a week.
+ * What headings plainly say. Of the others the figures tell it, and then the person, so nothing is gained by more words.
+ * "VAT 20%" holds amounts, and "KW 12" is a week.
  */
 const IS_MEASURE =
   /(?:temperature?|pressure|druck|speed|geschwindigkeit|availability|verfügbarkeit|zählerstand|stundenlohn|unit price|stückpreis)(?!\p{L})|(?<!\p{L})(?:ph|temp|oee|rate|age|priorit(?:y|ät)|reading|peak|max|mm|kw(?! ?\d))(?!\p{L})|(?<!\d\s?)%|pct|percent|prozent|°/iu;

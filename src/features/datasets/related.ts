@@ -50,16 +50,17 @@ export function relate(columns: readonly Column[], rows: readonly Row[]): Map<nu
 
   function isProven(relation: Relation): boolean {
     let proof = 0;
+    // One row in fifty somebody may have corrected by hand.
+    let rest = rows.length / 50;
     for (const row of rows) {
       const digits = digitsOf(row, relation);
-      if (digits === undefined) return false;
-      proof += digits;
+      if (digits === undefined && --rest < 0) return false;
+      proof += digits ?? 0;
     }
     // The more columns are tried, the more agree by chance.
     return proof > 2.5 + 3 * Math.log10(places.length);
   }
 
-  const hasSum = (at: number) => /whole|part/.test(natures.get(at) ?? '');
   const pairs = places.flatMap((one, at) => places.slice(at + 1).map((other) => [one, other]));
   const runs = places.flatMap((_, at) =>
     places.slice(at + 3).map((_, end) => places.slice(at, at + end + 3)),
@@ -72,6 +73,7 @@ export function relate(columns: readonly Column[], rows: readonly Row[]): Map<nu
         .filter((relation) => digitsOf(fullest!, relation) !== undefined && isProven(relation)),
     );
   const natures = new Map<number, Nature>();
+  const hasSum = (at: number) => /whole|part/.test(natures.get(at) ?? '');
   const sums = related([...pairs, ...runs], sum);
   const products = [product, share].flatMap((make) => related(pairs, make));
   for (const { whole } of [...sums, ...products]) natures.set(whole, 'whole');

@@ -104,26 +104,23 @@ export function addUp(
   // Coins and tax rates, where there are no names.
   const isFew = looked.length > 0 && looked[0]!.labels.size <= MOST_LABELS;
   if (!labels.length && isFew && !ended[0]!.isSummed) labels.push(0);
-  const groupings = labels.map((at) => ({
-    at,
-    groups: groupBy(own, at, !at && looked[at]!.isMerged(rows.length)),
-  }));
-  // What stood above the table has left its column empty.
-  const filled = groupings.filter(({ groups }) => [...groups.keys()].some(Boolean));
-  const byLabel = filled.map(({ at, groups }) => {
-    const all = [...groups];
-    const isByRow = all.every(([, { rowCount }]) => rowCount === 1);
-    const isTold = columns.map((_, place) => isByRow || !isAlone(place) || at === tellerOf(place));
+  const groupings = labels.flatMap((at): Grouping | never[] => {
+    const groups = [...groupBy(own, at, !at && looked[at]!.isMerged(rows.length))];
+    // What stood above the table has left its column empty.
+    if (!groups.some(([label]) => label)) return [];
+    const { name } = columns[at]!;
+    const isByRow = groups.every(([, { rowCount }]) => rowCount === 1);
+    const figureOf = ({ sums, counts }: Group, place: number) => {
+      const isTold = isByRow || !isAlone(place) || at === tellerOf(place);
+      if (!counts[place] || !isTold) return null;
+      return rounded(sums[place]! / (ended[place]!.isSummed ? 1 : counts[place]), ended[place]!);
+    };
     return {
-      column: columns[at]!.name,
-      groups: all.map(([label, { rowCount, sums, counts }]) => ({
-        label: label || `No ${columns[at]!.name}`,
-        rowCount,
-        figures: counts.map((count, place) =>
-          !count || !isTold[place]
-            ? null
-            : rounded(sums[place]! / (ended[place]!.isSummed ? 1 : count), ended[place]!),
-        ),
+      column: name,
+      groups: groups.map(([label, group]) => ({
+        label: label || `No ${name}`,
+        rowCount: group.rowCount,
+        figures: columns.map((_, place) => figureOf(group, place)),
       })),
     };
   });
@@ -131,7 +128,7 @@ export function addUp(
     questions,
     rowCount: own.length,
     columns: together,
-    groupings: byLabel,
+    groupings,
     notes: [
       ...notes,
       found.left && !isCounted ? `Not added up: ${found.left}.` : '',
