@@ -92,6 +92,8 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
     const filePath = resolve(path);
     const format = detectFormat(filePath);
     const { columns, previewRows, parseWarning, summary } = await analyzeFile(filePath, format);
+    const unclear = summary?.questions.map(({ says }) => says) ?? [];
+    const hint = unclear.length ? [...unclear, 'You can change that below its charts.'].join(' ') : '';
     picks.set(window, filePath);
     return {
       filePath,
@@ -99,7 +101,7 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
       fileName: basename(filePath),
       columns,
       previewRows: previewRows.slice(0, MOST_SHOWN),
-      warning: parseWarning ?? summary?.questions.map(({ says }) => says).join(' ') ?? '',
+      warning: parseWarning ?? hint,
     };
   }
 

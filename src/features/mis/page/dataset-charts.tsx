@@ -105,9 +105,7 @@ function HowRead({ id, summary: { added, questions } }: { id: string; summary: S
 const Choices = ({ says, children }: { says: string; children: ComponentChildren }) => (
   <details class="fold-line chart-read">
     <summary>{says}</summary>
-    <fieldset class="business-choice business-choices" aria-label={says}>
-      {children}
-    </fieldset>
+    <fieldset class="business-choice business-choices">{children}</fieldset>
   </details>
 );
 
