@@ -153,6 +153,20 @@ test('a merge that is called off leaves none of its marks in what is typed', asy
   expect([world.files.get('/w/m.js'), m.read(), m.rival]).toEqual([typed, typed, undefined]);
 });
 
+test('what is typed and not saved comes back as it was from another branch, whatever reads otherwise there', async () => {
+  const [own, other, third] = ['a\nlimit 12\nb\n', 'a\nb\n', 'a\nlimit 40\nb\n'] as const;
+  world.files.set('/w/t.txt', own);
+  const t = await open('/w/t.txt');
+  t.replace('a\nlimit 77\nb\n');
+  for (const branch of [other, third, other]) {
+    world.files.set('/w/t.txt', branch);
+    expect(await store.saveDocument(t)).toBe(false);
+  }
+  world.files.set('/w/t.txt', own);
+  await store.showOthers(t);
+  expect([t.read(), t.isDirty, t.rival]).toEqual(['a\nlimit 77\nb\n', true, undefined]);
+});
+
 test('a save keeps what another program wrote elsewhere in the file, and asks where it could stand in either order', async () => {
   world.files.set('/w/m.txt', 'a\nb\nc\n');
   const m = await open('/w/m.txt');

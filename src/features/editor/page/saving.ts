@@ -92,6 +92,9 @@ export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument
 /** Saved together with what others had written. */
 const merged = new WeakSet<OpenDocument>();
 
+/** What was typed, and what has become of it together with a rival. */
+const apart = new WeakMap<OpenDocument, { readonly typed: string; readonly both: string }>();
+
 /**
  * Brings what others have written into the text. Where both have changed the same place, the person is to choose, with `isAsked`,
  * and what was changed elsewhere is in no question. Tells whether there is none.
@@ -99,8 +102,12 @@ const merged = new WeakSet<OpenDocument>();
 function join(document: OpenDocument, now: FileOnDisk, isAsked = document.rival !== undefined): boolean {
   // Else it would seem that the person has taken out what an undo has only passed by.
   document.joinAgain();
-  const mine = document.read();
-  const before = document.rival?.text ?? document.savedText;
+  const here = document.read();
+  // Where nothing was typed since, it is joined anew: what had come from another branch, for example, goes with that.
+  const known = document.rival && apart.get(document);
+  const isAsTyped = known?.both === here;
+  const mine = isAsTyped ? known.typed : here;
+  const before = isAsTyped ? document.savedText : (document.rival?.text ?? document.savedText);
   const { text } = mergeTexts(before, now.text, mine);
   const other = mergeTexts(before, mine, now.text);
   // Two texts for one place could stand there in either order.
@@ -108,12 +115,15 @@ function join(document: OpenDocument, now: FileOnDisk, isAsked = document.rival 
   // Once a merge is called off, for example, the file reads again as it did, and what has come in from there goes.
   const isJoined = isSure || now.hash === document.base;
   if (!isJoined && !isAsked) return false;
-  if (text !== mine) {
+  if (text !== here) {
     document.joinWith(text);
     merged.add(document);
   }
   if (isJoined) document.takeUnder(now, text);
-  else document.rival = now;
+  else {
+    document.rival = now;
+    apart.set(document, { typed: mine, both: text });
+  }
   return isJoined;
 }
 
