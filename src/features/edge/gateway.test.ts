@@ -104,6 +104,7 @@ test.each([
   ],
   [{ safety: 'hazard' }, 'hazard::', 2],
   [{ safety: 'fine' }, 'watch::', 1],
+  [{ safety: { status: 'critical' } }, 'critical::', 1],
   [{ safety: { status: 'compliant', hazards: [] } }, 'compliant::', 0],
 ] as const)('the gateway and the workbench agree on how safe %j is', (result, fingerprint, rank) => {
   const own = pack('./edge-camera-watch.js');

@@ -125,11 +125,11 @@ export function resultFingerprint(result: RoboticsErAnalysis | null): string {
   return `${status}::${hazards.join('|')}`;
 }
 
-/** The higher, the worse. */
+/** The higher, the worse. What a model calls in words of its own is not fine. */
 export function safetyRank(status: string): 0 | 1 | 2 {
   const word = status.toLowerCase();
   if (word === 'hazard') return 2;
-  return word === 'watch' ? 1 : 0;
+  return word === 'compliant' ? 0 : 1;
 }
 
 /** A list of records. Some models list plain texts instead: each is taken for that field. */

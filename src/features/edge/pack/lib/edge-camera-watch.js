@@ -19,11 +19,11 @@ function resultFingerprint(result) {
   return `${status}::${hazards.join('|')}`;
 }
 
-/** The higher, the worse. */
+/** The higher, the worse. What a model calls in words of its own is not fine. */
 function safetyRank(status) {
   const word = String(status).toLowerCase();
   if (word === 'hazard') return 2;
-  return word === 'watch' ? 1 : 0;
+  return word === 'compliant' ? 0 : 1;
 }
 
 const RETRY_MS = 60_000;
