@@ -69,6 +69,8 @@ export function installUndo(): void {
     look();
   });
   desktopIDE.onFilesChanged(look);
+  // What a command has changed in another window can be taken back a moment after its files have changed.
+  desktopIDE.onChatTabsChanged(look);
   addCommands({ id: 'undo-ai-change', label: 'Undo last AI change', run: undoLastApply });
 }
 

@@ -10,6 +10,7 @@ import { latestLiveNarrationText } from '../progress.ts';
 import { ChangesCards, canUndoTurn } from './changes-card.tsx';
 import { latestTurn } from './chats.ts';
 import { CopyButton } from './copy-button.tsx';
+import { ELSEWHERE } from './kept-transcript.ts';
 import { isAsking } from './question.tsx';
 import { FIXED, Narrative, RunLines } from './reply-steps.tsx';
 import { ReplyText } from './reply-text.tsx';
@@ -36,6 +37,8 @@ export function Reply({ turn }: { turn: Turn }) {
   const log = turn.log.peek();
   const hasText = blocks.length + statuses.length + fixes.length > 0;
   const isWaiting = isLive && !hasText;
+  // What is known of it here is how it stood when it was kept.
+  if (turn.failure.value === ELSEWHERE) return <p class="reply-failure">{ELSEWHERE}</p>;
   return (
     <div class="reply" data-live={isLive || undefined}>
       {lines.length > 0 && (
