@@ -81,10 +81,12 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     });
     changing.tell(files.map((file) => ({ path: file.path, before: hashThere(file.path) ?? '' })));
     const { waiting, ...result } = takeBack(store, { id: batch, files }, unsavedTest(unsaved, from), {
-      isFollowed: ({ path }) =>
-        store
-          .batches()
-          .some(({ id, files }) => id > batch && files.some((file) => file.path === path && !isVoid(file))),
+      isFollowed: ({ path }) => {
+        // One that somebody has taken back by hand stands in nobody's way.
+        const isThere = (file: ReplacedFile) =>
+          file.path === path && !isVoid(file) && file.before !== hashThere(path);
+        return store.batches().some(({ id, files }) => id > batch && files.some(isThere));
+      },
       takeOut: (file) => leadBack(file.path, textsOf(store, batch, file)),
     });
     // On another branch they may read as before: back on theirs there is something to undo.

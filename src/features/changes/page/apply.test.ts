@@ -394,6 +394,16 @@ describe('an undo', () => {
     expect(read('a')).toBe('one');
   });
 
+  it('takes back an earlier change once somebody has taken the later one back by hand', async () => {
+    write('a', 'one');
+    const first = await apply(edit('a', 'one', 'two'));
+    const second = await apply(edit('a', 'two', 'three'));
+    write('a', 'two');
+    await page.undoApply(second.batch);
+    await page.undoApply(first.batch);
+    expect(read('a')).toBe('one');
+  });
+
   it('keeps what was changed since, and counts only what it restored', async () => {
     for (const name of ['a', 'b', 'c', 'd']) write(name, name);
     const { batch } = await apply(...['a', 'b', 'c', 'd'].map((name) => create(name, 'agent')));
