@@ -15,12 +15,20 @@ export const chatChannels = {
    */
   readWorkspaceChatTabs: request<
     { readonly folderPath?: string; readonly id?: string },
-    /** `isShared`: another window shows them, too. `since`: when the folder was made, in ms since the epoch, or 0. */
-    { payload: ChatTabsPayload | null; isShared: boolean; since: number }
+    /**
+     * `isShared`: another window shows them, too. `atWork`: ids of those in which the agent works there. `since`: when the folder was
+     * made, in ms since the epoch, or 0.
+     */
+    { payload: ChatTabsPayload | null; isShared: boolean; atWork: readonly string[]; since: number }
   >('ide:read-workspace-chat-tabs', 'or empty'),
   /** `refused` are the chats that another window has changed meanwhile. */
   writeWorkspaceChatTabs: request<
-    { readonly folderPath?: string; readonly data: ChatTabsChange | ChatTabsPayload },
+    {
+      readonly folderPath?: string;
+      readonly data: ChatTabsChange | ChatTabsPayload;
+      /** Ids of the chats in which the agent works in this window. */
+      readonly atWork?: readonly string[];
+    },
     { refused: readonly string[] }
   >('ide:write-workspace-chat-tabs', 'or empty'),
   /** The history as it was last kept for a folder; null where none was. */

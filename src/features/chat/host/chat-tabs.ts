@@ -4,7 +4,7 @@
  */
 import { existsSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/bridge.ts';
 import { parseJson } from '../../../json.ts';
 import { appendLine, readJsonFile, readLines, writeJsonFile } from '../../userdata/host/atomic-write.ts';
 import { madeAt, type UserData } from '../../userdata/host/userdata.ts';
@@ -34,16 +34,31 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
     return open;
   };
 
+  const tellOthers = (from: PageWindow, folderPath: string) => {
+    for (const window of bridge.windows())
+      if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
+  };
+  /** The chats in which the agent works, by window: it ends with that. */
+  const atWork = new Map<PageWindow, readonly string[]>();
+  bridge.onOpened((window) =>
+    window.onClosed(() => {
+      const hasWorked = atWork.get(window)?.length;
+      atWork.delete(window);
+      if (hasWorked) tellOthers(window, activeWorkspace());
+    }),
+  );
+
   bridge.handle(
     chatChannels.readWorkspaceChatTabs,
     ({ folderPath = activeWorkspace(), id }, from) => {
       const { payload } = fileOf(folderPath);
       // A page that loads anew may still count beside itself.
-      const isOther = (window: typeof from) =>
+      const isOther = (window: PageWindow) =>
         window !== from && (!from.desktopWindow || window.desktopWindow !== from.desktopWindow);
       return {
         payload: payload && withOneText(payload, id),
         isShared: bridge.windows().some(isOther),
+        atWork: [...atWork].flatMap(([window, ids]) => (isOther(window) ? ids : [])),
         since: madeAt(folderPath),
       };
     },
@@ -52,13 +67,12 @@ export function registerChatTabs({ bridge, userData }: { bridge: Bridge; userDat
 
   bridge.handle(
     chatChannels.writeWorkspaceChatTabs,
-    ({ folderPath = activeWorkspace(), data }, from) => {
+    ({ folderPath = activeWorkspace(), data, atWork: ids }, from) => {
       const file = fileOf(folderPath);
       nameOwner(userData.workspaceFolder(folderPath), folderPath);
       const refused = file.change(data);
-      for (const window of bridge.windows()) {
-        if (window !== from) bridge.push(window, chatChannels.onChatTabsChanged, { folderPath });
-      }
+      if (ids) atWork.set(from, ids);
+      tellOthers(from, folderPath);
       return { refused };
     },
     'Could not write workspace chat tabs.',

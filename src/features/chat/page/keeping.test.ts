@@ -612,6 +612,24 @@ test('a run that the end of the program has cut short says so', async () => {
   expect(shown()).toEqual(['go', 'The agent had not finished when this was kept.', '> ']);
 });
 
+test('a run that was cut short is none of another window, whichever has read it first', async () => {
+  page.addTurn('go', page.startTurn({ prompt: 'go', mayChangeFiles: true }));
+  await keep();
+  await startAgain('shop');
+  const other = await host.openWindow(load);
+  await open('shop', other);
+  const isTold = ['go', 'The agent had not finished when this was kept.', '> '];
+  expect(shown(other)).toEqual(isTold);
+  other.addTurn('more', other.startTurn({ prompt: 'more', mayChangeFiles: true }));
+  await keep();
+  await expect
+    .poll(() => shown())
+    .toEqual([...isTold.slice(0, 2), 'more', 'The agent works on this in another window.', '> ']);
+  // Its window is closed while the agent is at it.
+  other.kill();
+  await expect.poll(() => shown()).toEqual([...isTold.slice(0, 2), 'more', isTold[1], '> ']);
+});
+
 test('a run shows in another window as what it is, and its chat stays one', async () => {
   page.addTurn('one', 'Yes.');
   await keep();

@@ -29,6 +29,7 @@ import {
   readEarlierTranscript,
   readNext,
   readTranscript,
+  worksElsewhere,
   writeBubble,
   writeNext,
 } from './kept-transcript.ts';
@@ -132,7 +133,8 @@ async function send(): Promise<boolean> {
     if (isBehind) await followOthers();
     return false;
   }
-  const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data }).catch(() => undefined);
+  const atWork = [...kept].flatMap(([chat, { id }]) => (isAtWork(chat) ? id : []));
+  const answer = await desktopIDE.writeWorkspaceChatTabs({ folderPath, data, atWork }).catch(() => undefined);
   if (answer?.ok) {
     forgetAside(folderPath);
     if (answer.refused.length) await goOnAsNew(answer.refused, before);
@@ -242,8 +244,7 @@ async function bringBack(folderPath: string): Promise<void> {
   batch(() => {
     if (answer?.ok) {
       const isOwn = answer.payload?.active === sessionStorage.getItem(OWN_ACTIVE);
-      const isShared = answer.isShared && !isOwn;
-      showEarlier({ ...answer, isShared }, isNew && isShared);
+      showEarlier(answer, isNew && answer.isShared && !isOwn);
     }
     isNew = wantsOwn = loading.value = false;
   });
@@ -262,7 +263,7 @@ export function beginChat(): void {
 
 interface Earlier {
   readonly payload: ChatTabsPayload | null;
-  readonly isShared: boolean;
+  readonly atWork: readonly string[];
   readonly since: number;
 }
 
@@ -270,11 +271,11 @@ interface Earlier {
  * What was written while the chats were on their way stays, and what waits to be sent in another window is for that one. What is
  * older than the folder was said in another one that had its place: it would go along with the next prompt.
  */
-function showEarlier({ payload, isShared, since }: Earlier, isBesideOthers: boolean): void {
+function showEarlier({ payload, atWork, since }: Earlier, isBesideOthers: boolean): void {
   const begun = chats.peek().filter((chat) => !isBlank(chat));
   const earlier = payload ? payload.sessions.map(chatOf) : chatsOfHistory(since);
   const at = payload?.sessions.findIndex(({ id }) => id === payload.active) ?? -1;
-  if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!, isShared);
+  if (payload && at >= 0) fill(earlier[at]!, payload.sessions[at]!, atWork);
   const shown = earlier.at(at);
   if (!shown) return;
   const [typed] = begun;
@@ -299,13 +300,15 @@ function chatOf({ id, title, isNamed, promptDraft: draft, foreign, savedAt }: Ch
   return chat;
 }
 
-function fill(chat: Chat, session: ChatSessionRecord, isShared: boolean): void {
+function fill(chat: Chat, session: ChatSessionRecord, atWork: readonly string[]): void {
   const { outputHtml, savedAt, lastUserMessage = '', latestAiResponse = '' } = session;
   const before = kept.get(chat)!;
   const pieces = piecesOf(outputHtml);
   const said = pieces.filter((piece) => !isNext(piece));
-  const same = countSame(before.pieces ?? [], said);
-  const rest = readTranscript(said.slice(same).join(''), isShared);
+  // What the agent works on elsewhere reads otherwise once that has ended.
+  const known = before.pieces?.slice(0, worksElsewhere(chat) ? -1 : undefined) ?? [];
+  const same = countSame(known, said);
+  const rest = readTranscript(said.slice(same).join(''), atWork.includes(session.id));
   const isOurs = pieces.length > 0 && rest.length === said.length - same;
   const earlier = isOurs ? [] : readEarlierTranscript(outputHtml, latestAiResponse);
   chat.images.value = pieces.filter(isNext).flatMap(readNext);
@@ -358,7 +361,7 @@ async function readInto(chat: Chat): Promise<void> {
   const session = answer.payload?.sessions.find((session) => session.id === id);
   // What was said here meanwhile stays.
   if (session && chat.bubbles.peek() === before[0] && chat.images.peek() === before[1])
-    fill(chat, session, answer.isShared);
+    fill(chat, session, answer.atWork);
 }
 
 export async function closeChat(chat: Chat): Promise<void> {
@@ -432,8 +435,11 @@ async function followOthers(): Promise<void> {
       isBehind = true;
       continue;
     }
-    if (row) await takeUp(chat, before, row);
-    else {
+    if (row) {
+      await takeUp(chat, before, row);
+      // The window where the agent worked on it may have gone.
+      if (worksElsewhere(chat) && !answer.atWork.includes(row.id)) await readInto(chat);
+    } else {
       const next = nextTo(chat);
       if (isAsleep(next)) await readInto(next);
       // Somebody may have gone on here meanwhile.

@@ -133,14 +133,16 @@ export const piecesOf = (markup: string): string[] => markup.split(/(?=<article)
 const revivers: ((turn: Turn) => void)[] = [];
 export const onTurnRead = (revive: (turn: Turn) => void): void => void revivers.push(revive);
 
-/** The bubbles of a kept transcript; none when the text is no such thing. `isShared`: another window shows it, too. */
-export function readTranscript(markup: string, isShared = false): Bubble[] {
+/** The bubbles of a kept transcript; none when the text is no such thing. `isElsewhere`: the agent works on it in another window. */
+export function readTranscript(markup: string, isElsewhere = false): Bubble[] {
   const { body } = new DOMParser().parseFromString(markup, 'text/html');
-  return [...body.querySelectorAll<HTMLElement>(':scope > article')].flatMap((article): Bubble[] => {
+  const articles = [...body.querySelectorAll<HTMLElement>(':scope > article')];
+  const newest = articles.findLast(({ dataset }) => dataset.kind === 'agent');
+  return articles.flatMap((article): Bubble[] => {
     const text = article.querySelector('p')?.textContent ?? '';
     switch (article.dataset.kind) {
       case 'agent': {
-        const turn = readTurn(article, text, isShared);
+        const turn = readTurn(article, text, isElsewhere && article === newest);
         for (const revive of revivers) revive(turn);
         return [agentBubble(turn)];
       }
@@ -196,7 +198,7 @@ const readImages = (article: Element): TurnPicture[] =>
     shownImage({ dataUrl: image.getAttribute('src') ?? '', name: image.alt }),
   );
 
-function readTurn(article: HTMLElement, reply: string, isShared: boolean): Turn {
+function readTurn(article: HTMLElement, reply: string, isElsewhere: boolean): Turn {
   const kept = readKept(article.querySelector('code')?.textContent ?? '');
   if (!kept) return toldTurn(reply);
   const { prompt, mode, mayChangeFiles, subject, batches, proposals, log, notes, failure, isOpen } = kept;
@@ -208,7 +210,7 @@ function readTurn(article: HTMLElement, reply: string, isShared: boolean): Turn 
   turn.batches.value = batches;
   turn.log.value = log;
   turn.notes.value = notes;
-  turn.failure.value = isOpen ? (isShared ? ELSEWHERE : NOT_FINISHED) : failure;
+  turn.failure.value = isOpen ? (isElsewhere ? ELSEWHERE : NOT_FINISHED) : failure;
   for (const one of proposals) putProposal(turn, { ...one, actions: readKeptActions(one.actions) });
   return turn;
 }
