@@ -33,6 +33,7 @@ async function load(files: readonly File[]): Promise<void> {
     frames.length > 1
       ? `${frames.length} images ready — Analyze sends all frames`
       : 'Image ready — click Analyze';
-  const rest = pictures.length > MAX_FRAMES ? ` (max ${MAX_FRAMES})` : '';
+  const left = pictures.length - MAX_FRAMES;
+  const rest = left > 0 ? ` (max ${MAX_FRAMES}) · ${counted(left, 'image')} left out` : '';
   say(ready + rest + (unreadable.length ? ` · could not read ${unreadable.join(', ')}` : ''));
 }
