@@ -149,8 +149,8 @@ const wordsOf = (titles: readonly Cells[]) =>
   titles
     .flat()
     .join(' ')
-    .replace(/[^\p{L}]+/gu, ' ')
-    .trim();
+    .match(/\p{L}+/gu)
+    ?.join(' ');
 
 /** So many lines may stand above a table. */
 const MOST_HELD = 20;

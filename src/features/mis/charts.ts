@@ -104,9 +104,7 @@ function pickGroupedBarChart(summary: Summary): (SeriesChart & { caption: string
   const target = figures.find((at) => /target|plan|budget/i.test(columns[at]!.name));
   const planned = [actual, target].filter((at) => at !== undefined);
   const weighty = alike(summary, [...new Set([...planned, ...byWeight(summary, figures)])]).slice(0, 3);
-  const places = [...planned, ...figures].filter(
-    (at, place, all) => weighty.includes(at) && all.indexOf(at) === place,
-  );
+  const places = [...new Set([...planned, ...figures])].filter((at) => weighty.includes(at));
   if (places.length < 2) return undefined;
   const isPlanned = planned.length === 2;
   const caption = isPlanned ? 'Actual vs target' : 'Side by side';

@@ -34,14 +34,14 @@ test('what a file leaves open the form says, and what becomes of a name that is 
   for (const name of ['QAV Business', 'Open MIS Reports', 'Open Data Bridge']) {
     await page.getByRole('button', { name }).click();
   }
-  const importIt = async (choice?: string) => {
+  const importIt = async (choice?: RegExp) => {
     const data = btoa('Charge;Gewicht\nA;1.020 kg\n');
     const piece = { name: 'export.csv', data, isFirst: true, isLast: true };
     const file = (await desktopIDE.enterpriseBridgeDropFile(piece)) as PickedFile;
     bridge.handle(datasetChannels.enterpriseBridgePickImportFile, () => file);
     await page.getByRole('button', { name: 'Choose file to import' }).click();
     await page.getByText('1.020 kg is read as 1020, not 1.02.').waitFor();
-    if (choice) await page.getByLabel(choice).click();
+    if (choice) await page.getByText(choice).click();
     await page.getByRole('button', { name: 'Import to QAV' }).click();
   };
   const stored = async () => {
@@ -59,10 +59,10 @@ test('what a file leaves open the form says, and what becomes of a name that is 
   for (const name of ['Back to MIS Reports', 'Open Data Bridge']) {
     await page.getByRole('button', { name }).click();
   }
-  await importIt('Keep both, this one as "export 2"');
+  await importIt();
   await expect.poll(stored).toEqual(['export 2', 'export']);
   await page.getByText('Imported export 2 locally').waitFor();
-  await importIt('Put this one in its place');
+  await importIt(/^Put it in the place of "export"/);
   await expect.poll(stored).toEqual(['export', 'export 2']);
   await close();
 });

@@ -154,25 +154,17 @@ export function ImportCard() {
         </Field>
       </div>
       {taken && (
-        <fieldset class="business-choice">
-          <legend>
-            There is a dataset "{taken.older.name || taken.older.originalName}" in this module already
-          </legend>
-          {[
-            ['', `Keep both, this one as "${taken.freeName}"`] as const,
-            [taken.older.id, 'Put this one in its place'] as const,
-          ].map(([id, text]) => (
-            <label key={id}>
-              <input
-                type="radio"
-                name="data-bridge-taken"
-                checked={id === (isReplacing ? replaced.value : '')}
-                onChange={() => (replaced.value = id)}
-              />
-              {text}
-            </label>
-          ))}
-        </fieldset>
+        <div class="business-choice">
+          <label>
+            <input
+              type="checkbox"
+              checked={isReplacing}
+              onChange={() => (replaced.value = isReplacing ? '' : taken.older.id)}
+            />
+            Put it in the place of "{taken.older.name || taken.older.originalName}", which this module has
+            already. Else both stay, and this one becomes "{taken.freeName}".
+          </label>
+        </div>
       )}
       <button
         id="dataBridgeImportBtn"
