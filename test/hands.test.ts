@@ -239,7 +239,7 @@ test('what a command has said goes along when one comes from there to the prompt
     await type(`${command}; echo over-$((6 * 7))-${count}\n`);
     const end = `over-42-${count}`;
     await app.page.locator('.bottom-panel .xterm-rows > div', { hasText: end }).waitFor();
-    await press('Control+l');
+    await prompt().click();
     await type(`Say why, after ${command}`);
     await says('The agent reads what the terminal says.');
     if (isKept) {
