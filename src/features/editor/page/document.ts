@@ -61,6 +61,8 @@ export class OpenDocument {
   mtimeMs = 0;
   /** The text that comes is that of its file: others have written it. */
   isFromDisk = false;
+  /** Somebody has undone what had come from disk, and has written on from there: no redo brings that back. */
+  isWithoutOthers = false;
   /** Why the last save failed, in the host's words. */
   problem = '';
   /** Untitled documents have no file yet; their `path` is "untitled://N". */
@@ -224,6 +226,7 @@ export class OpenDocument {
     this.mtimeMs = mtimeMs;
     this.rival = undefined;
     this.hasLostFile = false;
+    this.isWithoutOthers = false;
     this.#judge();
     this.#changes = this.isDirty ? undefined : [];
   }
@@ -234,7 +237,7 @@ export class OpenDocument {
     const { version } = this.#holder;
     const { newest } = this.#last;
     // Whoever writes on after an undo has nothing left to redo.
-    if (version > newest) this.#replaced.delete(this.#last.version);
+    if (version > newest && this.#replaced.delete(this.#last.version)) this.isWithoutOthers = true;
     this.#last = { version, newest: Math.max(version, newest) };
     for (const joined of this.#joined) {
       if (version === joined.from.version) joined.isOut = true;

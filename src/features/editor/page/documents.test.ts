@@ -268,6 +268,10 @@ test('who undoes what has come from disk hears of it', async () => {
   a.replace('a typed');
   editor.undo();
   expect([a.read(), a.isBeforeDisk]).toEqual(['a', false]);
+  await store.saveAndTell(a);
+  expect(statusText.value).toMatch('Saved without what something else had changed');
+  await store.saveAndTell(a);
+  expect(statusText.value).toBe('Saved');
 });
 
 test('what others have taken out again comes back neither with an undo nor with a save', async () => {

@@ -72,11 +72,14 @@ async function lookAtFile(document: OpenDocument): Promise<boolean> {
 
 export async function saveAndTell(document: OpenDocument): Promise<void> {
   merged.delete(document);
+  const { isWithoutOthers } = document;
   const saying = setTimeout(() => !document.isUntitled && showStatus(`Saving ${document.name}...`, 0), SLOW);
   const isSaved = await saveDocument(document);
   clearTimeout(saying);
   if (isSaved) {
     if (merged.has(document)) showStatus('Saved, with what others have changed in the file', 8_000);
+    else if (isWithoutOthers)
+      showStatus('Saved without what something else had changed in the file: that was undone.', 8_000);
     else if (document.isBeforeDisk)
       showStatus('Saved as it was before something else changed the file. Redo brings that back.', 8_000);
     else showStatus('Saved');
