@@ -22,7 +22,7 @@ export function keepSize(pipe: Pipe, window: OpenWindow): void {
 async function grow(pipe: Pipe, window: OpenWindow): Promise<void> {
   const { windowId, bounds, screen } = await standingOf(pipe, window);
   const { width = 0, height = 0, windowState } = bounds;
-  const wide = Math.max(width, Math.min(SMALLEST.width, screen.width / 2));
+  const wide = Math.max(width, Math.min(SMALLEST.width, Math.floor(screen.width / 2)));
   const high = Math.max(height, Math.min(SMALLEST.height, screen.height));
   if (windowState !== 'normal' || (wide === width && high === height)) return;
   await pipe.send('Browser.setWindowBounds', { windowId, bounds: { width: wide, height: high } });
