@@ -144,6 +144,7 @@ test('copies and moves with the keys for it, and says which files still name the
   // Once it has moved, nothing is left to paste; and what would be replaced stays.
   await keyboard.press('Control+v');
   await app.page.locator('.old-name').waitFor({ state: 'detached' });
+  await says('There is no file to paste');
   app.home.write('shop/src/cart.ts', 'another');
   await expect.poll(rows).toBe('src deep cart copy.ts cart.ts cart.ts file10 file2 main.ts README.md');
   await row('cart.ts').last().click();

@@ -124,9 +124,8 @@ export const forgetCut = () => folder.subscribe(() => void (held.peek()?.isCut &
 /** Into a folder, or beside a file. */
 export async function paste(at: FolderEntry): Promise<void> {
   const { entry, isCut, text } = held.peek() ?? {};
-  if (!entry) return;
-  // Whoever has copied something else since, in whatever program, means no file any more.
-  if ((await readClipboard()) !== text) {
+  // Whoever has copied something else since, in whatever program, means no file any more. Each window knows its own.
+  if (!entry || (await readClipboard()) !== text) {
     held.value = undefined;
     return showStatus('There is no file to paste');
   }
