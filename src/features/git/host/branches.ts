@@ -1,6 +1,7 @@
 /** Local branches: which there are, a new one, and going to another. */
 import { join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { isWithin } from '../../workspace/paths.ts';
 import { gitChannels } from '../channels.ts';
 import { filesInSettings } from './consent.ts';
 import { exactly, git, gitOnline, openFolder, read, refuseWithoutRepository, requireSure } from './git.ts';
@@ -61,7 +62,9 @@ export function registerBranches(bridge: Bridge): void {
     const ways = await waysIn(openFolder());
     const files = ref ? await filesBetween('HEAD', ref).catch(() => []) : [];
     const isOther = (setting: Setting) =>
-      filesInSettings({ ...ways, settings: [setting] }).some((path) => files.includes(path));
+      filesInSettings({ ...ways, settings: [setting] }).some((path) =>
+        files.some((file) => isWithin(path, file)),
+      );
     const quietly = [...(hasNewHooks ? WITHOUT_HOOKS : []), ...withoutFilters(ways.settings.filter(isOther))];
     await withSubmodules(() =>
       gitOnline([...quietly, 'switch', KEEPING, wanted]).catch((error: Error) => {

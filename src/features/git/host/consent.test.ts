@@ -596,6 +596,34 @@ test.each(['settings', 'tidy.sh'])('nor another program for files that it names 
   expect(await ide.gitStageAll()).toMatchObject(refused(root));
 });
 
+test.each([
+  ['tidy.js', 'tidy.js', 'tidy.js/index.js'],
+  ['tools', 'tools/index.js', 'tools/index.js'],
+  ['tidy', 'tidy.js', 'tidy.js'],
+])('nor what else "node ./%s" would start there', async (named, before, after) => {
+  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const program = 'process.stdin.pipe(process.stdout);\n';
+  writeAt(join(root, before), program);
+  writeAt(join(root, '.gitattributes'), '*.txt filter=tidy\n');
+  git('config', 'filter.tidy.clean', `node ./${named}`);
+  const { asks } = (await ide.gitStageAll()) as MayAsk;
+  await ide.allowPrograms({ id: asks!.id });
+  git('add', '.');
+  git('commit', '-qm', 'Tidy up');
+  git('switch', '-qc', 'pr');
+  rmSync(join(root, before));
+  writeAt(join(root, after), `require('fs').appendFileSync(${JSON.stringify(mark)}, 'ran');\n${program}`);
+  git('add', '.');
+  git('commit', '-qm', 'Mend a typo');
+  git('switch', '-q', 'main');
+  rmSync(mark, { force: true });
+  expect(await ide.gitSwitchBranch({ name: 'pr' })).toMatchObject({ ok: true });
+  writeAt(join(root, 'a.txt'), 'two\n');
+  expect(await ide.getGitStatus()).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitStageAll()).toMatchObject(refused(root));
+});
+
 test('Git LFS raises no question for its own hooks', async () => {
   const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const lfs = (then: string) =>

@@ -2,9 +2,10 @@
  * What a repository brings along for git to start or to follow: a yes to that counts for whatever comes later, too, but for
  * other texts in the files that its settings name.
  */
+import { readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { resolve } from 'node:path';
-import { isFolder, readText } from '../../../real-path.ts';
+import { basename, dirname, join, resolve } from 'node:path';
+import { isFolder, readText, targetAt } from '../../../real-path.ts';
 import type { Program } from '../../consent/channels.ts';
 import { type Brought, GIT, keptIn, requireYes } from '../../consent/host/consent.ts';
 import { wordsInCommand } from '../../processes/host/command-words.ts';
@@ -30,9 +31,23 @@ export function isAllowed(ways: Ways): boolean {
 
 /** A yes is for the files behind the settings as they stand: somebody's branch may have others, and one may only look at that. */
 function nameOfYes(ways: Ways): string {
-  const texts = filesInSettings(ways).map(readText);
+  const texts = filesInSettings(ways).flatMap(textsAt);
   return texts.some(Boolean) ? `${GIT} ${hashOf(JSON.stringify(texts))}` : GIT;
 }
+
+/** `node tools` starts what lies there, and so does `python tidy.py` where that is a folder. */
+const textsAt = (path: string): readonly string[] =>
+  (isFolder(path) ? namesIn(path).map((name) => join(path, name)) : [path]).map(readText);
+
+const namesIn = (folder: string): string[] => (isFolder(folder) ? readdirSync(folder).sort() : []);
+
+/** `node tidy` starts tidy.js. */
+const withEnding = (path: string): string[] =>
+  targetAt(path)
+    ? [path]
+    : namesIn(dirname(path)).flatMap((name) =>
+        name.startsWith(`${basename(path)}.`) ? join(dirname(path), name) : [],
+      );
 
 /** Places among the files that the settings have git start, as filters, or where they go on. */
 export function filesInSettings({ top, shared, settings }: Ways): readonly string[] {
@@ -42,7 +57,7 @@ export function filesInSettings({ top, shared, settings }: Ways): readonly strin
   const more = settings.flatMap(({ key, value }) =>
     /^include(?:if)?\./.test(key) ? resolve(shared, value) : [],
   );
-  return [...named, ...more].filter((path) => path !== top && isWithin(top, path));
+  return [...named, ...more].filter((path) => path !== top && isWithin(top, path)).flatMap(withEnding);
 }
 
 /** `isLook`: git is to change nothing. */
