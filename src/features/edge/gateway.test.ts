@@ -639,6 +639,10 @@ test('a rollback leads to the newest release that differs from what runs', async
   expect(await getDeployStatus(folder)).toMatchObject({ previous_release_id: oldest, release_count: 3 });
   expect(await restoreRelease(folder, '')).toMatchObject({ ok: true, release_id: oldest });
   expect(readFileSync(lib, 'utf8')).toBe('old');
+  // It did not help: the next one leads back.
+  vi.setSystemTime(Date.now() + 1_000);
+  await snapshotRelease(folder, 'gateway boot');
+  expect(await getDeployStatus(folder)).toMatchObject({ previous_release_id: copy });
   // What somebody has changed since the last start can be brought back.
   writeFileSync(lib, 'changed since');
   await restoreRelease(folder, old);

@@ -101,9 +101,15 @@ const restoreRelease = (rootDir, releaseId) =>
     return { ok: true, release_id: id, message: `Rolled back to ${id}. Restart gateway (npm start).` };
   });
 
-/** Each start adds a copy: this is the newest one that is older than every copy of what runs. */
-const previousRelease = async (rootDir) =>
-  releaseIds(rootDir)[(await copiesOfOwn(rootDir)).lastIndexOf(true) + 1];
+/**
+ * Each start adds a copy: this is the newest one that is older than every copy of what runs. Where the oldest runs, it is the
+ * newest that differs: it leads back from a rollback that did not help.
+ */
+async function previousRelease(rootDir) {
+  const copies = await copiesOfOwn(rootDir);
+  const ids = releaseIds(rootDir);
+  return ids[copies.lastIndexOf(true) + 1] ?? ids[copies.indexOf(false)];
+}
 
 const releaseIds = (rootDir) => loadManifest(rootDir).releases.map(({ id }) => id);
 
