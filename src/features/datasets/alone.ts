@@ -24,9 +24,12 @@ export function standsAlone({ name, units }: { name: string; units: ReadonlySet<
   return [IS_MEASURE, HAS_MEASURING_UNIT, IS_AVERAGE].some((form) => form.test(withUnits));
 }
 
-/** Headings of what is counted or paid. They only decide where the figures leave a doubt. */
+/**
+ * Headings of what is counted or paid. They only decide where the figures leave a doubt. What is counted stands in the plural:
+ * "Defects", "Bestellungen".
+ */
 export const IS_AMOUNT =
-  /amount|total|sum|cost|fee|revenue|sales|units|pieces|items|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|hours|weight|betrag|summe|gesamt|kosten|beitrag|gebühr|umsatz|menge|anzahl|stück|stunden|gewicht|montant|quantité|nombre|heures|importe|cantidad|unidades|horas|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
+  /amount|total|sum|cost|fee|revenue|scrap|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|weight|betrag|summe|gesamt|beitrag|gebühr|umsatz|menge|anzahl|stück|gewicht|fehler|ausschuss|montant|quantité|nombre|importe|cantidad|\p{L}{2}(?:[^\P{L}sui]s|en)(?!\p{L})|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
 
 /** More different ones are counts. */
 const MOST_RATES = 10;
