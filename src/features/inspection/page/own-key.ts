@@ -42,9 +42,12 @@ export async function saveUserApiKey(typed: string): Promise<string> {
 export const clearUserApiKey = (): Promise<string> => keep('');
 
 async function keep(value: string): Promise<string> {
-  const answer = await desktopIDE.secureCredentialSet({ key: NAME, value });
+  // What is stored can be removed where the keychain has gone, too.
+  const answer = await (value
+    ? desktopIDE.secureCredentialSet({ key: NAME, value })
+    : desktopIDE.secureCredentialClear({ key: NAME }));
   if (!answer.ok) return answer.message || 'Could not save API key.';
-  isStored.value = answer.stored;
+  isStored.value = value !== '';
   lastSource.value = '';
   return '';
 }

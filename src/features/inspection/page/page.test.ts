@@ -3,6 +3,8 @@ import { json } from '../../../../dev/platform/answers.ts';
 import { startPlatform } from '../../../../dev/platform/platform.ts';
 import { openHost } from '../../../../test/in-process.ts';
 import '../../../../test/keychain.ts';
+import { Refusal } from '../../../bridge/host/bridge.ts';
+import { secretChannels } from '../../secrets/channels.ts';
 import type { RoboticsErFrame } from './picture.ts';
 
 const ANALYZE = 'sorvik/dadazere-zi/analyze';
@@ -129,6 +131,11 @@ test('the line about the key says whose is used', async () => {
   expect(say()).toBe('Using your Gemini key (OS secure storage)');
   key.showKeySource('platform');
   expect(say()).toBe('Your key is saved — will be used on Analyze / Watch');
+  // A keychain may have gone since.
+  host.bridge.handle(secretChannels.secureCredentialSet, () => {
+    throw new Refusal('OS secure storage is unavailable on this system.');
+  });
   expect(await key.clearUserApiKey()).toBe('');
+  await key.refreshKeyState();
   expect(say()).toBe('Using platform key');
 });
