@@ -35,7 +35,7 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 
 /** "Compliant: …", "Status: watch", or such a word as a sentence of its own; not "Hazard: none". */
 const VERDICT =
-  /(?:^|[.:;!?\n–—]|\s-)[\s*"]*(compliant|watch|hazard)[\s*"]*(?=$|[.,:;!?\n–—}-])(?!:\s*(?:no|none|false)\s*(?:$|[.,;\n]))/g;
+  /(?:^|[.:;!?\n–—]|\s-)[^\p{L}\p{N}{]*(compliant|watch|hazard)[\s*"`_]*(?=$|[.,:;!?\n–—)\]}-])(?!:\s*(?:no|none|false)\s*(?:$|[.,;\n]))/gu;
 const DANGER = /\bhazard|danger|unsafe|blocked/;
 const DENIAL = /\b(no|not|non|without|never|neither|none|nothing|nobody)\b|-free\b|n['’]t\b/;
 
