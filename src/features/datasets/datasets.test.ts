@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { join } from 'node:path';
-import { describe, expect, test } from 'vitest';
+import { describe, expect, test, vi } from 'vitest';
 import { openHost } from '../../../test/in-process.ts';
 import { buildPlantView } from '../solutions/company.ts';
 import { analyze, type DatasetFormat, detectFormat } from './analysis.ts';
@@ -341,6 +341,21 @@ describe('the store', () => {
     expect(
       warnings.map((warning) => /workbook|nothing|no rows|XML|JSON|letters/.exec(warning!)?.[0]),
     ).toEqual(['workbook', 'workbook', 'nothing', 'no rows', 'XML', 'JSON', 'letters']);
+  });
+
+  test('reads a table from abroad where the letters of the country are others', async () => {
+    const { at } = await open({});
+    writeFileSync(at('sales.csv'), 'Ort;Betrag\nMünchen;12,50\nCafé;7,50\n', 'latin1');
+    const format = { resolvedOptions: () => ({ locale: 'ja-JP' }) } as Intl.DateTimeFormat;
+    const formats = vi.spyOn(Intl, 'DateTimeFormat').mockReturnValue(format);
+    vi.resetModules();
+    const { jobs } = await import('./host/jobs.ts');
+    formats.mockRestore();
+    expect(await jobs.analyzeFile(at('sales.csv'), 'csv')).toMatchObject({
+      previewRows: [{ Ort: 'München' }, { Ort: 'Café' }],
+      parseWarning: null,
+      summary: { columns: [{}, { sum: 20 }] },
+    });
   });
 
   test('shows and exports no file from elsewhere, whatever a dataset leads to', async () => {

@@ -1,6 +1,6 @@
 /** Reads files of business data. It runs in a thread of its own: a long file takes seconds. */
 import { readFile, stat } from 'node:fs/promises';
-import { decodeBytes, isWestern, localEncoding } from '../../workspace/host/encoding.ts';
+import { decodeBytes, startsBinary, WESTERN } from '../../workspace/host/encoding.ts';
 import { type Analysis, analyze, type DatasetFormat } from '../analysis.ts';
 import type { Answers } from '../columns.ts';
 
@@ -12,9 +12,12 @@ const TOO_LONG = 'Files of more than 50 MB are kept as they are: import a shorte
 
 async function analyzeFile(path: string, format: DatasetFormat, answers?: Answers): Promise<Analysis> {
   if ((await stat(path)).size > MOST_BYTES) return { ...analyze(undefined, format), parseWarning: TOO_LONG };
-  const { text, encoding } = decodeBytes(await readFile(path)) ?? {};
-  const found = analyze(text, format, answers);
-  const isForeign = encoding === localEncoding && isWestern && FOREIGN_LETTERS.test(JSON.stringify(found));
+  const bytes = await readFile(path);
+  // What is in none of this country's letters comes from abroad, or has a broken one.
+  const western = () => ({ text: new TextDecoder(WESTERN).decode(bytes), encoding: WESTERN });
+  const read = decodeBytes(bytes) ?? (startsBinary(bytes) ? undefined : western());
+  const found = analyze(read?.text, format, answers);
+  const isForeign = read?.encoding === WESTERN && FOREIGN_LETTERS.test(JSON.stringify(found));
   return isForeign ? { ...found, parseWarning: WRONG_LETTERS } : found;
 }
 

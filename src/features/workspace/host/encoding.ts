@@ -4,7 +4,7 @@
  * know no others.
  */
 
-const WESTERN = 'windows-1252';
+export const WESTERN = 'windows-1252';
 /** What older programs write where the system speaks one of these languages. */
 const ENCODINGS = {
   'windows-1250': 'bs cs hr hu pl ro sk sl sq',
@@ -28,7 +28,6 @@ const encodingsFor = (language: string) =>
 const encodings = (encodingsFor(locale) ?? encodingsFor(locale.split('-')[0]!) ?? WESTERN).split(' ');
 /** The one of Windows. */
 export const localEncoding = encodings.at(-1)!;
-export const isWestern = localEncoding === WESTERN;
 
 /** Old texts have no others than these among the signs that control a device. */
 const NO_TEXT = /[^\t-\r\x1a\x1b -\uffff]/g;
