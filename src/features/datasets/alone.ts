@@ -29,10 +29,10 @@ export function standsAlone({ name, units }: { name: string; units: ReadonlySet<
  * "Defects", "Bestellungen".
  */
 export const IS_AMOUNT =
-  /amount|total|sum|cost|fee|revenue|scrap|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|weight|betrag|summe|gesamt|beitrag|gebühr|umsatz|menge|anzahl|stück|gewicht|fehler|ausschuss|montant|quantité|nombre|importe|cantidad|\p{L}{2}(?:[^\P{L}sui]s|en)(?!\p{L})|(?<!\p{L})(?:t|kg|l|h|eur|chf|usd|[€$£])(?!\p{L})/iu;
+  /amount|total|sum|cost|fee|revenue|scrap|downtime|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|weight|betrag|summe|gesamt|beitrag|gebühr|umsatz|menge|anzahl|stück|gewicht|fehler|ausschuss|montant|quantité|nombre|importe|cantidad|\p{L}{2}(?:[^\P{L}sui]s|en)(?!\p{L})|(?<!\p{L})(?:t|kg|l|h|pcs|stk|eur|chf|usd|[€$£]|(?<=.)min)(?!\p{L})/iu;
 
 /** More different ones are counts. */
-const MOST_RATES = 10;
+const MOST_RATES = 5;
 
 /** Small figures that come again and again are rates, marks and levels; those that hardly differ were measured. */
 export function mayStandAlone(

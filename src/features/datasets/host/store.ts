@@ -21,7 +21,7 @@ const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
 /** A higher one has all files read anew. */
-const VERSION = 15;
+const VERSION = 16;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
