@@ -222,6 +222,19 @@ test("what somebody's branch brings for an allowed command does not start before
   expect(existsSync(join(folderPath, 'started'))).toBe(false);
   expect(await whyOn('own')).toBe('');
   expect((await desktopIDE.mcpLook()).servers![0]!.isAllowed).toBe(true);
+
+  // Their own branch for a day's work, and the next one.
+  for (const name of ['monday', 'tuesday']) {
+    git('checkout', '-qb', name);
+    expect(await why()).toBe('');
+    writeFileSync(join(folderPath, 'package.json'), `{ "scripts": { "tools": "echo ${name}" } }`);
+    git('commit', '-qam', name);
+    expect(await why()).toBe('');
+    git('switch', '-q', 'own');
+    git('merge', '-q', name);
+    git('branch', '-qd', name);
+  }
+  expect(await whyOn('theirs')).toBe('Changed since you allowed this: package.json');
 });
 
 test('what a command of the agent has built anew behind an allowed one does not start before the person agrees again', async () => {

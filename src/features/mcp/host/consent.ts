@@ -88,14 +88,18 @@ export function openConsent(userData: UserData) {
 
   /**
    * Files that read otherwise on this branch than on the last one where the person has allowed a server: they may only look at
-   * somebody's pull request. Undefined where that one is gone.
+   * somebody's pull request. Undefined where all of those are gone.
    */
   async function othersHere(folder: string, id: string): Promise<readonly string[] | undefined> {
     const known = readBranches(folder)[id] ?? [];
-    const here = branchIn(folder);
-    if (!known.length) addBranch(folder, id);
-    if (!known.length || known.includes(here)) return [];
-    return filesBetween(known.at(-1)!, 'HEAD', folder).catch(() => undefined);
+    if (known.includes(branchIn(folder))) return [];
+    let others: readonly string[] | undefined = known.length ? undefined : [];
+    // Many delete a branch once it is merged.
+    for (const branch of known.toReversed())
+      others ??= await filesBetween(branch, 'HEAD', folder).catch(() => undefined);
+    // Whoever has just begun this one commits work of their own to it.
+    if (others?.length === 0) addBranch(folder, id);
+    return others;
   }
 
   async function look(
