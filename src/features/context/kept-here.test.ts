@@ -306,6 +306,9 @@ test('what earlier replies may quote of it stays here, too', async () => {
   expect(await isSent('And then?', 'Well.')).toBe(false);
   expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('and not singers.csv');
   expect(await isSent('So who is in singers.csv?', 'Hilde.')).toBe(true);
+  // What only this prompt leaves out takes nothing away that was said.
+  await isSent('Leave singers.csv as it is and go on with your plan', 'Well.');
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('Hilde has');
 });
 
 test('the question for a command does not hide where links lead that came with a folder', async () => {

@@ -82,14 +82,19 @@ function earlierPictures(turn: Turn): AttachedImage[] {
 const SENT = 'Sent with your prompt';
 const KEPT = '(This reply may quote a text that is to stay with the user by now.)';
 
-/** What somebody keeps here went along with that prompt, or a command has read it out. */
-const hasSeenKept = ({ log }: Turn, { shown, ruledOut }: Asked): boolean =>
-  ruledOut.size > 0 &&
-  log.peek().some(({ message, details, command, _inlineShell }) => {
+/**
+ * What somebody keeps here for good went along with that prompt, or a command has read it out. "Leave notes.md as it is and go on with
+ * your plan" takes no plan away.
+ */
+function hasSeenKept({ log }: Turn, { shown }: Asked): boolean {
+  const kept = new Set(keptHere());
+  if (!kept.size) return false;
+  return log.peek().some(({ message, details, command, _inlineShell }) => {
     const said = [message, details, command].join('\n');
     const isSent = _inlineShell || said.startsWith(SENT);
-    return isSent && [...namedIn(said)].some((path) => isRuledOut(path, ruledOut, shown));
+    return isSent && [...namedIn(said)].some((path) => isRuledOut(path, kept, shown));
   });
+}
 
 const NO_ANSWER = '(This prompt got no answer: it was stopped, or the request failed.)';
 
