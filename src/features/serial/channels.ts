@@ -74,7 +74,9 @@ export type WriteRequest = { readonly text: string } | { readonly hex: string };
 
 export const serialChannels = {
   /** The virtual device comes first. */
-  iotListPorts: request<void, { ports: readonly SerialPortInfo[] }>('ide:iot-list-ports'),
+  iotListPorts: request<void, { ports: readonly SerialPortInfo[]; simulatorOnly?: true }>(
+    'ide:iot-list-ports',
+  ),
   /** Answers once the port is open. */
   iotConnect: request<ConnectRequest, Connected & { issue?: ConnectIssue }>('ide:iot-connect', 'or empty'),
   iotDisconnect: request<void, { connected: false }>('ide:iot-disconnect'),

@@ -73,8 +73,9 @@ async function buildIotHardwareDebugPrompt({ text, path, baudRate }: IotLogSnaps
     lines || '(no serial output captured yet)',
     '```',
     '',
-    // What else belongs to it goes along by itself.
-    ...(sections.length ? ['## Relevant firmware / project files', sections.join('\n\n'), ''] : []),
+    '## Relevant firmware / project files',
+    sections.join('\n\n') || '(No matching firmware files detected — focus on the serial log)',
+    '',
     'Please provide:',
     '1) What the device is reporting (boot state, errors, sensor values)',
     '2) Root cause in firmware or configuration',

@@ -97,7 +97,9 @@ export function openSerial(bridge: Bridge) {
   async function open(target: ConnectRequest, events: LineEvents): Promise<Line> {
     await Promise.race([lastClose, pause(LETTING_GO_MS, undefined, { ref: false })]);
     if (target.path === VIRTUAL_DEVICE) return startVirtualDevice(events.onData);
-    return openPort(await loadPorts(), target, events);
+    const ports = await loadPorts();
+    if (!ports) throw new Refusal('Serial monitor unavailable on this build.');
+    return openPort(ports, target, events);
   }
 
   function end(own: Held, reason: EndReason, error?: Error): void {

@@ -1,18 +1,18 @@
 /** The machine's serial ports. The library for them loads when they are first asked for. */
-import { Refusal } from '../../../bridge/host/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import type { SerialPortInfo } from '../channels.ts';
 import type { Line, LineEvents } from './line.ts';
 
+/** Undefined where the library does not work. */
 export const loadPorts = async () => {
   try {
     return (await import('serialport')).SerialPort;
   } catch {
-    throw new Refusal('Serial monitor unavailable on this build.');
+    return undefined;
   }
 };
 
-type Ports = Awaited<ReturnType<typeof loadPorts>>;
+type Ports = NonNullable<Awaited<ReturnType<typeof loadPorts>>>;
 
 export async function listPorts(ports: Ports): Promise<SerialPortInfo[]> {
   const found: readonly Record<string, string | undefined>[] = (await ports.list()).map((port) => ({

@@ -25,8 +25,10 @@ export function registerSerial({ bridge, config, platform }: SerialHost): Serial
   const serial = openSerial(bridge);
 
   handle(serialChannels.iotListPorts, async () => {
+    const library = await loadPorts();
+    if (!library) return { ports: [VIRTUAL_PORT], simulatorOnly: true as const };
     try {
-      return { ports: [VIRTUAL_PORT, ...(await listPorts(await loadPorts()))] };
+      return { ports: [VIRTUAL_PORT, ...(await listPorts(library))] };
     } catch (error) {
       const message = (error as Error).message || 'Could not list USB serial ports.';
       return { ok: true as const, ports: [VIRTUAL_PORT], message };

@@ -22,6 +22,7 @@ import {
   iotMonitorHexSend,
   iotMonitorHexView,
   lineEnding,
+  noPorts,
   ports,
   reconnectHint,
   refreshIotPortList,
@@ -75,11 +76,11 @@ function AssistLine() {
   const port = iotMonitorPortPath.value || 'device';
   const isShared = iotIncludeInAiContext.value;
   const shared = isShared
-    ? `What ${port} says goes along when you ask QAV AI about it.`
+    ? `Live serial stream from ${port} is shared with QAV AI.`
     : 'Serial stream is connected but not shared with AI (enable Share with AI).';
   const idle = textLog.blocks.value.length
     ? 'Recent serial output is available — click Analyze with QAV in the panel header.'
-    : 'Connect a USB serial device to see what it says.';
+    : 'Connect a USB serial device to stream firmware logs into QAV AI.';
   const approves = iotAutoApproveReadOnlySerial.value && isShared;
   const text =
     (iotMonitorConnected.value ? shared : idle) +
@@ -96,7 +97,11 @@ function ReconnectBanner() {
   return (
     <div class="serial-row serial-banner" role="alert">
       <p>{reconnectHint.value}</p>
-      <button type="button" id="iotReconnectBtn" onClick={() => talk(connectIotMonitorFromSelections)}>
+      <button
+        type="button"
+        id="iotReconnectBtn"
+        onClick={() => talk(() => connectIotMonitorFromSelections({ reuseLast: true }))}
+      >
         Reconnect
       </button>
       <button
@@ -142,7 +147,7 @@ function Connection() {
           </option>
         ))}
         {!all.some(({ path }) => path === chosen) && (
-          <option value={chosen}>{all.length ? `${chosen} (not found)` : 'Loading serial ports...'}</option>
+          <option value={chosen}>{all.length ? `${chosen} (not found)` : noPorts.value}</option>
         )}
       </select>
       <select

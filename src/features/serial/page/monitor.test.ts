@@ -151,8 +151,9 @@ test('says what to do about a lost or refused connection, and takes no other dev
     false,
   );
   expect(monitor.reconnectHint.value).toMatch(/^Device disconnected/);
-  monitor.chosenPort.value = VIRTUAL_DEVICE;
-  expect(await monitor.connectIotMonitorFromSelections()).toBe(true);
+  expect(await monitor.connectIotMonitorFromSelections({ reuseLast: true }), 'the last that worked').toBe(
+    true,
+  );
   expect(monitor.reconnectHint.value).toBe('');
 });
 

@@ -22,8 +22,9 @@ import {
 } from './state.ts';
 import { createTextLog } from './text-log.ts';
 
-/** The ports to choose from; none until they have been listed. */
 export const ports = signal<readonly SerialPortInfo[]>([]);
+/** Why there are none to choose from. */
+export const noPorts = signal('Loading serial ports...');
 /** It stays chosen when it is unplugged: the readings of another device would pass for its own. */
 export const chosenPort = signal('');
 export const chosenRate = signal(DEFAULT_BAUD_RATE);
@@ -43,11 +44,14 @@ export const reconnectHint = signal('');
 export const textLog = createTextLog();
 export const hexLog = createTextLog();
 
+let iotLastSuccessfulConnectSpec: ConnectRequest | undefined;
+
 // ---- ports
 
 export async function refreshIotPortList(): Promise<void> {
   const answer = await desktopIDE.iotListPorts();
   if (answer.message) showStatus(answer.message);
+  noPorts.value = answer.ok ? 'No USB serial devices found' : answer.message || 'No serial devices found';
   if (!answer.ok) return;
   // What was plugged in last is what one means, not the virtual device.
   const known = new Set(ports.peek().map(({ path }) => path));
@@ -59,28 +63,25 @@ export async function refreshIotPortList(): Promise<void> {
 
 // ---- the connection
 
-/** What to do before connecting again may help. */
-const HINTS: Readonly<Record<string, string>> = {
-  port_busy: 'Port busy — close other apps using this USB serial device, then Reconnect.',
-  permission_denied: 'Permission denied — grant serial/USB access for this device, then Reconnect.',
-  device_disconnected: 'Device disconnected — check USB cable/port, then Reconnect.',
-  serial_error: 'Serial issue — you can try Reconnect after fixing the error above.',
-};
-
-const advise = (issue = ''): void => void (reconnectHint.value = HINTS[issue] ?? reconnectHint.peek());
-
-export async function connectIotMonitorFromSelections(): Promise<boolean> {
-  const path = chosenPort.peek();
-  if (!path) {
+export async function connectIotMonitorFromSelections({ reuseLast = false } = {}): Promise<boolean> {
+  const chosen = { path: chosenPort.peek(), baudRate: chosenRate.peek() };
+  const target = (reuseLast && iotLastSuccessfulConnectSpec) || chosen;
+  if (!target.path) {
     showStatus('Select a USB serial device first.');
     return false;
   }
-  const answer = await desktopIDE.iotConnect({ path, baudRate: chosenRate.peek() });
+  const answer = await desktopIDE.iotConnect(target);
   if (!answer.ok) {
-    showFailure(answer.message, 'Could not connect to serial device.');
-    advise(answer.issue);
+    const { message, issue } = answer;
+    showFailure(message, 'Could not connect to serial device.');
+    if (issue === 'port_busy' || /busy/i.test(message)) {
+      reconnectHint.value = 'Port busy — close other apps using this USB serial device, then Reconnect.';
+    } else if (issue === 'permission_denied' || /permission denied/i.test(message)) {
+      reconnectHint.value = 'Permission denied — grant serial/USB access for this device, then Reconnect.';
+    }
     return false;
   }
+  const { path } = answer;
   showConnected(answer);
   // What was said before stays: it may tell why the line was lost.
   addOwnLine(`[connected] ${path} @ ${answer.baudRate}`);
@@ -91,11 +92,16 @@ export async function connectIotMonitorFromSelections(): Promise<boolean> {
 
 /** Also the connection that this window had before its page was loaded again. */
 export function showConnected({ path, baudRate }: ConnectRequest): void {
+  iotLastSuccessfulConnectSpec = { path, baudRate };
   chosenPort.value = path;
   chosenRate.value = baudRate;
+  setIotMonitorConnectionState(true, path);
+}
+
+function setIotMonitorConnectionState(isConnected: boolean, path: string): void {
+  iotMonitorConnected.value = isConnected;
   iotMonitorPortPath.value = path;
-  iotMonitorConnected.value = true;
-  reconnectHint.value = '';
+  if (isConnected) reconnectHint.value = '';
 }
 
 export async function connectIotVirtualDevice(): Promise<boolean> {
@@ -111,14 +117,21 @@ export async function disconnectIotMonitor(): Promise<void> {
   showStatus('IoT Monitor disconnected.');
 }
 
-desktopIDE.onIotStatus(({ connected, error, issue }: IotStatusEvent) => {
+desktopIDE.onIotStatus(({ connected, path = '', error, issue }: IotStatusEvent) => {
   if (connected) return;
-  iotMonitorConnected.value = false;
+  setIotMonitorConnectionState(false, path);
   addOwnLine(error ? `[error] ${error}` : '[disconnected]');
-  advise(issue);
-  if (!error) return;
-  showStatus(error);
-  logDev({ category: 'iot_serial', message: issue ? `${issue}: ${error}` : error });
+  if (error) {
+    showStatus(error);
+    logDev({ category: 'iot_serial', message: issue ? `${issue}: ${error}` : error });
+  }
+  if (/busy/i.test(error ?? '')) {
+    reconnectHint.value = 'Port busy — release the serial port elsewhere, then Reconnect.';
+  } else if (issue === 'device_disconnected') {
+    reconnectHint.value = 'Device disconnected — check USB cable/port, then Reconnect.';
+  } else if (error || issue) {
+    reconnectHint.value = 'Serial issue — you can try Reconnect after fixing the error above.';
+  }
 });
 
 // ---- what is said
