@@ -19,6 +19,11 @@ it.each<[string, string, [string, string][]]>([
   ],
   ['an ending that nobody knows', `### a.gohtml\n${block('<p>\n', 'html')}`, [['a.gohtml', '<p>\n']]],
   ['one in code', `### a.inc\n${block("include 'b.inc';\n", 'php')}`, [['a.inc', "include 'b.inc';\n"]]],
+  [
+    'what it is for',
+    `### Dockerfile.dev\n${block('RUN npm run dev\n', 'dockerfile')}`,
+    [['Dockerfile.dev', 'RUN npm run dev\n']],
+  ],
   ['what runs it, too', `### bin/start\n${block('#!/bin/sh\n', 'sh')}`, [['bin/start', '#!/bin/sh\n']]],
   ['the fence', `Take this:\n${block('x\n', 'lib/c.txt')}`, [['lib/c.txt', 'x\n']]],
   [

@@ -3,6 +3,7 @@ import { detectLanguage } from './language.ts';
 
 test.each([
   ['Dockerfile', 'dockerfile'],
+  ['Dockerfile.dev', 'dockerfile'],
   ['MAKEFILE', 'makefile'],
   ['.env.local', 'shell'],
   ['main.H', 'cpp'],

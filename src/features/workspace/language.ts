@@ -118,7 +118,9 @@ const INTERPRETERS = new Map(
 export function detectLanguage(fileName: string, text = ''): string {
   const name = fileName.toLowerCase();
   if (name === '.env' || name.startsWith('.env.')) return 'shell';
-  const byName = languages.get(name) ?? languages.get(name.slice(name.lastIndexOf('.') + 1));
+  const [kind = ''] = /^\w+file(?=\.)/.exec(name) ?? [];
+  const byName =
+    languages.get(name) ?? languages.get(name.slice(name.lastIndexOf('.') + 1)) ?? languages.get(kind);
   if (byName) return byName;
   const program = RUN_BY.exec(text)?.[1] ?? '';
   return INTERPRETERS.get(program) ?? languages.get(program) ?? 'plaintext';
