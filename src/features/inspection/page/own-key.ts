@@ -25,9 +25,9 @@ export const keySource = computed(() => {
 export const showKeySource = (source: string): void => void (lastSource.value = source.toLowerCase());
 
 export async function refreshKeyState(): Promise<void> {
-  const answer = await desktopIDE.secureCredentialState();
-  isStored.value = answer.ok && answer.keys[NAME] === true;
-  canStore.value = !answer.ok || answer.secureStorageAvailable;
+  const answer = await desktopIDE.secureCredentialState().catch(() => undefined);
+  isStored.value = answer?.ok === true && answer.keys[NAME] === true;
+  canStore.value = answer?.ok !== true || answer.secureStorageAvailable;
   lastSource.value = '';
 }
 
@@ -35,19 +35,19 @@ export async function refreshKeyState(): Promise<void> {
 export async function saveUserApiKey(typed: string): Promise<string> {
   const value = typed.trim();
   if (!value) return 'Paste a Gemini API key first.';
-  return value.length < 20 ? 'That key looks too short.' : keep(value);
+  if (value.length < 20) return 'That key looks too short.';
+  const answer = await desktopIDE.secureCredentialSet({ key: NAME, value }).catch(() => undefined);
+  if (!answer?.ok) return answer?.message || 'Could not save API key.';
+  isStored.value = true;
+  lastSource.value = '';
+  return '';
 }
 
 /** Gives what went wrong, or an empty text when no key is stored any more. */
-export const clearUserApiKey = (): Promise<string> => keep('');
-
-async function keep(value: string): Promise<string> {
-  // What is stored can be removed where the keychain has gone, too.
-  const answer = await (value
-    ? desktopIDE.secureCredentialSet({ key: NAME, value })
-    : desktopIDE.secureCredentialClear({ key: NAME }));
-  if (!answer.ok) return answer.message || 'Could not save API key.';
-  isStored.value = value !== '';
+export async function clearUserApiKey(): Promise<string> {
+  const answer = await desktopIDE.secureCredentialClear({ key: NAME }).catch(() => undefined);
+  if (!answer?.ok) return answer?.message || 'Could not clear API key.';
+  isStored.value = false;
   lastSource.value = '';
   return '';
 }
