@@ -17,6 +17,7 @@ import { showStatus } from '../../status/page/status.ts';
 import { setAssistantPanelOpen } from '../../workbench/page/layout.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree } from '../../workspace/page/tree.ts';
+import { relativePath } from '../../workspace/paths.ts';
 
 export async function triggerAnalyzeWithQav(): Promise<void> {
   const log = await desktopIDE.iotGetLogBuffer();
@@ -86,15 +87,14 @@ async function buildIotHardwareDebugPrompt({ text, path, baudRate }: IotLogSnaps
   ].join('\n');
 }
 
-const FIRMWARE = /\.(?:ino|cpp|c|h|hpp|py|rs|toml)$/i;
-
 /** The file in the editor and those that the log names; else the usual place of a device's program. */
 async function firmwareFor(lines: string): Promise<string[]> {
   const root = folder.peek();
   const active = currentDocument.peek()?.path ?? '';
   await refreshTree();
   const named = [...namedIn(lines)].filter((path) => path !== active);
-  const firmwareAt = (path: string, most: number) => (FIRMWARE.test(path) ? sectionOf(path, most) : '');
+  const firmwareAt = (path: string, most: number) =>
+    looksLikeFirmware(relativePath(root, path)) ? sectionOf(path, most) : '';
   const others = await Promise.all(named.map((path) => firmwareAt(path, MOST_OF_FILE)));
   const sections = [await firmwareAt(active, MOST_OF_ACTIVE), ...others.filter(Boolean).slice(0, 2)].filter(
     Boolean,
@@ -104,4 +104,10 @@ async function firmwareFor(lines: string): Promise<string[]> {
     sectionOf(`${root}/device/${name}`, MOST_OF_FILE),
   );
   return (await Promise.all(usual)).filter(Boolean).slice(0, 1);
+}
+
+function looksLikeFirmware(path: string): boolean {
+  const name = path.toLowerCase().replaceAll('\\', '/');
+  if (/\.(?:html?|css|md|json|lock)$|(?:^|\/)(?:public|css|js|node_modules)\//.test(name)) return false;
+  return /\.(?:ino|cpp|c|h|hpp|py|rs|toml)$|(?:^|\/)device\//.test(name);
 }
