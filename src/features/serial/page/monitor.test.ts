@@ -64,7 +64,6 @@ test('talks with the virtual device, and keeps what could not be sent', async ()
   await monitor.sendDraft();
   await expect.poll(() => textOf(monitor.textLog)).toContain('ECHO: Hi\r\n');
   expect(textOf(monitor.hexLog)).toContain('0d 0a 2d 2d');
-  expect(textOf(monitor.textLog), 'with its line ending').toContain('[tx hex] 48 69 0a\n');
 
   await monitor.disconnectIotMonitor();
   expect(state.iotMonitorConnected.value).toBe(false);
@@ -171,10 +170,10 @@ test('a long log loses its start, and its older blocks stay the same objects', a
   expect(textOf(log)).toBe('b'.repeat(180_000));
 });
 
-test('a time stands before each line, never within one that comes in pieces', async () => {
+test('what comes has one time, before the first line that begins with it, and never within a number', async () => {
   const log = (await open()).createTextLog();
-  for (const piece of ['temp=4', '5 C\r\nhum=5', '2 %\r\n', '\nok\n']) log.append(piece, '[12:00] ');
-  expect(textOf(log)).toBe('[12:00] temp=45 C\r\n[12:00] hum=52 %\r\n\n[12:00] ok\n');
+  for (const piece of ['temp=4', '5 C\r\nhum=5', '2 %\r\n', 'one\ntwo\n']) log.append(piece, '[12:00] ');
+  expect(textOf(log)).toBe('[12:00] temp=45 C\r\n[12:00] hum=52 %\r\n[12:00] one\ntwo\n');
 });
 
 test.each([

@@ -188,13 +188,11 @@ export async function sendDraft(): Promise<void> {
   if (!input) return;
   const isHex = iotMonitorHexSend.peek();
   const ending = LINE_ENDINGS[lineEnding.peek()]!.text;
-  const digits = isHex ? readHex(input) : '';
-  if (digits === undefined) return showStatus('HEX send expects an even number of hex characters.', 4_000);
-  const hex = digits + hexOf(ending);
-  const answer = await desktopIDE.iotWrite(isHex ? { hex } : { text: input + ending });
+  const hex = isHex ? readHex(input) : '';
+  if (hex === undefined) return showStatus('HEX send expects an even number of hex characters.', 4_000);
+  const answer = await desktopIDE.iotWrite(isHex ? { hex: hex + hexOf(ending) } : { text: input + ending });
   if (!answer.ok) return showFailure(answer.message, 'Unable to send serial data.');
-  // All bytes: many a machine takes a line ending for a part of its command.
-  addOwnLine(isHex ? `[tx hex] ${inPairs(hex)}` : `[tx] ${input}`);
+  addOwnLine(`${isHex ? '[tx hex]' : '[tx]'} ${input}`);
   sentLines.add(input);
   // What was typed meanwhile stays.
   if (draft.peek() === typed) draft.value = '';

@@ -11,7 +11,7 @@ export interface Block {
 
 export interface TextLog {
   readonly blocks: ReadonlySignal<readonly Block[]>;
-  /** `mark` comes before each line that begins with it: what a device says may come in the middle of a number. */
+  /** `mark` stands before the first line that begins with it: what a device says may come in the middle of a number. */
   append(text: string, mark?: string): void;
   clear(): void;
 }
@@ -32,7 +32,7 @@ export function createTextLog(): TextLog {
     append(added, mark = '') {
       const last = blocks.peek().at(-1);
       const isInLine = last && !last.text.endsWith('\n');
-      const text = mark ? added.replace(isInLine ? /(?<=\n)(?=.)/g : /(?<=\n|^)(?=.)/g, mark) : added;
+      const text = mark ? added.replace(isInLine ? /(?<=\n)(?=.)/ : /(?<=\n|^)(?=.)/, mark) : added;
       const isOpen = last && !(last.text.length >= BLOCK && last.text.endsWith('\n'));
       const next = isOpen ? { ...last, text: last.text + text } : block(text);
       const all = [...(isOpen ? blocks.peek().slice(0, -1) : blocks.peek())];
