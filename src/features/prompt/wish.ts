@@ -38,9 +38,6 @@ const FILE =
 export const filesNamedIn = (text: string): string[] =>
   Array.from(text.matchAll(FILE), ([name]) => name.replace('@', ''));
 
-/** A full stop may stand behind it. */
-const isFolder = (name: string): boolean => /[\\/]\.?$/.test(name);
-
 /** In small letters, without accents and apostrophes, each word between blanks. */
 export const plain = (text: string): string =>
   ` ${text
@@ -156,8 +153,7 @@ function partAt(at: number, texts: readonly string[], orders: readonly string[])
   const hidesIt = !next.includes('@') && (isUnread(next) || (TELLS.test(order) && hides(`${next}@ `)));
   const isUnseen = NOT_READ.test(order) || (!next.includes('@') && NOT_READ.test(next.replace(THIS, ' @ ')));
   const isHidden = files.some(isCode) ? isUnseen : hides(order) || hidesIt;
-  // A folder may hold code.
-  const isPlain = (said: string) => (files.some(isFolder) ? isUnseen : isUnread(said) || SECRET.test(said));
+  const isPlain = (said: string) => isUnread(said) || SECRET.test(said);
   return {
     /** As it was typed. */
     text,
@@ -169,6 +165,8 @@ function partAt(at: number, texts: readonly string[], orders: readonly string[])
     removes: REMOVE.test(order),
     /** Whether it says that the agent is not to see what it speaks of. */
     isHidden,
+    /** The same in words that leave no doubt where it speaks of code. */
+    isUnseen,
     /** It says so plainly, and so means later prompts as well. */
     isPrivate: isHidden && (isPlain(order) || (hidesIt && isPlain(next))),
     /** Words that may name files or folders, as typed. Whether there is such a file is for others to know. */

@@ -72,8 +72,10 @@ export function hear(prompts: readonly string[], inView: InView = inFront(), now
     if (staysHere(place, part)) lasting.add(place);
     else if (!part?.isHidden) lasting.delete(place);
   }
-  const shown = new Set(outside(lasting, inView.shown));
-  const ruledOut = new Set(lasting);
+  // "Exclude images/ from the sitemap" counts for this prompt alone.
+  const hidden = [...named].flatMap(([place, part]) => (part?.isHidden && !isOfCode(place) ? place : []));
+  const ruledOut = new Set([...lasting, ...hidden]);
+  const shown = new Set(outside(ruledOut, inView.shown));
   for (const prompt of prompts) {
     const places = prompt === now ? named : placesIn(withoutPasted(prompt));
     const files = [...places].filter(([place]) => !/[\\/]$/.test(place));
@@ -91,12 +93,13 @@ export function hear(prompts: readonly string[], inView: InView = inFront(), now
   };
 }
 
-/** "Leave src/ out" may mean many things; of a folder without code, as one with letters, it means that nobody is to read them. */
+/** "Keep src/ private" may mean many things; of a folder with letters it means that nobody is to read them. */
 const staysHere = (place: string, part: Part | undefined): boolean =>
-  part?.isPrivate === true ||
-  (part?.isHidden === true &&
-    /[\\/]$/.test(place) &&
-    !workspaceFiles.peek().some(({ fullPath, name }) => fullPath.startsWith(place) && isCode(name)));
+  part?.isPrivate === true && (part.isUnseen || !isOfCode(place));
+
+const isOfCode = (place: string): boolean =>
+  /[\\/]$/.test(place) &&
+  workspaceFiles.peek().some(({ fullPath, name }) => fullPath.startsWith(place) && isCode(name));
 
 /** What programs say stays here where the note above the prompt was told so, and where it is about such a text: "cat members.csv". */
 function saidWith(prompt: string, { said, shown, ruledOut }: Asked): Asked['said'] {

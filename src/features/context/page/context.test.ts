@@ -374,6 +374,14 @@ test.each([
   expect(files.some(({ path }) => path === 'patients/anna.txt')).toBe(isSent);
 });
 
+test('a folder that is only left out of the work is known again to the next prompt, one that is private is not', async () => {
+  await openFolder({ 'images/logo.png': '', 'patients/anna.txt': 'measles', 'lib/a.js': 'a()' });
+  const inView = inFront();
+  page.heed(['Exclude images/ from the sitemap, and keep patients/ private'], inView);
+  expect([...page.heed(['Put the logo on the page'], inView).ruledOut]).toEqual([at('patients/')]);
+  page.heed(['Look at patients/'], inView);
+});
+
 test('a long log that names hundreds of files holds nobody up', async () => {
   const names = Array.from({ length: 300 }, (_, at) => `src/part${at}/file${at}.js`);
   await openFolder(Object.fromEntries(names.map((name) => [name, 'a'])));
