@@ -219,9 +219,9 @@ test.each(NAMES)(
   async (name) => {
     const folder = write({ result: RESULT, taskPlan: PLAN, plantName: name, template: 'ros2' });
     const files = readdirSync(folder, { recursive: true, encoding: 'utf8' });
-    expect(files.filter((path) => statSync(join(folder, path)).isFile())).toHaveLength(24);
+    expect(files.filter((path) => statSync(join(folder, path)).isFile())).toHaveLength(23);
     const programs = files.filter((path) => /\.(py|xml)$/.test(path));
-    expect(programs).toHaveLength(10);
+    expect(programs).toHaveLength(9);
     await run('python3', ['-c', CHECK, ...programs], { cwd: folder });
 
     // Without the data beside it a node has what was built in.

@@ -11,8 +11,8 @@ export interface RoboticsErTaskPlan extends JsonObject {
   readonly safety?: Safety;
   readonly constraints?: readonly string[];
   readonly steps?: readonly TaskStep[];
-  /** A prepared hand-off to a robot, with a `kind`. */
-  readonly vla_handoff?: JsonObject;
+  /** A prepared hand-off to a robot. */
+  readonly vla_handoff?: Partial<VlaHandoffIntent>;
   readonly handoff?: { readonly vla_handoff_ready?: boolean; readonly robot_step_count?: number };
   readonly schema_version?: string;
 }
@@ -26,6 +26,26 @@ export interface TaskStep extends JsonObject {
   readonly requires_human?: boolean;
   /** "robot_handoff" hands the step to a robot. */
   readonly action?: string;
+}
+
+/** Names the steps that a robot has to do, for a partner's system that plans and executes the motion itself. */
+export interface VlaHandoffIntent {
+  readonly schema_version: '1.0';
+  readonly kind: 'vla_handoff_intent';
+  readonly execution: 'partner_vla_required';
+  readonly reasoning_model: 'gemini-dadazere-zi-2-preview';
+  readonly plant_name: string;
+  readonly goal: string;
+  readonly summary: string;
+  readonly safety: Safety;
+  readonly robot_steps: readonly Required<
+    Pick<TaskStep, 'id' | 'title' | 'description' | 'success_criteria'>
+  >[];
+  readonly robot_step_count: number;
+  readonly note: string;
+  readonly ros2_topic: '/qav/robotics_er/vla_intent';
+  /** Only in what an edge gateway says. */
+  readonly edge_path?: '/api/vla-handoff';
 }
 
 /** A plan as it can be shown. */

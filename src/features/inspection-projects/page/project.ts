@@ -48,6 +48,8 @@ export async function scaffoldProject(template: Template): Promise<void> {
     showStatus(`Dadazere-ZI ${label}: ${answer.folderName}`);
     await adoptFolder(answer.folderPath);
     void openBestPreview(answer.indexHtmlPath);
+  } catch (error) {
+    say((error as Error).message || 'Could not create project.');
   } finally {
     scaffolding.value = undefined;
   }

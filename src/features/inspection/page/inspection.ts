@@ -215,6 +215,8 @@ export async function planTasks(): Promise<void> {
     const ready = ['Plan ready', counted(steps, 'step'), answer.model, 'execution not included'];
     say(ready.filter(Boolean).join(' · '));
     showStatus('Dadazere-ZI software task plan ready.');
+  } catch (error) {
+    say((error as Error).message || 'Task planning failed.');
   } finally {
     isPlanning.value = false;
   }

@@ -5,10 +5,10 @@ import os
 from urllib.parse import quote
 from urllib.request import Request, urlopen
 
+import rclpy
+from rclpy.executors import ExternalShutdownException
 from rclpy.node import Node
 from std_msgs.msg import String
-
-from qav_robotics_er.shared import object_in, run
 
 PLANT = "{{plant}}"
 TRIES = 3
@@ -23,8 +23,12 @@ class InspectionBridge(Node):
         self.get_logger().info(f"Bridge ready for {PLANT}, webhook {'set' if self.webhook else 'off'}")
 
     def hear(self, message):
-        result = object_in(message, self, "Invalid JSON on inspection topic")
-        if result is None:
+        try:
+            result = json.loads(message.data)
+            if not isinstance(result, dict):
+                raise ValueError("no object")
+        except ValueError:
+            self.get_logger().error("Invalid JSON on inspection topic")
             return
         plant = str(result.get("plant_name") or PLANT)
         safety = result.get("safety")
@@ -53,7 +57,16 @@ class InspectionBridge(Node):
 
 
 def main(args=None):
-    run(InspectionBridge, args)
+    rclpy.init(args=args)
+    node = InspectionBridge()
+    try:
+        rclpy.spin(node)
+    except (KeyboardInterrupt, ExternalShutdownException):
+        pass
+    finally:
+        node.destroy_node()
+        if rclpy.ok():
+            rclpy.shutdown()
 
 
 if __name__ == "__main__":

@@ -2,10 +2,10 @@
 """Reads the inspections aloud, in the log."""
 import json
 
+import rclpy
+from rclpy.executors import ExternalShutdownException
 from rclpy.node import Node
 from std_msgs.msg import String
-
-from qav_robotics_er.shared import object_in, run
 
 TOPIC = "/qav/robotics_er/inspection"
 MOST_LINES = 5
@@ -18,8 +18,12 @@ class InspectionMonitor(Node):
         self.get_logger().info("Monitor listening on " + TOPIC)
 
     def hear(self, message):
-        result = object_in(message, self, "Bad JSON")
-        if result is None:
+        try:
+            result = json.loads(message.data)
+            if not isinstance(result, dict):
+                raise ValueError("no object")
+        except ValueError:
+            self.get_logger().error("Bad JSON")
             return
         readings, objects = (
             result.get(name) if isinstance(result.get(name), list) else [] for name in ("readings", "objects")
@@ -36,7 +40,16 @@ class InspectionMonitor(Node):
 
 
 def main(args=None):
-    run(InspectionMonitor, args)
+    rclpy.init(args=args)
+    node = InspectionMonitor()
+    try:
+        rclpy.spin(node)
+    except (KeyboardInterrupt, ExternalShutdownException):
+        pass
+    finally:
+        node.destroy_node()
+        if rclpy.ok():
+            rclpy.shutdown()
 
 
 if __name__ == "__main__":

@@ -5,11 +5,11 @@ import os
 from datetime import datetime
 from pathlib import Path
 
+import rclpy
+from rclpy.executors import ExternalShutdownException
 from rclpy.node import Node
 from rclpy.time import Time
 from std_msgs.msg import String
-
-from qav_robotics_er.shared import run
 
 try:
     from qav_robotics_er_interfaces.msg import InspectionResult, SafetyStatus, TaskPlan
@@ -171,7 +171,16 @@ class InspectionPublisher(Node):
 
 
 def main(args=None):
-    run(InspectionPublisher, args)
+    rclpy.init(args=args)
+    node = InspectionPublisher()
+    try:
+        rclpy.spin(node)
+    except (KeyboardInterrupt, ExternalShutdownException):
+        pass
+    finally:
+        node.destroy_node()
+        if rclpy.ok():
+            rclpy.shutdown()
 
 
 if __name__ == "__main__":

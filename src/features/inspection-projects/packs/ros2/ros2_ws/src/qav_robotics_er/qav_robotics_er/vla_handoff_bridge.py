@@ -2,10 +2,10 @@
 """Names the steps of a task plan that a robot has to do. A partner's system plans and executes the motion."""
 import json
 
+import rclpy
+from rclpy.executors import ExternalShutdownException
 from rclpy.node import Node
 from std_msgs.msg import String
-
-from qav_robotics_er.shared import object_in, run
 
 PLANT = "{{plant}}"
 INTENT_TOPIC = "/qav/robotics_er/vla_intent"
@@ -50,8 +50,12 @@ class VlaHandoffBridge(Node):
         self.get_logger().info(f"VLA handoff bridge ready for {PLANT}")
 
     def hear(self, message):
-        plan = object_in(message, self, "Invalid task_plan JSON")
-        if plan is None:
+        try:
+            plan = json.loads(message.data)
+            if not isinstance(plan, dict):
+                raise ValueError("no object")
+        except ValueError:
+            self.get_logger().error("Invalid task_plan JSON")
             return
         intent = intent_of(plan)
         if not intent:
@@ -63,7 +67,16 @@ class VlaHandoffBridge(Node):
 
 
 def main(args=None):
-    run(VlaHandoffBridge, args)
+    rclpy.init(args=args)
+    node = VlaHandoffBridge()
+    try:
+        rclpy.spin(node)
+    except (KeyboardInterrupt, ExternalShutdownException):
+        pass
+    finally:
+        node.destroy_node()
+        if rclpy.ok():
+            rclpy.shutdown()
 
 
 if __name__ == "__main__":
