@@ -810,6 +810,13 @@ test('installed packages are staged by name alone, unless git knows the folder a
   expect(await statuses()).toMatchObject({ 'node_modules/express/a.js': 'A ' });
 });
 
+test("one's own files beside a Python environment are staged with all else", async () => {
+  const { ide, write, statuses } = await openRepository({ 'api/app.py': 'one\n' });
+  for (const name of ['api/app.py', 'api/pyvenv.cfg', 'api/new.py']) write(name, 'two\n');
+  expect(await ide.gitStageAll()).toEqual({ ok: true });
+  expect(await statuses()).toEqual({ 'api/app.py': 'M ', 'api/new.py': 'A ', 'api/pyvenv.cfg': 'A ' });
+});
+
 test('a repository within another one is staged in no way: others would get an empty folder', async () => {
   const { ide, write, git, statuses } = await openRepository({ 'a.txt': 'one\n' });
   for (const name of ['web/a.txt', 'web/kit/a.txt', 'begun/a.txt']) write(name, 'two\n');

@@ -78,13 +78,12 @@ export const readAny = (args: readonly string[], options: Looking = {}): Promise
 
 /** A path is never taken for a pattern, wherever in the repository the open folder lies. */
 export const exactly = (path: string): string => `:(top,literal)${path}`;
-export const allBut = (path: string): string => `:(top,literal,exclude)${path}`;
 
 type ChangeOfIndex = (places: readonly string[], except?: readonly string[]) => Promise<unknown>;
 const changeIndex =
   (...command: readonly string[]): ChangeOfIndex =>
   (places, except = []) => {
-    const paths = [...places, ...except.map(allBut)];
+    const paths = [...places, ...except.map((path) => `:(top,literal,exclude)${path}`)];
     return git([...command, '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') });
   };
 

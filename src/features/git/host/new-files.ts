@@ -9,7 +9,7 @@ import { beginningOf } from '../../workspace/host/reading.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { isCode } from '../../workspace/language.ts';
 import { treesIn } from './consent.ts';
-import { allBut, exactly, git, openFolder, read } from './git.ts';
+import { exactly, git, openFolder, read } from './git.ts';
 
 /** In bytes. */
 const BEGINNING = 4_000;
@@ -30,7 +30,8 @@ const listNew = async (folder: string, ...args: readonly string[]): Promise<stri
 
 /** Where git does not leave them out, new files of secrets would be published with all the others. */
 export async function newFilesIn(place: string, folder = openFolder(), except: readonly string[] = []) {
-  const paths = await listNew(folder, '--', place, ...except.map(allBut));
+  const isMeant = (path: string) => !except.some((other) => path.startsWith(other));
+  const paths = (await listNew(folder, '--', place)).filter(isMeant);
   const root = findWorkingTree(folder)?.root ?? folder;
   const secrets = paths.filter(
     (path) => isSecretFile(path) || MEMORIES.test(path) || holdsKeys(join(root, path)),
@@ -43,9 +44,16 @@ export async function newFilesIn(place: string, folder = openFolder(), except: r
 /** What stays out where all is staged. Whole folders that programs have filled, as with packages, can be made again. */
 export async function notMeantIn(place: '.' | ':(top)', folder = openFolder()) {
   const below = place === '.' ? ':(glob)**/' : ':(top,glob)**/';
-  const places = [...[...UNLISTED].map((name) => `${name}/`), ENVIRONMENT].map((name) => below + name);
-  const found = await listNew(folder, '--directory', '--', ...places);
-  const packages = found.map((path) => path.replace(ENVIRONMENT, '')).filter(Boolean);
+  const places = [...UNLISTED].map((name) => `${below}${name}/`);
+  const packages = await listNew(folder, '--directory', '--', ...places);
+  const settings = below + ENVIRONMENT;
+  const environments = (await listNew(folder, '--', settings)).map((path) => path.replace(ENVIRONMENT, ''));
+  // One may have been made right in the folder of somebody's own code, which git knows.
+  const known = await read(['ls-files', '--full-name', '-z', '--', settings, ...environments.map(exactly)], {
+    folder,
+  });
+  const isNew = (path: string) => path && !`\0${known}`.includes(`\0${path}`);
+  packages.push(...environments.filter(isNew));
   const { secrets, inner } = await newFilesIn(place, folder, packages);
   return { left: [...packages, ...secrets], inner };
 }
