@@ -30,8 +30,6 @@ export interface ColumnSummary extends Form {
   readonly sum: number | null;
   /** So it is, unless there are several currencies. */
   readonly isSummed: boolean;
-  /** Other columns make it together, as net amounts and taxes do. */
-  readonly isWhole: boolean;
   /** Null as well where there are several currencies. */
   readonly average: number | null;
   readonly least: number | null;
@@ -258,7 +256,6 @@ function figuresIn(column: Column, rows: readonly Row[], at: number, nature?: Na
     sum: isKnown && hasSum ? rounded(total, column) : null,
     average: isKnown ? rounded(total / values.length, { decimals }) : null,
     isSummed: isKnown && hasSum,
-    isWhole: hasSum && nature === 'whole',
     least: isKnown ? values.reduce((least, value) => Math.min(least, value)) : null,
     greatest: isKnown ? values.reduce((greatest, value) => Math.max(greatest, value)) : null,
   };

@@ -12,6 +12,14 @@ const describeBlocks = (text: string) =>
       : `${block.caption}: ${block.segments.map(({ label, value, color }) => `${label} ${value} ${color}`)}`,
   );
 
+test('a chart takes the first columns of figures, however large others are', () => {
+  const text = 'Region,Orders,Returns,Calls,Revenue\nNorth,52,7,31,91800\nSouth,47,4,28,88150\n';
+  expect(describeBlocks(text)).toEqual([
+    'Side by side: Orders,Returns,Calls by North/South',
+    expect.stringMatching(/^Distribution: North 91800/),
+  ]);
+});
+
 test('the demo datasets get the charts that tell something', () => {
   const charts = Object.fromEntries(
     getDemoDatasetDefinitions().map((dataset) => [

@@ -53,7 +53,7 @@ const colorAt = (index: number): string => DONUT_COLORS[index % DONUT_COLORS.len
 // A column is meant when its name holds one of these anywhere; rupees and crores stand alone, and not in "Versandkosten".
 const hint = (words: string) => new RegExp(words.replaceAll(' ', '|'), 'i');
 const NUM_COL_HINT = hint(
-  'amount pct percent qty units hours (?<!dis)count value (?<![a-z])(?:cr|rs)(?![a-z]) rate yield otif revenue cogs variance actual target plan margin',
+  'amount pct percent qty units hours count value (?<![a-z])(?:cr|rs)(?![a-z]) rate yield otif revenue cogs variance actual target plan margin',
 );
 const X_AXIS_HINT = hint('date day week month period shift eta time seq order bucket');
 
@@ -61,17 +61,13 @@ const X_AXIS_HINT = hint('date day week month period shift eta time seq order bu
 const MOST_SEGMENTS = 24;
 const MOST_BARS = 50;
 
-/** Those of the columns that hold figures, by their places. */
-const figuresIn = ({ columns }: Summary, grouping?: Grouping): number[] =>
-  columns.flatMap(({ least }, at) =>
+/** Those of the columns that hold figures, by their places; averages of several rows come last. */
+function figuresIn({ columns }: Summary, grouping?: Grouping): number[] {
+  const places = columns.flatMap(({ least }, at) =>
     least !== null && (!grouping || grouping.groups.some(({ figures }) => figures[at] !== null)) ? at : [],
   );
-
-/** First what others make together, then the largest sum; last what has none. */
-function byWeight({ columns }: Summary, places: readonly number[]): number[] {
-  const weightOf = ({ isWhole, sum }: ColumnSummary) =>
-    isWhole ? Number.POSITIVE_INFINITY : sum === null ? -1 : Math.abs(sum);
-  return places.toSorted((a, b) => Math.sign(weightOf(columns[b]!) - weightOf(columns[a]!)) || a - b);
+  if (!grouping?.groups.some(({ rowCount }) => rowCount > 1)) return places;
+  return places.toSorted((a, b) => Number(columns[b]!.isSummed) - Number(columns[a]!.isSummed));
 }
 
 const seriesOf = ({ columns }: Summary, places: readonly number[]): ChartSeries[] =>
@@ -102,11 +98,10 @@ function pickGroupedBarChart(summary: Summary): (SeriesChart & { caption: string
   const figures = figuresIn(summary, grouping);
   const actual = figures.find((at) => /actual/i.test(columns[at]!.name));
   const target = figures.find((at) => /target|plan|budget/i.test(columns[at]!.name));
-  const planned = [actual, target].filter((at) => at !== undefined);
-  const weighty = alike(summary, [...new Set([...planned, ...byWeight(summary, figures)])]).slice(0, 3);
-  const places = [...new Set([...planned, ...figures])].filter((at) => weighty.includes(at));
+  const ordered = [...new Set([actual, target, ...figures])].filter((at) => at !== undefined);
+  const places = alike(summary, ordered).slice(0, 3);
   if (places.length < 2) return undefined;
-  const isPlanned = planned.length === 2;
+  const isPlanned = actual !== undefined && target !== undefined;
   const caption = isPlanned ? 'Actual vs target' : 'Side by side';
   return { caption, kind: 'grouped', series: seriesOf(summary, places), points: pointsOf(grouping, places) };
 }
@@ -154,7 +149,7 @@ function pickLineTrendChart(summary: Summary): SeriesChart | undefined {
   );
   const axis = timed ?? usable[0];
   if (!axis) return undefined;
-  const places = alike(summary, byWeight(summary, figuresIn(summary, axis))).slice(0, 2);
+  const places = alike(summary, figuresIn(summary, axis)).slice(0, 2);
   // The rows of a statement, or what was measured here and there: a line would hide the figures.
   const hasBars = axis.groups.length <= MOST_BARS;
   if (!timed && hasBars && places.every((at) => summary.columns[at]!.sum === null)) return undefined;
@@ -180,11 +175,10 @@ function pickSegments(summary: Summary): Omit<SegmentChart, 'kind'> | undefined 
   const grouping = groupings.find(({ groups }) => groups.length <= MOST_SEGMENTS) ?? groupings[0];
   if (!grouping) return undefined;
   const figures = figuresIn(summary, grouping);
-  const [weightiest] = byWeight(summary, figures);
-  if (weightiest === undefined) return undefined;
-  const isNamed = (at: number) => columns[at]!.sum !== null && NUM_COL_HINT.test(columns[at]!.name);
-  const named = columns[weightiest]!.isWhole ? undefined : figures.find(isNamed);
-  const place = named ?? weightiest;
+  const summed = figures.filter((at) => columns[at]!.sum !== null);
+  const places = summed.length ? summed : figures;
+  const place = places.find((at) => NUM_COL_HINT.test(columns[at]!.name)) ?? places[0];
+  if (place === undefined) return undefined;
   const form = columns[place]!;
   const all = grouping.groups
     .map(({ label, figures }, at) => ({ label, value: figures[place] ?? 0, color: colorAt(at), form }))
