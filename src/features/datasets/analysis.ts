@@ -48,17 +48,33 @@ const NO_TEXT = 'Rows of a workbook cannot be read yet: save it as CSV in your s
 const NOT_READ = (format: string) =>
   `The file is kept as it is: rows of ${format.toUpperCase()} cannot be read yet.`;
 
-/** So many rows can be looked at. */
-const MOST_SHOWN = 50;
+/** What one who looks for its rows is told in their place. */
+export function whyEmpty(
+  found: Pick<Analysis, 'rowCount' | 'columns' | 'parseWarning'>,
+  format: string,
+): string {
+  if (found.parseWarning) return found.parseWarning;
+  if (format === 'xml')
+    return 'Rows of an XML file cannot be shown yet: for charts, import the same data as CSV.';
+  if (found.rowCount !== 0) return 'There are no rows to show.';
+  return found.columns.length
+    ? 'There are headings in this file, but no rows below them.'
+    : 'There is nothing in this file.';
+}
 
 /** `text`: undefined for what is none. */
-export function analyze(text: string | undefined, format: DatasetFormat, answers: Answers = {}): Analysis {
+export function analyze(
+  text: string | undefined,
+  format: DatasetFormat,
+  answers: Answers = {},
+  mostRows = 50,
+): Analysis {
   if (text === undefined)
     return { ...NOTHING, rowCount: null, parseWarning: format === 'parquet' ? NOT_READ(format) : NO_TEXT };
-  if (!text.trim()) return { ...NOTHING, parseWarning: 'There is nothing in this file.' };
-  if (format === 'json') return readJson(text, answers);
+  if (!text.trim()) return NOTHING;
+  if (format === 'json') return readJson(text, answers, mostRows);
   if (format === 'xml') return readXml(text);
-  const table = /^(?:csv|tsv|txt|xlsx?)$/.test(format) && readTable(text, format, answers);
+  const table = /^(?:csv|tsv|txt|xlsx?)$/.test(format) && readTable(text, format, answers, mostRows);
   if (table) return table;
   const lines = text.trim().split('\n').length;
   // Those of a workbook or of SQL are no rows.
@@ -66,7 +82,7 @@ export function analyze(text: string | undefined, format: DatasetFormat, answers
   return { ...NOTHING, rowCount, parseWarning: /^xls/.test(format) ? NO_TEXT : NOT_READ(format) };
 }
 
-function readJson(text: string, answers: Answers): Analysis {
+function readJson(text: string, answers: Answers, mostRows: number): Analysis {
   let value: unknown;
   try {
     value = JSON.parse(text.trim());
@@ -84,7 +100,7 @@ function readJson(text: string, answers: Answers): Analysis {
   return {
     rowCount: rows.length,
     columns: typeof first === 'object' && first !== null ? Object.keys(first) : [],
-    previewRows: rows.slice(0, MOST_SHOWN),
+    previewRows: rows.slice(0, mostRows),
     parseWarning: null,
     summary: addUp(looked, cells, ',', answers, []),
   };
@@ -106,7 +122,7 @@ function readXml(text: string): Analysis {
     ...NOTHING,
     rowCount: records?.length ?? null,
     columns: [...tags].slice(0, MOST_TAGS),
-    parseWarning: 'Rows of an XML file cannot be shown yet: for charts, import the same data as CSV.',
+    parseWarning: tags.size ? null : NOT_READ('xml'),
   };
 }
 
@@ -117,7 +133,12 @@ interface FoundTable extends Table {
 }
 
 /** Of several tables the largest counts, unless the person has chosen another. */
-function readTable(text: string, format: DatasetFormat, answers: Answers): Analysis | undefined {
+function readTable(
+  text: string,
+  format: DatasetFormat,
+  answers: Answers,
+  mostRows: number,
+): Analysis | undefined {
   const { delimiter, isOpen, ...found } = readTables(text, format === 'tsv' ? '\t' : '');
   const tables = found.tables.map((table): FoundTable => {
     const looked = lookAtAll(keysOf(table.columns), table.rows);
@@ -136,12 +157,11 @@ function readTable(text: string, format: DatasetFormat, answers: Answers): Analy
     longer ? `${counted(longer, 'row')} with more cells than there are headings: the last are left out.` : '',
   ].filter(Boolean);
   const summary = addUp(looked, rows, delimiter, answers, notes);
-  const warning = rows.length ? null : 'There are headings in this file, but no rows below them.';
   return {
     rowCount: rows.length,
     columns,
-    previewRows: rows.slice(0, MOST_SHOWN).map((cells) => rowOf(cells, columns)),
-    parseWarning: isOpen ? 'A quoted cell is never closed: rows may be missing' : warning,
+    previewRows: rows.slice(0, mostRows).map((cells) => rowOf(cells, columns)),
+    parseWarning: isOpen ? 'A quoted cell is never closed: rows may be missing' : null,
     summary: { ...summary, questions: [...choice, ...summary.questions] },
   };
 }

@@ -120,6 +120,13 @@ describe('what a file holds', () => {
     expect(analyze(text, format)).toMatchObject({ rowCount, columns, previewRows });
   });
 
+  test('warns of what cannot be read, not of what holds no rows', () => {
+    const texts = [' \n', 'a,b\n'].map((text) => analyze(text, 'csv'));
+    const records = analyze('<rows><row >x</row></rows>', 'xml');
+    expect([...texts, records].map(({ parseWarning }) => parseWarning)).toEqual([null, null, null]);
+    expect(analyze('<?xml version="1.0"?>text', 'xml').parseWarning).toContain('XML');
+  });
+
   test('is known by its name', () => {
     const names = ['REPORT.CSV', 'notes', 'data.xlsm', '.csv', 'a.tar.json', 'C:\\x.y\\sales'];
     expect(names.map(detectFormat)).toEqual(['csv', 'txt', 'txt', 'txt', 'json', 'txt']);
@@ -296,6 +303,28 @@ describe('the store', () => {
     // Each of the others has a label of its own.
     expect(summary!.groupings.map(({ column, groups }) => [column, groups.length])).toEqual([['Linie', 8]]);
     expect(previewRows).toHaveLength(5);
+  });
+
+  test('shows as many rows as one asks for', async () => {
+    const { desktopIDE, drop } = await open({});
+    const filePath = await drop('days.csv', `Line,Good\n${'A,5\n'.repeat(100)}`);
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({ filePath });
+    const counts = [];
+    for (const limit of [0, 60, -1, 2.5, 50]) {
+      const asked = { datasetId: manifest!.id, limit };
+      counts.push((await desktopIDE.enterpriseBridgePreviewDataset(asked)).previewRows!.length);
+    }
+    expect(counts).toEqual([5, 60, 1, 2, 50]);
+  });
+
+  test('shows the first rows of a file that is too long to be added up', async () => {
+    const { at } = await open({});
+    writeFileSync(at('long.csv'), `Line,Good\n${'Süd,5\n'.repeat(8_000_000)}`);
+    const { jobs } = await import('./host/jobs.ts');
+    const { previewRows, ...found } = await jobs.analyzeFile(at('long.csv'), 'csv');
+    expect(previewRows[49]).toEqual({ Line: 'Süd', Good: '5' });
+    expect(found).toMatchObject({ columns: ['Line', 'Good'], rowCount: null, summary: null });
+    expect(found.parseWarning).toContain('50 MB');
   });
 
   test('takes only the latest pick, and opens only what lies inside it', async () => {

@@ -7,7 +7,7 @@ import { type Bridge, type PageWindow, Refusal } from '../../../bridge/host/brid
 import { documentsFolder } from '../../../shell/folders.ts';
 import type { Shell } from '../../../shell/shell.ts';
 import { isWithin } from '../../workspace/paths.ts';
-import { detectFormat, SUPPORTED_FORMATS } from '../analysis.ts';
+import { detectFormat, SUPPORTED_FORMATS, whyEmpty } from '../analysis.ts';
 import { type DemoPackResult, datasetChannels, type PickedFile } from '../channels.ts';
 import { whoHas } from '../names.ts';
 import { demoPackFolder, generateDemoPack } from './demo-pack.ts';
@@ -91,7 +91,8 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
   async function pick(window: PageWindow, path: string): Promise<PickedFile> {
     const filePath = resolve(path);
     const format = detectFormat(filePath);
-    const { columns, previewRows, parseWarning, summary } = await analyzeFile(filePath, format);
+    const found = await analyzeFile(filePath, format);
+    const { columns, previewRows, parseWarning, summary } = found;
     const unclear = summary?.questions.map(({ says }) => says) ?? [];
     const hint = unclear.length ? [...unclear, 'You can change that below its charts.'].join(' ') : '';
     picks.set(window, filePath);
@@ -101,7 +102,7 @@ function registerImport({ bridge: { handle }, shell }: DatasetsHost, tellChange:
       fileName: basename(filePath),
       columns,
       previewRows: previewRows.slice(0, MOST_SHOWN),
-      warning: parseWarning ?? hint,
+      warning: previewRows.length ? (parseWarning ?? hint) : whyEmpty(found, format),
     };
   }
 

@@ -20,8 +20,10 @@ import type { jobs } from './jobs.ts';
 const FOLDERS = ['datasets', 'imports', 'exports', 'audit', 'connectors'];
 const MANIFEST = 'manifest.json';
 const MOST_ROWS = 5;
+/** Whoever wants more has the file read again. */
+const MOST_KEPT = 50;
 /** A higher one has all files read anew. */
-const VERSION = 16;
+const VERSION = 17;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
@@ -76,11 +78,14 @@ export function openDatasets(root: string) {
   const keep = (name: string, file: string, answers: Answers | undefined, found: Analysis) =>
     keepJsonFile(keptPath(name), { stamp: stampOf(file, answers), ...found });
 
-  async function read({ name, manifest: { answers } }: ReturnType<typeof find>): Promise<Analysis> {
+  async function read(
+    { name, manifest: { answers } }: ReturnType<typeof find>,
+    mostRows = MOST_KEPT,
+  ): Promise<Analysis> {
     const file = fileOf(name);
     const kept = recordOf(parseJson(await readFile(keptPath(name), 'utf8').catch(() => '')));
-    if (kept.stamp === stampOf(file, answers)) return kept as unknown as Analysis;
-    const found = await analyzeFile(file, detectFormat(file), answers);
+    if (mostRows <= MOST_KEPT && kept.stamp === stampOf(file, answers)) return kept as unknown as Analysis;
+    const found = await analyzeFile(file, detectFormat(file), answers, Math.max(mostRows, MOST_KEPT));
     keep(name, file, answers, found);
     return found;
   }
@@ -112,6 +117,7 @@ export function openDatasets(root: string) {
         await mkdir(folderOf(id));
         await copyFile(source, storedPath);
         const found = await analyzeFile(storedPath, format, answers);
+        const { parseWarning, ...rows } = describeRows(found);
         const manifest: EnterpriseDatasetManifest = {
           id,
           name: name.trim() || originalName.replace(/(?<=.)\.[^.]*$/, ''),
@@ -119,10 +125,11 @@ export function openDatasets(root: string) {
           format,
           module: module.trim() || 'general',
           importedAt: new Date().toISOString(),
-          ...describeRows(found),
+          ...rows,
           sizeBytes: statSync(storedPath).size,
           storedPath,
           sourceHint: sourceHint.trim() || 'file_import',
+          parseWarning,
           ...(Object.keys(answers).length && { answers }),
         };
         writeJsonFile(join(folderOf(id), MANIFEST), manifest);
@@ -168,13 +175,8 @@ export function openDatasets(root: string) {
     async preview(id: string, limit = 0): Promise<DatasetPreview> {
       const found = find(id);
       const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
-      const analysis = await read(found);
-      const { previewRows, summary } = analysis;
-      return {
-        manifest: { ...found.manifest, ...describeRows(analysis) },
-        previewRows: previewRows.slice(0, mostRows),
-        summary,
-      };
+      const { previewRows, summary } = await read(found, mostRows);
+      return { manifest: found.manifest, previewRows: previewRows.slice(0, mostRows), summary };
     },
   };
 }

@@ -2,6 +2,7 @@
 import type { ComponentChildren } from 'preact';
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { counted } from '../../../text.ts';
+import { whyEmpty } from '../../datasets/analysis.ts';
 import type { Answers } from '../../datasets/columns.ts';
 import type { Summary } from '../../datasets/summary.ts';
 import { showStatus } from '../../status/page/status.ts';
@@ -21,7 +22,7 @@ interface DatasetChartsProps {
 /** The charts of a dataset, or else its sums and its first rows, with what one has to know beside them. */
 export function DatasetCharts({ pack: { dataset, rows, summary }, most }: DatasetChartsProps) {
   if (!summary || !rows.length) {
-    return <p class="chart-note">{dataset.parseWarning || 'There are no rows to show.'}</p>;
+    return <p class="chart-note">{whyEmpty(dataset, dataset.format)}</p>;
   }
   const blocks = buildChartBlocks(summary);
   const sums = summary.columns.flatMap((column) =>
