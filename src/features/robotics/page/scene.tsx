@@ -1,9 +1,10 @@
 /** The picture with what was found in it, and the same as a list: both point to each other. */
 import { computed, signal } from '@preact/signals';
 import { ImageDown } from 'lucide-preact';
-import { useEffect, useRef } from 'preact/hooks';
+import { useEffect, useRef, useState } from 'preact/hooks';
 import { counted } from '../../../text.ts';
 import { Empty } from '../../../ui/controls.tsx';
+import { themeColors } from '../../../ui/theme.ts';
 import { type Findings, type FoundObject, readAnalysis } from '../../inspection/analysis.ts';
 import { cameraStream } from '../../inspection/page/camera.ts';
 import {
@@ -19,6 +20,7 @@ import {
 import type { RoboticsErFrame } from '../../inspection/page/picture.ts';
 import { WatchBadge } from '../../inspection-watch/page/controls.tsx';
 import { showNews } from '../../workbench/page/focus.ts';
+import { cutLabel, placeLabel, placeMark } from '../overlay.ts';
 
 const findings = computed(() => shownResult.value && readAnalysis(shownResult.value));
 /** Which of the objects stands out in the picture; -1 for none. */
@@ -98,38 +100,87 @@ function Still({ frame }: { frame: RoboticsErFrame | undefined }) {
       </div>
     );
   }
-  const shape = frame.width / frame.height;
   // A tall picture gets a taller stage, within reason.
-  const stage = { aspectRatio: Math.max(0.8, Math.min(shape, 2.2)) };
+  const shape = Math.max(0.8, Math.min(frame.width / frame.height, 2.2));
   return (
-    <div class="inspection-still" id="roboticsErPreviewStage" style={stage}>
-      <div class="inspection-picture" style={{ '--shape': shape }}>
-        <img id="roboticsErPreviewImg" src={frame.dataUrl} alt="Frame preview" draggable={false} />
-        <ul id="roboticsErOverlay">
-          {marks.value.map((object, index) => (
-            <Mark key={index} {...object} isPointed={object === findings.value?.objects[pointed.value]} />
-          ))}
-        </ul>
-      </div>
+    <div class="inspection-still" id="roboticsErPreviewStage" style={{ aspectRatio: shape }}>
+      <img id="roboticsErPreviewImg" src={frame.dataUrl} alt="Frame preview" draggable={false} />
+      <Overlay frame={frame} />
     </div>
   );
 }
 
-/** Its label stands beside it, on the side where there is more room. */
-function Mark({ label, at, isPointed }: FoundObject & { readonly isPointed: boolean }) {
-  if (!at) return null;
-  const beside = { [at.x > 0.5 ? 'right' : 'left']: '14px', [at.y < 0.1 ? 'top' : 'bottom']: '8px' };
-  return (
-    <li
-      class="inspection-mark"
-      data-pointed={isPointed || undefined}
-      style={{ left: `${at.x * 100}%`, top: `${at.y * 100}%` }}
-    >
-      <span class="cut" style={beside}>
-        {label}
-      </span>
-    </li>
-  );
+function Overlay({ frame }: { frame: RoboticsErFrame }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const draw = useRef(() => {});
+  const [shown, inFocus] = [marks.value, findings.value?.objects[pointed.value]];
+  const density = useDensity();
+  useEffect(() => {
+    // It may be told of its size after it has gone.
+    const drawn = canvas.current!;
+    draw.current = () => drawMarks(drawn, density, frame, shown, inFocus);
+    draw.current();
+  });
+  useEffect(() => {
+    const observer = new ResizeObserver(() => draw.current());
+    observer.observe(canvas.current!);
+    return () => observer.disconnect();
+  }, []);
+  return <canvas ref={canvas} id="roboticsErOverlay" />;
+}
+
+/** Points of the screen for each px: another screen may have finer ones. */
+function useDensity(): number {
+  const [density, setDensity] = useState(devicePixelRatio);
+  useEffect(() => {
+    const same = matchMedia(`(resolution: ${density}dppx)`);
+    const hear = () => setDensity(devicePixelRatio);
+    same.addEventListener('change', hear);
+    return () => same.removeEventListener('change', hear);
+  }, [density]);
+  return density;
+}
+
+function drawMarks(
+  canvas: HTMLCanvasElement,
+  density: number,
+  picture: RoboticsErFrame,
+  objects: readonly FoundObject[],
+  inFocus: FoundObject | undefined,
+): void {
+  const size = { width: canvas.clientWidth, height: canvas.clientHeight };
+  const context = canvas.getContext('2d');
+  if (!context || size.width < 2 || size.height < 2) return;
+  canvas.width = Math.round(size.width * density);
+  canvas.height = Math.round(size.height * density);
+  context.scale(canvas.width / size.width, canvas.height / size.height);
+
+  const colours = themeColors('mark', 'on-mark', 'mark-label', 'on-mark-label', 'font');
+  context.font = `500 11px ${colours.font}`;
+  // The one in focus lies over the others.
+  const inOrder = [...objects].sort((a, b) => Number(a === inFocus) - Number(b === inFocus));
+  for (const object of inOrder) {
+    if (!object.at) continue;
+    const stands = object === inFocus;
+    const mark = placeMark(object.at, size, picture);
+    context.beginPath();
+    context.arc(mark.x, mark.y, stands ? 8 : 6, 0, 2 * Math.PI);
+    context.fillStyle = stands ? colours['on-mark-label'] : colours.mark;
+    context.strokeStyle = stands ? colours.mark : colours['on-mark'];
+    context.lineWidth = stands ? 5 : 2;
+    context.fill();
+    context.stroke();
+
+    const label = cutLabel(object.label);
+    const { width } = context.measureText(label);
+    const at = placeLabel(mark, width, size);
+    context.fillStyle = stands ? colours.mark : colours['mark-label'];
+    context.beginPath();
+    context.roundRect(at.x - 4, at.y - 12, width + 8, 17, 3);
+    context.fill();
+    context.fillStyle = stands ? colours['on-mark'] : colours['on-mark-label'];
+    context.fillText(label, at.x, at.y);
+  }
 }
 
 /** The pictures that belong together; one of them is on show. */
