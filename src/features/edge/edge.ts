@@ -26,7 +26,7 @@ export interface RoboticsErGatewayPoll {
 const listOf = (value: unknown): readonly JsonObject[] =>
   Array.isArray(value) ? value.filter(isJsonObject) : [];
 
-/** One line for each camera. */
+/** One line, and one more for each camera that does not work. */
 export function describeCameras(status: JsonObject): string {
   const cameras = listOf(status.cameras);
   if (cameras.length === 0) {
@@ -34,14 +34,15 @@ export function describeCameras(status: JsonObject): string {
     const why = wordsOf(status.problem) || 'none scheduled';
     return `Edge cameras: ${why}. They need GEMINI_API_KEY, and the gateway a restart after each change.`;
   }
+  const problems: string[] = [];
   const rows = cameras.map((camera) => {
     // Older gateways say what was found last, however long ago, and only why a look has failed.
-    const { name, id, lastSafety, lastError, safety = lastSafety, problem = lastError, tickCount } = camera;
-    const why = problem ? ` ⚠ ${wordsOf(problem)}` : '';
-    const ticks = `${wordsOf(tickCount) || 0} ticks`;
-    return `\n${wordsOf(name) || wordsOf(id) || 'cam'}: ${wordsOf(safety) || '—'} (${ticks})${why}`;
+    const { id, lastSafety, lastError, safety = lastSafety, problem = lastError, tickCount } = camera;
+    const name = wordsOf(camera.name) || wordsOf(id) || 'cam';
+    if (problem) problems.push(`\n⚠ ${name}: ${wordsOf(problem)}`);
+    return `${name}: ${wordsOf(safety) || '—'} (${wordsOf(tickCount) || 0} ticks)${problem ? ' ⚠' : ''}`;
   });
-  return `Edge cameras (${cameras.length}):${rows.join('')}`;
+  return `Edge cameras (${cameras.length}): ${rows.join(' · ')}${problems.join('')}`;
 }
 
 export function describeFleet(gateways: readonly RoboticsErGatewayPoll[], online: number): string {

@@ -147,7 +147,7 @@ test('of a camera that nobody has seen lately the panel says the same as the wal
   const camera = { name: 'Dock', lastSafety: 'compliant', tickCount: 9 };
   const gone = { ...camera, safety: 'unknown', problem: 'No new picture since then' };
   expect(describeCameras({ cameras: [gone, camera] })).toBe(
-    'Edge cameras (2):\nDock: unknown (9 ticks) ⚠ No new picture since then\nDock: compliant (9 ticks)',
+    'Edge cameras (2): Dock: unknown (9 ticks) ⚠ · Dock: compliant (9 ticks)\n⚠ Dock: No new picture since then',
   );
 });
 

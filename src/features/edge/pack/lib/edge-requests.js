@@ -93,18 +93,19 @@ const post = (address, body, { headers, ...options }) =>
 const TRIES = 3;
 const isRefusal = (status) => status >= 400 && status < 500 && status !== 429;
 
-/** Tries again after a failure, unless `isFinal` says of its status that it will not get better. `hear` is told of each try. */
-async function postWithPatience(address, body, { headers, isFinal = isRefusal, hear = () => {} }) {
+/** Tries again after a failure, unless `isFinal` says of its status that it will not get better. */
+async function postWithPatience(address, body, { headers, isFinal = isRefusal }) {
   let message = '';
   for (let attempts = 1; attempts <= TRIES; attempts++) {
     if (attempts > 1) await sleep(400 * (attempts - 1));
-    const { ok, status, problem } = await post(address, body, { headers }).catch((error) => ({
-      problem: error.message,
-    }));
-    message = problem ?? `HTTP ${status}`;
-    hear(message, attempts);
-    if (ok) return { ok, status, attempts };
-    if (isFinal(status)) return { ok, status, message, attempts };
+    try {
+      const { ok, status } = await post(address, body, { headers });
+      if (ok) return { ok, status, attempts };
+      message = `HTTP ${status}`;
+      if (isFinal(status)) return { ok, status, message, attempts };
+    } catch (error) {
+      message = error.message;
+    }
   }
   return { ok: false, message, attempts: TRIES };
 }

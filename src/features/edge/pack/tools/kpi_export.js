@@ -1,16 +1,25 @@
 /** Has the gateway on this machine export the plant's figures now. */
-const { ask } = require('../lib/edge-requests.js');
+const { request } = require('node:http');
 
 const base = (process.env.QAV_EDGE_URL || 'http://127.0.0.1:3860').replace(/\/$/, '');
 
-// Two webhooks may take 12 seconds each.
-ask(`${base}/api/kpi/export`, { method: 'POST', limitMs: 30_000, most: 4_000_000 }).then(
-  ({ ok, status, body }) => {
-    console.log(body.toString('utf8') || `HTTP ${status}`);
-    process.exitCode = ok ? 0 : 2;
-  },
-  ({ message }) => {
-    console.error(message);
-    process.exitCode = 2;
-  },
-);
+function fail({ code, message }) {
+  console.error(message || code);
+  process.exitCode = 2;
+}
+
+try {
+  request(`${base}/api/kpi/export`, { method: 'POST' }, async (response) => {
+    try {
+      const body = Buffer.concat(await response.toArray()).toString('utf8');
+      console.log(body || `HTTP ${response.statusCode}`);
+      process.exitCode = response.statusCode >= 200 && response.statusCode < 300 ? 0 : 2;
+    } catch (error) {
+      fail(error);
+    }
+  })
+    .on('error', fail)
+    .end();
+} catch (error) {
+  fail(error);
+}

@@ -1,9 +1,11 @@
 /** Sends the latest result to the plant's webhook, without the gateway. */
 const { join } = require('node:path');
+const { setTimeout: sleep } = require('node:timers/promises');
 const { readJson } = require('../lib/edge-files.js');
-const { postWithPatience } = require('../lib/edge-requests.js');
+const { ask } = require('../lib/edge-requests.js');
 
 const ROOT = join(__dirname, '..');
+const TRIES = 3;
 
 async function send() {
   const result = readJson(join(ROOT, 'data', 'result.json'));
@@ -18,13 +20,26 @@ async function send() {
     console.error('Set PLANT_WEBHOOK_URL or edge/config.json plantWebhookUrl');
     return 1;
   }
-  const { ok, status, message } = await postWithPatience(
-    webhook,
-    { ts: new Date().toISOString(), result },
-    { hear: (outcome, attempt) => console.log(outcome, 'attempt', attempt) },
-  );
-  if (ok) return 0;
-  if (!status) console.error(message);
+  let problem = '';
+  for (let attempt = 1; attempt <= TRIES; attempt++) {
+    try {
+      const { ok, status } = await ask(webhook, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify({ ts: new Date().toISOString(), result }),
+        limitMs: 12_000,
+      });
+      console.log('HTTP', status, 'attempt', attempt);
+      if (ok) return 0;
+      if (status >= 400 && status < 500 && status !== 429) return 2;
+      problem = `HTTP ${status}`;
+    } catch (error) {
+      problem = error.message;
+      console.error('attempt', attempt, problem);
+    }
+    await sleep(400 * attempt);
+  }
+  console.error(problem);
   return 2;
 }
 
