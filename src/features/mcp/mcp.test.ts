@@ -237,6 +237,28 @@ test("what somebody's branch brings for an allowed command does not start before
   expect(await whyOn('theirs')).toBe('Changed since you allowed this: package.json');
 });
 
+test('one that runs as somebody begins a branch starts again after their commits to it', async () => {
+  const text = scripted(`{ initialize: (id) => answer(id, {}), 'tools/list': (id) => answer(id, {}) }`);
+  const { desktopIDE, decide, folderPath, host } = await openFolder(
+    { it: { command: 'node', args: ['server.js'] } },
+    { 'w/server.js': text },
+  );
+  const git = gitAt(folderPath);
+  git('init', '-q');
+  git('add', '.');
+  git('commit', '-qm', 'one');
+  await decide(true);
+  expect(messages(await desktopIDE.mcpList())).toEqual(['it: ']);
+  git('checkout', '-qb', 'monday');
+  await desktopIDE.mcpList();
+  writeFileSync(join(folderPath, 'server.js'), `${text}\n`);
+  git('commit', '-qam', 'two');
+  host.kill();
+  const next = await (await openHost({ home: host.home })).openWindow(async () => ({}));
+  await next.desktopIDE.openWorkspace({ folderPath });
+  expect((await next.desktopIDE.mcpLook()).servers).toMatchObject([{ isAllowed: true, why: '' }]);
+});
+
 test('what a command of the agent has built anew behind an allowed one does not start before the person agrees again', async () => {
   const build = `const { mkdirSync, writeFileSync } = require('fs');
     mkdirSync('dist/lib', { recursive: true });

@@ -108,7 +108,9 @@ export function openConsent(userData: UserData) {
     { isRunning }: { isRunning: boolean },
   ): Promise<Consent> {
     const id = idOf(server);
-    const others = isRunning || !read(folder)[id] ? [] : await othersHere(folder, id);
+    // Also where it runs: it may start again only after the first commits to a new branch.
+    const found = read(folder)[id] ? await othersHere(folder, id) : [];
+    const others = isRunning ? [] : found;
     const isAllowed = others && read(folder)[id];
     const all = {
       ...(!isRunning && readChanges(folder)[id]),
