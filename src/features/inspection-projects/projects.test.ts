@@ -113,6 +113,18 @@ test('the dashboard has its files in order, and its data word for word', () => {
   expect(buildScaffoldFiles({ taskPlan: PLAN })[1]!.content).toContain('No frame image was saved');
 });
 
+test.each([
+  [
+    { status: 'compliant', hazards: [{ label: 'oil' }] },
+    { status: 'watch', hazards: ['oil'] },
+  ],
+  ['hazard', { status: 'hazard', hazards: [] }],
+])('what a model says of safety, a project shows as the panel does: %j', (safety, shown) => {
+  const files = buildScaffoldFiles({ result: { safety } });
+  const stored = files.find(({ path }) => path === 'data/result.json')!.content;
+  expect(JSON.parse(stored).safety).toEqual(shown);
+});
+
 test('a request becomes a folder of its own below Documents, with the picture, and opens', async () => {
   const request = {
     result: { ...RESULT, playbook: 'my bay/3' },

@@ -32,7 +32,10 @@ const PACKS: Readonly<Record<Template, string | undefined>> = {
 };
 
 export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[] {
-  const result = recordOf(options.result);
+  const given = recordOf(options.result);
+  // The programs of a project take it as it stands.
+  const safety = readSafety(given.safety);
+  const result: JsonObject = { ...given, safety };
   const plan = isJsonObject(options.taskPlan) ? options.taskPlan : null;
   const template = normalizeTemplate(options.template);
   const playbook = wordsOf(options.playbook) || wordsOf(result.playbook) || 'custom';
@@ -50,7 +53,7 @@ export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[
     label: playbookLabel(playbook),
     folder,
     summary: wordsOf(result.summary) || 'Inspection result',
-    status: readSafety(result.safety).status,
+    status: safety.status,
     frame: options.hasFrame ? `./assets/frame.${options.frameExt?.replace(/[^A-Za-z\d]/g, '') || 'jpg'}` : '',
     result,
     plan,
