@@ -1,5 +1,5 @@
 /** What a model that watches a camera says in plain words, as a result; and which results are worth an alert. */
-import { parseJson, recordOf, wordsOf } from '../../json.ts';
+import { isJsonObject, parseJson, recordOf, wordsOf } from '../../json.ts';
 import {
   type RoboticsErAnalysis,
   readSafety,
@@ -19,9 +19,10 @@ export function parseLiveWatchText(given: string, about: About): RoboticsErAnaly
   if (!text) return undefined;
   const json = parseJson(text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1));
   const found = recordOf(json);
+  const safety = found.safety ?? (found.status && found);
   return {
     summary: (wordsOf(found.summary) || text).slice(0, MAX_SUMMARY_LENGTH),
-    safety: found.safety || found.status ? readSafety(found.safety ?? found) : inferSafetyFromText(text),
+    safety: isJsonObject(safety) ? readSafety(safety) : inferSafetyFromText(text),
     readings: listOf(found.readings),
     objects: listOf(found.objects),
     ...about,
@@ -37,7 +38,11 @@ const listOf = (value: unknown) => (Array.isArray(value) ? value : []);
 const VERDICT =
   /(?:^|[.:;!?\n–—]|\s-)[^\p{L}\p{N}{]*(compliant|watch|hazard)[\s*"`_]*(?=$|[.,:;!?\n–—)\]}-])(?!:\s*(?:no|none|false)\s*(?:$|[.,;\n]))/gu;
 const DANGER = /\bhazard|danger|unsafe|blocked/;
-const DENIAL = /\b(no|not|non|without|never|neither|none|nothing|nobody)\b|-free\b|n['’]t\b/;
+/** Also parts of names, like an emergency exit: a verdict of the model's own says which it is. */
+const ALARM = /\bhazard|danger|unsafe|blocked|emergency|critical/;
+/** What is said not to be so: "Spills: none", "hazard-free", "no spills, blocked paths, or hazards". */
+const DENIED =
+  /[^.,;!?\n]*: *(?:none\b(?! of)|\[\])|\S+-free\b|(?:\b(?:no|not|non|without|free|zero|never|neither|none|nothing|nobody)\b|n['’]t\b)(?:(?!\bbut\b)[^.,:;!?\n]|,(?=[^.:;!?\n]*\bn?or\b))*/g;
 
 /**
  * The model is told to state its verdict. Only what it has stated is fine: a hall can be "clear" of people and on fire. Where
@@ -46,7 +51,7 @@ const DENIAL = /\b(no|not|non|without|never|neither|none|nothing|nobody)\b|-free
 export function inferSafetyFromText(text: string): Safety {
   const words = text.toLowerCase();
   const stated = [...words.matchAll(VERDICT)].map(([, word]) => word);
-  const isAlarming = DANGER.test(words) && !DENIAL.test(words);
+  const isAlarming = (stated.length ? DANGER : ALARM).test(words.replace(DENIED, ''));
   if (stated.includes('hazard') || (!stated.length && isAlarming)) {
     const [first = ''] = text.trim().split(/[.!?\n]/);
     const hazard = first.trim().slice(0, MAX_HAZARD_LENGTH);
