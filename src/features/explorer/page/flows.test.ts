@@ -121,7 +121,7 @@ async function renameSlowly() {
   await name.fill('z.md');
   await button('Rename').click();
   await expect.poll(() => existsSync(join(folder, 'z.md'))).toBe(true);
-  return { page, tree, name, answer, close };
+  return { page, bridge, folder, tree, name, answer, close };
 }
 
 test('who gives new names to many files is at the next one before the host is done', async () => {
@@ -139,6 +139,22 @@ test('who opens a file right after its renaming gets it under its new name', asy
   await tree.press('Enter');
   answer();
   await page.getByRole('tab', { name: 'z.md' }).waitFor();
+  close();
+});
+
+test('and also while the tree still shows the old one', async () => {
+  const { page, bridge, folder, tree, answer, close } = await renameSlowly();
+  let list = () => {};
+  bridge.handle(fileChannels.listFolder, async () => {
+    await new Promise<void>((resolve) => (list = resolve));
+    return { entries: [{ name: 'z.md', fullPath: join(folder, 'z.md'), isDirectory: false }] };
+  });
+  answer();
+  await expect.poll(() => list.length).toBe(1);
+  await page.getByRole('treeitem', { name: 'a.md' }).waitFor();
+  await tree.press('Enter');
+  await page.getByRole('tab', { name: 'z.md' }).waitFor();
+  list();
   close();
 });
 

@@ -90,9 +90,12 @@ async function moveEntry(
     from,
     next.catch(() => from),
   );
-  const answer = await moving.finally(() => underWay.delete(from));
+  const shown = moving.then(async (moved) => {
+    if (moved.ok) await followRename(from, moved.fullPath);
+    return moved;
+  });
+  const answer = await shown.finally(() => underWay.delete(from));
   if (!answer.ok) return showFailure(answer.message, `${what} failed`);
-  await followRename(from, answer.fullPath);
   if (isNext) await reveal(answer.fullPath);
   showStatus(`${what}d`);
   const rowOf = () => document.querySelector(`#${rows.id} [data-row="${rows.at.peek()}"]`);
