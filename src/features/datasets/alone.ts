@@ -29,7 +29,7 @@ export function standsAlone({ name, units }: { name: string; units: ReadonlySet<
  * "Defects", "Bestellungen".
  */
 export const IS_AMOUNT =
-  /amount|total|sum|cost|fee|revenue|scrap|downtime|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|weight|betrag|summe|gesamt|beitrag|gebühr|umsatz|menge|anzahl|stück|gewicht|fehler|ausschuss|montant|quantité|nombre|importe|cantidad|\p{L}{2}(?:[^\P{L}sui]s|en)(?!\p{L})|(?<!\p{L})(?:t|kg|l|h|pcs|stk|eur|chf|usd|[€$£]|(?<=.)min)(?!\p{L})/iu;
+  /amount|total|sum|cost|fee|revenue|scrap|downtime|duration|dauer|q(?:uanti)?ty|(?<!dis)count(?!r)|number of|weight|betrag|summe|gesamt|beitrag|gebühr|umsatz|menge|anzahl|stück|gewicht|fehler|ausschuss|montant|quantité|nombre|importe|cantidad|\p{L}{2}(?:[^\P{L}sui]s|en)(?!\p{L})|(?<!\p{L})(?:t|kg|l|h|m[3³]|[km]wh|pcs|stk|eur|chf|usd|[€$£]|(?<=.)min)(?!\p{L})/iu;
 
 /** More different ones are counts. */
 const MOST_RATES = 5;
@@ -43,7 +43,8 @@ export function mayStandAlone(
   const greatest = values.reduce((one, other) => Math.max(one, other), 0);
   if (least < 0 || greatest > 100 || IS_AMOUNT.test(name)) return false;
   const different = new Set(values).size;
-  const hasCents = decimals === 2 && values.some((value) => value % 1);
+  // 10.00 and 50.00 are money.
+  const hasCents = decimals === 2 && different > 1;
   return (
     (values.length > 3 && different <= Math.min(MOST_RATES, values.length / 2) && !hasCents) ||
     (decimals > 0 && values.length > 2 && least > greatest / 2) ||

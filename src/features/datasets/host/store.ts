@@ -23,7 +23,7 @@ const MOST_ROWS = 5;
 /** Whoever wants more has the file read again. */
 const MOST_KEPT = 50;
 /** A higher one has all files read anew. */
-const VERSION = 17;
+const VERSION = 18;
 
 const thread = openThread<typeof jobs>(new URL('./datasets-thread.js', import.meta.url), { idleMs: 30_000 });
 export const analyzeFile = (...file: Parameters<typeof jobs.analyzeFile>) => thread('analyzeFile', ...file);
