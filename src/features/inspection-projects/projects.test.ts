@@ -119,6 +119,10 @@ test.each([
     { status: 'watch', hazards: ['oil'] },
   ],
   ['hazard', { status: 'hazard', hazards: [] }],
+  [
+    { status: 'watch', zone: 'B' },
+    { status: 'watch', hazards: [], zone: 'B' },
+  ],
 ])('what a model says of safety, a project shows as the panel does: %j', (safety, shown) => {
   const files = buildScaffoldFiles({ result: { safety } });
   const stored = files.find(({ path }) => path === 'data/result.json')!.content;

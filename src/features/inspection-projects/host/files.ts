@@ -34,7 +34,7 @@ const PACKS: Readonly<Record<Template, string | undefined>> = {
 export function buildScaffoldFiles(options: ScaffoldOptions): ScaffoldFileEntry[] {
   const given = recordOf(options.result);
   // The programs of a project take it as it stands.
-  const safety = readSafety(given.safety);
+  const safety = { ...recordOf(given.safety), ...readSafety(given.safety) };
   const result: JsonObject = { ...given, safety };
   const plan = isJsonObject(options.taskPlan) ? options.taskPlan : null;
   const template = normalizeTemplate(options.template);
