@@ -167,6 +167,20 @@ test('what is typed and not saved comes back as it was from another branch, what
   expect([t.read(), t.isDirty, t.rival]).toEqual(['a\nlimit 77\nb\n', true, undefined]);
 });
 
+test('what is typed on at another branch, and what changes there, brings none of its lines back', async () => {
+  world.files.set('/w/t.txt', 'a\nlimit 12\nb\n');
+  const t = await open('/w/t.txt');
+  t.replace('a\nlimit 77\nb\n');
+  world.files.set('/w/t.txt', 'a\nlimit 40\nb\nother\n');
+  await store.saveDocument(t);
+  t.replace(t.read().replace('a\n', 'mine\na\n'));
+  world.files.set('/w/t.txt', 'a\nlimit 40\nb\nanother\n');
+  await store.saveDocument(t);
+  world.files.set('/w/t.txt', 'a\nlimit 12\nb\n');
+  await store.showOthers(t);
+  expect([t.read(), t.rival]).toEqual(['mine\na\nlimit 77\nb\n', undefined]);
+});
+
 test('a save keeps what another program wrote elsewhere in the file, and asks where it could stand in either order', async () => {
   world.files.set('/w/m.txt', 'a\nb\nc\n');
   const m = await open('/w/m.txt');

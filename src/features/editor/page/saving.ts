@@ -95,8 +95,8 @@ export function showNotSaved(text: string, { isUntitled, problem }: OpenDocument
 /** Saved together with what others had written. */
 const merged = new WeakSet<OpenDocument>();
 
-/** What was typed, and what has become of it together with a rival. */
-const apart = new WeakMap<OpenDocument, { readonly typed: string; readonly both: string }>();
+/** What was typed, from which text, and what has become of it together with a rival. */
+const apart = new WeakMap<OpenDocument, Readonly<Record<'before' | 'mine' | 'both', string>>>();
 
 /**
  * Brings what others have written into the text. Where both have changed the same place, the person is to choose, with `isAsked`,
@@ -108,9 +108,8 @@ function join(document: OpenDocument, now: FileOnDisk, isAsked = document.rival 
   const here = document.read();
   // Where nothing was typed since, it is joined anew: what had come from another branch, for example, goes with that.
   const known = document.rival && apart.get(document);
-  const isAsTyped = known?.both === here;
-  const mine = isAsTyped ? known.typed : here;
-  const before = isAsTyped ? document.savedText : (document.rival?.text ?? document.savedText);
+  const { before, mine } =
+    known?.both === here ? known : { before: document.rival?.text ?? document.savedText, mine: here };
   const { text } = mergeTexts(before, now.text, mine);
   const other = mergeTexts(before, mine, now.text);
   // Two texts for one place could stand there in either order.
@@ -125,7 +124,7 @@ function join(document: OpenDocument, now: FileOnDisk, isAsked = document.rival 
   if (isJoined) document.takeUnder(now, text);
   else {
     document.rival = now;
-    apart.set(document, { typed: mine, both: text });
+    apart.set(document, { before, mine, both: text });
   }
   return isJoined;
 }
