@@ -75,6 +75,9 @@ const endOf = async (steps: readonly Pressed[]): Promise<boolean> =>
 export const isDoneHere = (): Promise<boolean> =>
   endOf([...pressed.values()].filter(({ only }) => only !== 'server'));
 
+/** How many steps git itself has in hand: others wait for the person's answer. */
+let atWork = 0;
+
 /** In ms. Most steps are over by then, and nobody need be asked. */
 const SOON_MS = 2000;
 
@@ -82,7 +85,9 @@ const SOON_MS = 2000;
 export async function stillAtWork(): Promise<readonly string[]> {
   const soon = new Promise((resolve) => setTimeout(resolve, SOON_MS));
   await Promise.race([endOf([...pressed.values()]), soon]);
-  return [...pressed.values()].map(({ doing }) => (doing ? `Git is still at work: ${doing}` : AT_WORK));
+  return [...(atWork ? pressed.values() : [])].map(({ doing }) =>
+    doing ? `Git is still at work: ${doing}` : AT_WORK,
+  );
 }
 
 /** `sure` is what the person has agreed to lose. */
@@ -125,7 +130,8 @@ async function take<A extends Answer>(
   if ((await desktopIDE.getActiveWorkspace()).workspace !== press.in) {
     return void showFailure(`${step.failed}: another folder was opened first`);
   }
-  const answer = await ask(sure);
+  atWork++;
+  const answer = await ask(sure).finally(() => atWork--);
   const { doubt } = answer;
   const again = (agreed = sure) => take(step, ask, press, agreed);
   if (answer.asks && (await askToAllow(answer.asks))) return again();

@@ -81,7 +81,9 @@ test('steps that are pressed while git works follow one another, each once, and 
   arrive();
   await Promise.all([fetch, merge]);
   expect(status.statusText.peek()).toBe('Merged');
-  expect(await actions.stillAtWork()).toEqual([]);
+  const doubt = { title: 'Sure?', message: '', confirmLabel: 'OK' };
+  void act({ done: '', failed: '' }, async () => ({ ok: false, doubt }));
+  expect(await actions.stillAtWork(), 'while it waits for an answer').toEqual([]);
 });
 
 test('a step that waits for its turn does nothing in the folder that somebody opens meanwhile', async () => {
