@@ -621,6 +621,8 @@ test('a run that was cut short is none of another window, whichever has read it 
   const isTold = ['go', 'The agent had not finished when this was kept.', '> '];
   expect(shown(other)).toEqual(isTold);
   other.addTurn('more', other.startTurn({ prompt: 'more', mayChangeFiles: true }));
+  const picture = { mime_type: 'image/png', data_base64: 'iVBORw0KGgo=', name: 'next.png' };
+  other.activeChat.peek().images.value = [picture];
   await keep();
   await expect
     .poll(() => shown())

@@ -306,8 +306,8 @@ function fill(chat: Chat, session: ChatSessionRecord, atWork: readonly string[])
   const pieces = piecesOf(outputHtml);
   const said = pieces.filter((piece) => !isNext(piece));
   // What the agent works on elsewhere reads otherwise once that has ended.
-  const known = before.pieces?.slice(0, worksElsewhere(chat) ? -1 : undefined) ?? [];
-  const same = countSame(known, said);
+  const known = worksElsewhere(chat) ? said.slice(0, -1) : said;
+  const same = countSame(known, before.pieces ?? []);
   const rest = readTranscript(said.slice(same).join(''), atWork.includes(session.id));
   const isOurs = pieces.length > 0 && rest.length === said.length - same;
   const earlier = isOurs ? [] : readEarlierTranscript(outputHtml, latestAiResponse);
