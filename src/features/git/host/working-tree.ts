@@ -2,8 +2,8 @@
 import { readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { type Bridge, Refusal } from '../../../bridge/host/bridge.ts';
+import { entryAt } from '../../../real-path.ts';
 import { isForEverything } from '../../workspace/host/projects.ts';
-import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { gitChannels } from '../channels.ts';
 import { isStaged, shortStatus } from '../status.ts';
 import { boundToCommit, stageSettled } from './conflicts.ts';
@@ -32,7 +32,8 @@ const MOST_COMMITS = 30;
 const repositoriesIn = (folder: string): string[] =>
   readdirSync(folder, { withFileTypes: true })
     .filter((entry) => entry.isDirectory() && !entry.name.startsWith('.'))
-    .flatMap(({ name }) => findWorkingTree(join(folder, name))?.root ?? []);
+    .map(({ name }) => join(folder, name))
+    .filter((path) => entryAt(join(path, '.git')));
 
 export function registerWorkingTree(bridge: Bridge): void {
   bridge.handle(gitChannels.getGitStatus, async () => {
