@@ -82,10 +82,10 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     changing.tell(files.map((file) => ({ path: file.path, before: hashThere(file.path) ?? '' })));
     const { waiting, ...result } = takeBack(store, { id: batch, files }, unsavedTest(unsaved, from), {
       isFollowed: ({ path }) => {
-        // One that somebody has taken back by hand stands in nobody's way.
-        const isThere = (file: ReplacedFile) =>
-          file.path === path && !isVoid(file) && file.before !== hashThere(path);
-        return store.batches().some(({ id, files }) => id > batch && files.some(isThere));
+        const later = store.batches().flatMap(({ id, files }) => (id > batch ? files : []));
+        const next = later.find((file) => file.path === path && !isVoid(file));
+        // What somebody has taken back by hand stands in nobody's way.
+        return next !== undefined && next.before !== hashThere(path);
       },
       takeOut: (file) => leadBack(file.path, textsOf(store, batch, file)),
     });

@@ -394,10 +394,11 @@ describe('an undo', () => {
     expect(read('a')).toBe('one');
   });
 
-  it('takes back an earlier change once somebody has taken the later one back by hand', async () => {
+  it('takes back an earlier change once somebody has taken the later ones back by hand', async () => {
     write('a', 'one');
     const first = await apply(edit('a', 'one', 'two'));
     const second = await apply(edit('a', 'two', 'three'));
+    await apply(edit('a', 'three', 'four'));
     write('a', 'two');
     await page.undoApply(second.batch);
     await page.undoApply(first.batch);
