@@ -387,6 +387,20 @@ describe('the store', () => {
     });
   });
 
+  test('says why a dataset has no rows any more', async () => {
+    const { desktopIDE, drop } = await open({});
+    const { manifest } = await desktopIDE.enterpriseBridgeImportFile({
+      filePath: await drop('a.csv', 'a\n1'),
+    });
+    expect(manifest!.parseWarning).toBeNull();
+    writeFileSync(manifest!.storedPath, Buffer.from('PK\x03\x04\0\0\xff', 'latin1'));
+    const later = await desktopIDE.enterpriseBridgePreviewDataset({ datasetId: manifest!.id });
+    expect(later).toMatchObject({
+      manifest: { parseWarning: expect.stringContaining('workbook') },
+      summary: null,
+    });
+  });
+
   test('shows and exports no file from elsewhere, whatever a dataset leads to', async () => {
     const { desktopIDE, at, drop } = await open({ 'secret.csv': 'a\n1' });
     const filePath = await drop('one.csv', 'a\n1');

@@ -175,8 +175,10 @@ export function openDatasets(root: string) {
     async preview(id: string, limit = 0): Promise<DatasetPreview> {
       const found = find(id);
       const mostRows = Math.max(1, Math.trunc(Number(limit) || MOST_ROWS));
-      const { previewRows, summary } = await read(found, mostRows);
-      return { manifest: found.manifest, previewRows: previewRows.slice(0, mostRows), summary };
+      const { previewRows, summary, parseWarning } = await read(found, mostRows);
+      // An earlier version may have read what this one cannot.
+      const manifest = { ...found.manifest, parseWarning: found.manifest.parseWarning ?? parseWarning };
+      return { manifest, previewRows: previewRows.slice(0, mostRows), summary };
     },
   };
 }
