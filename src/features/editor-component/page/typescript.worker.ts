@@ -198,7 +198,8 @@ class ScriptWorker extends TypeScriptWorker {
     for (const fileName of here ? looked : []) {
       const { start, length } = here!.textSpan;
       const name = escapePattern(this._getScriptText(address)!.slice(start, start + length));
-      for (const { index } of (this._getScriptText(fileName) ?? '').matchAll(RegExp(name, 'g'))) {
+      const whole = RegExp(`(?<![\\p{ID_Continue}$])${name}(?![\\p{ID_Continue}$])`, 'gu');
+      for (const { index } of (this._getScriptText(fileName) ?? '').matchAll(whole)) {
         const use = { ...here!, fileName, textSpan: { start: index, length } };
         if (!isUse(use) && service.getDefinitionAtPosition(fileName, index)?.some(isUse)) uses.push(use);
       }

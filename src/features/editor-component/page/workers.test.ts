@@ -251,6 +251,22 @@ test('the uses of what a file exports in the older way are found, too', async ()
   expect(names).toEqual(['bill.js', 'cart.js', 'cart.js', 'price.js', 'price.js']);
 });
 
+test('the uses of a name of one letter are found as soon as those of a long one', async () => {
+  const line = (_: unknown, at: number) => `const width${at} = limit(initial, minimum${at});`;
+  const text = Array.from({ length: 300 }, line).join('\n');
+  const others = Object.fromEntries(Array.from({ length: 20 }, (_, at) => [`part${at}.js`, text]));
+  const reader = await readerOf({ 'loop.js': 'let i, other;' }, others);
+  const timeFor = async (at: number) => {
+    await reader.lookThrough(Object.keys(others).map(address));
+    for (let round = 0; round < 3; round++) await tellAll(reader, others);
+    const start = performance.now();
+    expect(await reader.references(address('loop.js'), at)).toHaveLength(1);
+    return performance.now() - start;
+  };
+  const long = await timeFor(7);
+  expect(await timeFor(4)).toBeLessThan(5 * long + 100);
+});
+
 test('files that are not open bring no errors, and neither a new name nor a fix changes them', async () => {
   const cart = "import { Price, rate } from './price';\nnew Price().sum = rate;";
   const price = 'export class Price {}\nexport const rate = 1;';
