@@ -46,8 +46,10 @@ async function generate(field: HTMLTextAreaElement): Promise<void> {
   }
   // Somebody who has gone on writing keeps their own words, and the keyboard where they write.
   const now = document.activeElement as HTMLElement;
-  const elsewhere = isWaiting() || now === field ? undefined : now;
-  const isWriting = elsewhere?.matches(FIELD);
+  // What they press in a page of the preview is not heard here.
+  const isInPage = now.matches('iframe');
+  const elsewhere = (isWaiting() && !isInPage) || now === field ? undefined : now;
+  const isWriting = isInPage || elsewhere?.matches(FIELD);
   if (folder.peek() !== from || commitMessage.peek() !== written || (isWriting && written)) {
     return showStatus(`Suggested: ${subject}`, 8000);
   }

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { held, json } from '../../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../../dev/platform/platform.ts';
 import { eventually } from '../../../../test/eventually.ts';
@@ -232,6 +232,20 @@ test('a message that the AI has written leaves the keyboard with who writes on e
   answer.release();
   await expect.poll(() => message.inputValue()).toBe('Say it well');
   expect(document.activeElement?.id).not.toBe('gitCommitMessage');
+
+  // Nor does the workbench hear what they press in a page of the preview.
+  await message.fill('');
+  const later = held(json({ code: 'Say it again' }));
+  platform.script('sorvik/generate', later);
+  await page.getByRole('button', { name: 'Generate' }).click();
+  const preview = document.body.appendChild(document.createElement('iframe'));
+  preview.focus();
+  const left = vi.fn();
+  preview.addEventListener('blur', left);
+  later.release();
+  await expect.poll(() => message.inputValue()).toBe('Say it again');
+  expect(left).not.toHaveBeenCalled();
+  preview.remove();
 });
 
 test('a conflict above the open folder can be edited too, and is not settled while its marks stand there', async () => {
