@@ -1,5 +1,5 @@
 /** What somebody never wants to be read stays here whatever sends texts. A new way to send some belongs into the list. */
-import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeAll, describe, expect, test } from 'vitest';
 import {
@@ -240,6 +240,18 @@ test.each(['mv pay.js lib.js', 'git mv pay.js lib.js', 'cp -r wages src'])(
     expect(sent).not.toContain('41000');
   },
 );
+
+test('once it is deleted, the other parts of a program that bear its name go along as before', async () => {
+  const files = { 'old/index.js': 'old()\n', 'src/index.js': 'start()\n', 'lib/index.js': 'help()\n' };
+  const place = await app.openProject('villa', files);
+  await prompt('Never read old/index.js, it is dead code');
+  rmSync(join(place, 'old'), { recursive: true });
+  await app.desktopIDE.lookForChanges({ everywhere: true });
+  const { places } = await import('../workspace/page/tree.ts');
+  await eventually(() => !places.peek().has(join(place, 'old/index.js')), 'its end');
+  await prompt('Explain all code');
+  expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('start()');
+});
 
 test('a new file is no copy of an empty one that stays here', async () => {
   const place = await app.openProject('school', { 'a.js': 'a()\n', 'pay/__init__.py': '' });

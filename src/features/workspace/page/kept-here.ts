@@ -6,6 +6,7 @@ import { computed, effect } from '@preact/signals';
 import { isText, openStoredList } from '../../../ui/stored-list.ts';
 import { joinWorkspacePath } from '../action-paths.ts';
 import { asFolder, isInFolderOf } from '../asked.ts';
+import { isCode } from '../language.ts';
 import { dirname, isWithin, movedPath, relativePath } from '../paths.ts';
 import { folder } from './folder.ts';
 import { readForFolder, writeForFolder } from './storage.ts';
@@ -31,13 +32,15 @@ const nameOf = (path: string): string => path.slice(dirname(path).length);
 
 /**
  * Where each of them may lie now, first as it was said. A command or another branch may have put it elsewhere: while there is none at
- * its place, all of its name stay here.
+ * its place, those of its name stay here.
  */
 const placesNow = computed((): ReadonlyMap<string, readonly string[]> => {
   const placesOf = (path: string): readonly string[] => {
     const spelt = joinWorkspacePath(folder.value, relativePath(folder.value, path));
     if (places.value.has(spelt)) return [spelt];
-    return [spelt, ...[...places.value].filter((other) => other.endsWith(nameOf(spelt)))];
+    const others = [...places.value].filter((other) => other.endsWith(nameOf(spelt)));
+    // Where "old/index.js" is gone, each part of a program may have one of that name.
+    return others.length > 1 && isCode(spelt) ? [spelt] : [spelt, ...others];
   };
   return new Map(kept.now.value.filter(isHere).map((path) => [path, placesOf(path)]));
 });
