@@ -14,6 +14,8 @@ test.each([
   ['a_b_c', '<p>a<em>b</em>c</p>'],
   ['5 * 3 * 2, x**2 + y**2', '<p>5 * 3 * 2, x**2 + y**2</p>'],
   ['Leser*innen und *alle* Hörer*innen', '<p>Leser*innen und <em>alle</em> Hörer*innen</p>'],
+  ['これは**重要**です', '<p>これは<strong>重要</strong>です</p>'],
+  ['*중요*합니다', '<p><em>중요</em>합니다</p>'],
   ['un**sicht**bar? un**sichtbar**!', '<p>un**sicht**bar? un<strong>sichtbar</strong>!</p>'],
   ['[a_b_](x_y_z?a=1&b=2)', `<p>${link('x_y_z?a=1&amp;b=2', 'a<em>b</em>')}</p>`],
   ['**[`a*`](b)**', `<p><strong>${link('b', code('a*'))}</strong></p>`],

@@ -148,10 +148,10 @@ function renderInline(text: string): string {
   return withIts('html', emphasise(rest));
 }
 
-/** Other stars are signs of the text: "5 * 3 * 2", "x**2 + y**2", "Leser*innen und Hörer*innen". */
+/** Other stars are signs of the text: "5 * 3 * 2", "x**2 + y**2", "Leser*innen und Hörer*innen". Letters without a case may need no blank. */
 const between = (stars: string): RegExp => {
   const marked = `${stars}(?!\\s)([^*]+)(?<!\\s)${stars}`;
-  return new RegExp(`(?<![\\p{L}\\p{N}])${marked}|${marked}(?![\\p{L}\\p{N}])`, 'gu');
+  return new RegExp(`(?<![\\p{LC}\\p{N}])${marked}|${marked}(?![\\p{LC}\\p{N}])`, 'gu');
 };
 const STRONG = between('\\*\\*');
 const EMPHASIS = between('(?<!\\*)\\*(?!\\*)');
