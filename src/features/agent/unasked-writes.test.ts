@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { AFTER_COMMAND, asksToRun, final, held, stream, TURN } from '../../../dev/platform/answers.ts';
 import { type Platform, startPlatform } from '../../../dev/platform/platform.ts';
 import { gitAt } from '../../../test/git.ts';
@@ -488,22 +488,27 @@ test('what a command has replaced comes back with Undo, and what somebody has wr
   await app.desktopIDE.copyEntry({ targetPath: join(project, 'work.cjs') });
   await app.desktopIDE.pasteEntry({ parentPath: project });
   // What another program writes looks like the command's work.
-  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(false);
-  dispatchEvent(new Event('blur'));
-  focus.mockRestore();
   app.home.write(`${basename(project)}/beside.txt`, 'mine, too');
+  writeFileSync(join(project, 'beside.png'), Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAAB', 'base64'));
   app.home.write(`${basename(project)}/.go`, '');
   await says('Set up.');
-  await says('Changed 3 files');
-  await button('Undo').click();
-  await says(/would go, too: .*beside\.txt/);
-  await button('Cancel').click();
-  expect(read('beside.txt')).toBe('mine, too');
+  await says('Changed 4 files');
+  const { undoLastApply } = await import('../changes/page/apply.ts');
+  for (const undo of [() => button('Undo').click(), undoLastApply]) {
+    void undo();
+    await says(/Nothing could bring this back.*: beside\.png/);
+    await button('Cancel').click();
+  }
+  expect(isThere('beside.txt')).toBe(true);
   await button('Undo').click();
   await button('Undo').last().click();
   await expect.poll(() => isThere('old.txt') && read('old.txt') + read('.env')).toBe('mineKEY=old\n');
   expect(read('notes.txt')).toBe('my own words');
   expect(isThere('work copy.cjs')).toBe(true);
+  // It is all there still, to be taken again.
+  await button('Review').click();
+  await says('mine, too');
+  await button('Cancel').click();
 });
 
 test('nor does one in a repository further down', async () => {

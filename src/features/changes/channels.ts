@@ -45,6 +45,8 @@ export interface UndoResult {
   readonly refused: readonly { readonly path: string; readonly message: string }[];
   /** What stood in those that it was about: it can be taken again. */
   readonly undone?: readonly DoneToFile[];
+  /** Nothing has happened yet: these hold no text, and nothing would bring them back. */
+  readonly loses?: readonly string[];
 }
 
 export interface UndoRequest {
@@ -53,6 +55,8 @@ export interface UndoRequest {
   readonly path?: string;
   /** Files with text that nobody has saved: they count as changed since. */
   readonly unsaved: readonly string[];
+  /** Somebody has agreed to what it loses. */
+  readonly isSure?: boolean;
 }
 
 export interface UndoableBatch {

@@ -24,7 +24,7 @@ import { giveUpBusy, isTransientAgentNetworkEvent, letGo, loseNetwork, retryWhen
 import { endWithoutWord, finishTurn } from './finish.ts';
 import { showLatencyNotice } from './latency.ts';
 import { offerSignIn } from './local-answers.ts';
-import { stopWaiting, waitForCommand, wasElsewhere } from './long-command.ts';
+import { stopWaiting, waitForCommand } from './long-command.ts';
 import { answerPause } from './pauses.ts';
 import { currentRun, type Run } from './run.ts';
 import { showPictures } from './tool-call.ts';
@@ -57,14 +57,8 @@ export function listenToAgent(): void {
 }
 
 /** Enters what commands have done to files for a turn. */
-export const noteCommands = async (turn: Turn): Promise<void> => {
-  const mayBeOthers = wasElsewhere;
-  const changes = await changesOfTurn(turn.id ?? '');
-  noteMissing(
-    turn,
-    changes.map((change) => ({ ...change, mayBeOthers })),
-  );
-};
+export const noteCommands = async (turn: Turn): Promise<void> =>
+  noteMissing(turn, await changesOfTurn(turn.id ?? ''));
 
 /** Hears only what belongs to the active run. */
 const forRun =

@@ -8,20 +8,10 @@ const LONG_MS = 10_000;
 
 export let stopWaiting = (): void => {};
 
-/** Somebody was in a terminal or another program meanwhile: what they have changed there looks like the command's work. */
-export let wasElsewhere = false;
-const ELSEWHERE = ['blur', 'keydown'];
-const noteElsewhere = ({ target }: Event) => {
-  const isInTerminal = target instanceof Element && target.closest('.xterm') !== null;
-  wasElsewhere ||= isInTerminal || !document.hasFocus();
-};
-
 const LET_RUN = 'Let It Run On';
 
 export function waitForCommand({ turn, ended }: Run): void {
   stopWaiting();
-  wasElsewhere = !document.hasFocus();
-  for (const name of ELSEWHERE) addEventListener(name, noteElsewhere, { capture: true });
   const timer = setTimeout(() => {
     addOffer(turn, {
       label: LET_RUN,
@@ -32,7 +22,6 @@ export function waitForCommand({ turn, ended }: Run): void {
   }, LONG_MS);
   stopWaiting = () => {
     clearTimeout(timer);
-    for (const name of ELSEWHERE) removeEventListener(name, noteElsewhere, { capture: true });
     turn.offers.value = turn.offers.peek().filter(({ label }) => label !== LET_RUN);
   };
   ended.addEventListener('abort', stopWaiting, { once: true });

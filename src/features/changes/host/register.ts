@@ -22,7 +22,6 @@ import {
   type BatchOfTurn,
   type BatchTexts,
   changesChannels,
-  type UndoRequest,
   type UndoResult,
 } from '../channels.ts';
 import { entryThere, filesUnder } from './entries.ts';
@@ -67,7 +66,7 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
     };
   });
 
-  bridge.handle(changesChannels.undoBatch, ({ batch, path, unsaved }: UndoRequest, from): UndoResult => {
+  bridge.handle(changesChannels.undoBatch, ({ batch, path, unsaved, isSure }, from): UndoResult => {
     const store = storeOf(activeWorkspace());
     const found = store.batches().find(({ id }) => id === batch);
     if (!found) throw new Refusal('These changes are too old to be undone.');
@@ -79,6 +78,13 @@ export function registerChanges({ bridge, userData, unsavedTest, startedByGit }:
         !file.before === (done.before === undefined) && !file.left.at(-1) === (done.after === undefined);
       return isText ? done : [];
     });
+    const isLost = ({ path, before, left }: ReplacedFile) => {
+      const now = undone.some((done) => done.path === path) ? '' : hashThere(path);
+      return now && now !== before && left.includes(now);
+    };
+    // Who was in another program while a command ran may have made them there.
+    const loses = isSure ? [] : files.filter(isLost).map((file) => file.path);
+    if (loses.length) return { restored: [], kept: [], refused: [], loses };
     changing.tell(files.map((file) => ({ path: file.path, before: hashThere(file.path) ?? '' })));
     const { waiting, ...result } = takeBack(store, { id: batch, files }, unsavedTest(unsaved, from), {
       isFollowed: ({ path }) => {

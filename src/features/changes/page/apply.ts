@@ -7,6 +7,7 @@ import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { oneByOne } from '../../../in-turn.ts';
 import { openNews } from '../../../news.ts';
 import { counted, someOf } from '../../../text.ts';
+import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { fileText } from '../../editor/file-text.ts';
 import {
   activeDocument,
@@ -310,17 +311,27 @@ const undone = openNews<[batch: string, result: UndoResult, only: string | undef
 export const onUndone = undone.on;
 
 /** Takes a batch back, or what it has done to one file, and says in the status line what was restored. */
-export const undoApply = (batch: string, path?: string): Promise<UndoResult> =>
-  inTurn(() => undoBatch(batch, path));
+export async function undoApply(batch: string | undefined, path?: string): Promise<UndoResult> {
+  const result = await inTurn(() => undoBatch(batch, path));
+  if (!result.loses || !(await mayLose(result.loses))) return result;
+  return inTurn(() => undoBatch(batch, path, true));
+}
 
-/** Takes back the newest batch that was not taken back already. */
-export const undoLastApply = (): Promise<UndoResult> =>
-  inTurn(async () => {
-    await lookForUndoable();
-    return undoBatch(undoable.peek().findLast(({ isUndone }) => !isUndone)?.id);
+const mayLose = (paths: readonly string[]): Promise<boolean> =>
+  confirm({
+    title: `Undo what changed in ${counted(paths.length, 'file')}?`,
+    message: `Nothing could bring this back, as it is no text: ${someOf(paths.map(basename), 20)}.`,
+    confirmLabel: 'Undo',
+    danger: true,
   });
 
-async function undoBatch(batch: string | undefined, only?: string): Promise<UndoResult> {
+/** Takes back the newest batch that was not taken back already. */
+export async function undoLastApply(): Promise<UndoResult> {
+  await inTurn(lookForUndoable);
+  return undoApply(undoable.peek().findLast(({ isUndone }) => !isUndone)?.id);
+}
+
+async function undoBatch(batch: string | undefined, only?: string, isSure = false): Promise<UndoResult> {
   if (!batch) {
     showStatus('Nothing to undo');
     return { restored: [], kept: [], refused: [] };
@@ -328,12 +339,13 @@ async function undoBatch(batch: string | undefined, only?: string): Promise<Undo
   const ask = async () => {
     const unsaved = documents.peek().filter(({ isUntitled, isDirty }) => !isUntitled && isDirty);
     const paths = unsaved.map(({ path }) => path);
-    const answer = await desktopIDE.undoBatch({ batch, unsaved: paths, ...(only && { path: only }) });
+    const answer = await desktopIDE.undoBatch({ batch, unsaved: paths, isSure, ...(only && { path: only }) });
     await lookForUndoable();
     if (!answer.ok) throw new Error(answer.message);
     return answer;
   };
   const first = await ask();
+  if (first.loses) return first;
   // What is typed there can be told from the agent's lines once it is saved.
   for (const path of first.kept) await saveUnsaved(path).catch(() => {});
   const { restored, kept, refused } = first.kept.length ? await ask() : first;

@@ -2,14 +2,13 @@
 import './changes-card.css';
 import { FileCheck2, FileDiff, Undo2 } from 'lucide-preact';
 import { useMemo, useState } from 'preact/hooks';
-import { counted, someOf } from '../../../text.ts';
+import { counted } from '../../../text.ts';
 import { IconButton } from '../../../ui/controls.tsx';
 import { FileIcon } from '../../../ui/file-icon.tsx';
 import { FileName, FolderName } from '../../../ui/file-name.tsx';
 import type { ChangedFile } from '../../changes/actions.ts';
 import { canUndo, joined, undoApply } from '../../changes/page/apply.ts';
 import { aiReviewApplyInFlight } from '../../changes/page/review.tsx';
-import { confirm } from '../../dialogs/page/dialogs.tsx';
 import { revealLine } from '../../editor/page/go-to.ts';
 import { showFailure, showStatus } from '../../status/page/status.ts';
 import { folder } from '../../workspace/page/folder.ts';
@@ -75,26 +74,13 @@ export const canUndoTurn = ({ batches }: Turn): boolean => batches.value.some(({
  * tried again. False where somebody does not want it after all.
  */
 export async function undoTurn(turn: Turn, path?: string): Promise<boolean> {
-  const batches = turn.batches.peek().filter(({ id }) => canUndo(id));
-  const unsure = path ? [] : batches.flatMap(({ mayBeOthers, files }) => (mayBeOthers ? files : []));
-  if (unsure.length && !(await mayUndo(byFile(unsure)))) return false;
-  for (const { id, files } of batches.toReversed()) {
-    if (path && !files.some((file) => file.path === path)) continue;
-    if ((await undoApply(id, path)).refused.length) break;
+  for (const { id, files } of turn.batches.peek().toReversed()) {
+    if (!canUndo(id) || (path && !files.some((file) => file.path === path))) continue;
+    const { refused, loses } = await undoApply(id, path);
+    if (loses || refused.length) return !loses;
   }
   return true;
 }
-
-const mayUndo = (files: readonly ChangedFile[]): Promise<boolean> =>
-  confirm({
-    title: `Undo what changed in ${counted(files.length, 'file')}?`,
-    message: `You were in a terminal or another program while the agent's command ran. What was changed there meanwhile would go, too: ${someOf(
-      files.map(({ name }) => name),
-      20,
-    )}.`,
-    confirmLabel: 'Undo',
-    danger: true,
-  });
 
 const openFile = ({ path, line = 1 }: ChangedFile) => void revealLine(path, line).catch(showFailure);
 

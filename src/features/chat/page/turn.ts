@@ -91,8 +91,6 @@ export interface TurnPicture {
 export interface WrittenBatch extends ChangesOfTurn {
   /** As the agent has proposed them, where this page has written them itself. */
   readonly actions?: readonly FileActionRecord[];
-  /** Another program may have changed some of them while a command ran. */
-  readonly mayBeOthers?: boolean;
   /** Absolute paths that somebody wanted to take back, and that have changed since. */
   readonly stays?: readonly string[];
 }
@@ -242,7 +240,7 @@ export function noteWritten(
 }
 
 /** Enters what it could not note itself: what a command has done, or what was written before a kill. */
-export function noteMissing({ batches }: Turn, earlier: readonly WrittenBatch[]): void {
+export function noteMissing({ batches }: Turn, earlier: readonly ChangesOfTurn[]): void {
   const known = new Set(batches.peek().map(({ id }) => id));
   const missing = earlier.filter(({ id }) => !known.has(id));
   if (!missing.length) return;
