@@ -174,6 +174,18 @@ describe('columns and panel', () => {
   });
 });
 
+test('on a Mac Ctrl+E goes to the end of what one writes, and Cmd+E to a file', async () => {
+  await page.addInitScript(() => Object.defineProperty(navigator, 'platform', { value: 'MacIntel' }));
+  await page.reload();
+  await page.getByRole('menubar').waitFor();
+  await page.evaluate(() => frame.openPreview());
+  await page.getByRole('textbox', { name: 'address' }).focus();
+  await page.keyboard.press('Control+e');
+  expect(await ran()).toEqual([]);
+  await page.keyboard.press('Meta+e');
+  expect(await ran()).toEqual(['quick-open']);
+});
+
 test('a part that fails leaves the rest usable, and can be tried again', async () => {
   await page.evaluate(() => frame.showPanel('problems'));
   await page.getByText('Problems stopped working.').waitFor();

@@ -167,7 +167,12 @@ const KEYMAP: readonly KeyRow[] = [
   { command: 'open-command-palette', chord: 'F1', where: outside(TERMINAL) },
   { command: 'focus-search', chord: 'Ctrl+Shift+H' },
   { command: 'focus-search', chord: 'Ctrl+T', where: inside(EDITOR) },
-  { command: 'quick-open', chord: 'Ctrl+E', where: outside(TERMINAL) },
+  // In the text of a Mac, Ctrl leads to the end of the line.
+  {
+    command: 'quick-open',
+    chord: 'Ctrl+E',
+    where: (event) => outside(TERMINAL)(event) && !(isMac && event.ctrlKey),
+  },
   // Before the terminal: where the sign of the chord waits for a letter, as "^" on a German keyboard, that would take the next key
   // for one, and neither Ctrl+C nor an arrow would reach the shell. What one types next is meant for the text that one has come from.
   { command: 'toggle-terminal', binding: 'terminal', isFirst: true, where: isAtWorkInTerminal },
