@@ -241,6 +241,8 @@ test('a program that takes the whole screen gets keys, mouse and size, and leave
     ['Control+w', '\\\\u0017'],
     ['Control+k', '\\\\u000b'],
     ['Control+v', '\\\\u0016'],
+    // Of it shells hear another sign, with which an editor would open its search.
+    ['Control+Backspace', '\\\\b'],
     ['Alt+f', '\\\\u001bf'],
   ] as const) {
     await page.keyboard.press(key);

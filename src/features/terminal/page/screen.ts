@@ -278,6 +278,8 @@ const SIGNS: ReadonlyMap<string, string> = new Map([
 function takesBack(terminal: Terminal, event: KeyboardEvent): boolean {
   const sign = SIGNS.get(event.key);
   if (!sign || !event.ctrlKey || event.altKey || event.metaKey) return false;
+  // To an editor the latter is a command: it would look for what one writes next, or cut the text.
+  if (event.key === 'Backspace' && terminal.buffer.active.type === 'alternate') return false;
   event.preventDefault();
   if (event.type === 'keydown') terminal.input(sign);
   return true;
