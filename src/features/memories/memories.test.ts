@@ -130,6 +130,13 @@ test('what a prompt asks to remember is known in the prompts after it', async ()
   await page.getByRole('button', { name: 'Remember this' }).click();
   await expect.poll(() => page.getByRole('button', { name: 'Remember this' }).count()).toBe(0);
   expect((await ask('and now?')).qav_memories).toHaveLength(3);
+
+  // A question may only begin like a fact.
+  await ask('remember that amounts are cents. Can you add them up?');
+  await page
+    .getByText('All later prompts would go with “amounts are cents. Can you add them up?”.')
+    .waitFor();
+  expect((await ask('and now?')).qav_memories).toHaveLength(3);
   close();
   await platform.close();
 });

@@ -12,7 +12,6 @@ test.each([
   ['From now on, "remember that tabs win"', 'tabs win'],
   ['note to self:`npm ci` first', '`npm ci` first'],
   ['Do you remember that we use yarn?', ''],
-  ['Always the same total. Why?', ''],
   ['remember to', ''],
   ['from  now on use tabs', ''],
   [`remember ${'x'.repeat(401)}`, ''],

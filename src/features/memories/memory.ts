@@ -29,8 +29,7 @@ export function extractRememberFactFromPrompt(prompt: string): string {
     const fact = withoutRemember(told.trim().replace(QUOTED, '$2'))
       .replace(/\s+/g, ' ')
       .slice(0, QAV_MEMORY_TEXT_MAX);
-    // "Remember the old total? Where did it go?"
-    if (fact.length >= SHORTEST) return fact.endsWith('?') ? '' : fact;
+    if (fact.length >= SHORTEST) return fact;
   }
   return '';
 }

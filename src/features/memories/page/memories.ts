@@ -45,8 +45,8 @@ export async function memoriesFor({ order, run }: ContextQuestion): Promise<Cont
   if (!answer.ok && answer.keptBack) noteKeptBack(run.audit, '.qav/memories.json', answer.keptBack);
   const { memories = [] } = answer;
   const fact = extractRememberFactFromPrompt(order);
-  // What somebody else has written would steer all later prompts.
-  if (fact && mayQuote(order)) {
+  // What somebody else has written would steer all later prompts, and so would a question: "Remember the old total? Where is it?"
+  if (fact && (mayQuote(order) || fact.endsWith('?'))) {
     const hint = `All later prompts would go with “${withNumbers(fact)}”.`;
     run.offer({ label: 'Remember this', hint, isAside: true, run: () => remember(fact, run.noteStep) });
   } else if (fact) void remember(fact, run.noteStep).catch(() => {});
