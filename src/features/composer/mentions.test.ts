@@ -195,6 +195,18 @@ it.each(['müller/üb', 'muller/ub'])('finds a name whose "ü" has two character
   expect(getQuickOpenCandidates(files, { root: ROOT, query })).toHaveLength(1);
 });
 
+it.each(['./src/cart.js', 'src\\cart.js'])(
+  'finds a file by its path, however that is written: %s',
+  (query) => {
+    const windows = ['src', 'lib'].map((folder) => {
+      return { name: 'cart.js', fullPath: `C:\\shop\\${folder}\\cart.js`, isDirectory: false };
+    });
+    const here = flattenFileTree(treeOf('src/cart.js', 'lib/cart.js'));
+    expect(getQuickOpenCandidates(windows, { root: 'C:\\shop', query })).toEqual([windows[0]]);
+    expect(getQuickOpenCandidates(here, { root: ROOT, query })).toHaveLength(1);
+  },
+);
+
 it("lists the project's own file before those of that name from deep within", () => {
   const files = flattenFileTree(treeOf('lib/deep/index.js', 'lib/index.js', 'index.js', 'reindex.js'));
   const found = getQuickOpenCandidates(files, { root: ROOT, query: 'Index' });

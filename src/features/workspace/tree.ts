@@ -65,12 +65,15 @@ function isBuiltIn(folders: readonly string[]): boolean {
   return first !== undefined && first !== 'src';
 }
 
+/** Programs and imports write "src/cart.js" and "./cart.js" on Windows, too. */
+const comparable = (path: string): string => plainLetters(path).replaceAll('\\', '/');
+
 /** The files that quick open and the composer offer. */
 export function getQuickOpenCandidates(
   files: readonly WorkspaceTreeNode[],
   { root, query, recent = [], at = '' }: FileSearch,
 ): WorkspaceTreeNode[] {
-  const wanted = plainLetters(query.trim());
+  const wanted = comparable(query.trim()).replace(/^\.\//, '');
   if (!wanted) {
     const isRecent = new Set(recent);
     const known = new Map(
@@ -83,7 +86,7 @@ export function getQuickOpenCandidates(
     return [...first, ...others].slice(0, MAX_CANDIDATES);
   }
   // What stands in the folder's own path stands in every path: it tells no file from another.
-  const folder = plainLetters(root);
+  const folder = comparable(root);
   const start = folder.includes(wanted) ? folder.length : 0;
   const words = wanted.split(/\s+/);
   const place = at.replace(/[^\\/]*$/, '');
@@ -151,9 +154,9 @@ function placesOf(files: readonly WorkspaceTreeNode[], root: string): readonly P
   if (before) return before;
   const places = files
     .map((file) => {
-      const path = plainLetters(file.fullPath);
+      const path = comparable(file.fullPath);
       const inside = path.slice(root.length);
-      const folders = inside.split(/[\\/]/).slice(0, -1);
+      const folders = inside.split('/').slice(0, -1);
       const isProgram = isCode(file.name) && !STYLE.test(detectLanguage(file.name));
       const name = plainLetters(file.name);
       const place = { file, name, path, isBuilt: isBuiltIn(folders), isTest: TEST.test(inside) };
