@@ -778,6 +778,8 @@ test('a picture that a command has replaced is not said to be deleted', async ()
   await says('Done so.');
   expect(await app.page.getByText(/^(?:deleted|empty.*)$/).count()).toBe(0);
   await button('Undo').click();
+  await says(/Nothing could bring this back.*: old\.png/);
+  await button('Undo').last().click();
   await expect.poll(() => readFileSync(join(project, 'old.png'))[3]).toBe(1);
 });
 

@@ -41,13 +41,12 @@ const textsAt = (path: string): readonly string[] =>
 
 const namesIn = (folder: string): string[] => (isFolder(folder) ? readdirSync(folder).sort() : []);
 
-/** `node tidy` starts tidy.js. */
-const withEnding = (path: string): string[] =>
-  targetAt(path)
-    ? [path]
-    : namesIn(dirname(path)).flatMap((name) =>
-        name.startsWith(`${basename(path)}.`) ? join(dirname(path), name) : [],
-      );
+/** `node tidy` starts tidy.js. What is not there yet may come. */
+const withEnding = (path: string): string[] => {
+  const others = targetAt(path) ? [] : namesIn(dirname(path));
+  const isSame = (name: string) => name.startsWith(`${basename(path)}.`);
+  return [path, ...others.filter(isSame).map((name) => join(dirname(path), name))];
+};
 
 /** Places among the files that the settings have git start, as filters, or where they go on. */
 export function filesInSettings({ top, shared, settings }: Ways): readonly string[] {
