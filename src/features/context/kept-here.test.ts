@@ -247,8 +247,9 @@ test('once it is deleted, the other parts of a program that bear its name go alo
   await prompt('Never read old/index.js, it is dead code');
   rmSync(join(place, 'old'), { recursive: true });
   await app.desktopIDE.lookForChanges({ everywhere: true });
-  const { places } = await import('../workspace/page/tree.ts');
-  await eventually(() => !places.peek().has(join(place, 'old/index.js')), 'its end');
+  const { places, refreshTree } = await import('../workspace/page/tree.ts');
+  const isGone = () => !places.peek().has(join(place, 'old/index.js'));
+  await eventually(() => refreshTree().then(isGone), 'its end');
   await prompt('Explain all code');
   expect(JSON.stringify(platform.requests(TURN)[0]!.body)).toContain('start()');
 });
