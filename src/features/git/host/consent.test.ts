@@ -624,6 +624,23 @@ test.each([
   expect(await ide.gitStageAll()).toMatchObject(refused(root));
 });
 
+test.each([
+  ['git-town.main-branch', 'main'],
+  ['alias.up', 'pull origin main'],
+  ['mergetool.main.cmd', 'main --wait "$MERGED"'],
+  ['diff.notes.textconv', 'jupyter nbconvert --to notes'],
+])(
+  'but not for each change of a file that only has a word of a setting for its name: %s',
+  async (key, value) => {
+    const { ide, root, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+    git('config', key, value);
+    const { asks } = (await ide.gitStageAll()) as MayAsk;
+    await ide.allowPrograms({ id: asks!.id });
+    for (const name of ['main.go', 'notes.ipynb']) writeAt(join(root, name), 'new');
+    expect(await ide.gitStageAll()).toMatchObject({ ok: true });
+  },
+);
+
 test('Git LFS raises no question for its own hooks', async () => {
   const { ide, root } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
   const lfs = (then: string) =>

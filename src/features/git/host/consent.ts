@@ -13,11 +13,12 @@ import { activeWorkspace } from '../../workspace/host/active.ts';
 import { destinationOf, leadsToServer } from '../../workspace/host/guard.ts';
 import { findWorkingTree } from '../../workspace/host/repository.ts';
 import { hashOf } from '../../workspace/host/text.ts';
+import { isCode } from '../../workspace/language.ts';
 import { isWithin } from '../../workspace/paths.ts';
 import { placesOfHooks } from './hooks.ts';
 import { orNone, type Ways, waysIn } from './looking.ts';
 import { programsOf } from './programs.ts';
-import { broughtSettings, LOOKS, SERVERS } from './settings.ts';
+import { broughtSettings, LOOKS, SERVERS, type Setting } from './settings.ts';
 
 /**
  * Whether git may start whatever it likes there. All working trees of a repository have its hooks and settings, and its submodules
@@ -41,17 +42,24 @@ const textsAt = (path: string): readonly string[] =>
 
 const namesIn = (folder: string): string[] => (isFolder(folder) ? readdirSync(folder).sort() : []);
 
-/** `node tidy` starts tidy.js. What is not there yet may come. */
+/** `node tidy` starts tidy.js, but nothing a tidy.ipynb. What is not there yet may come. */
 const withEnding = (path: string): string[] => {
   const others = targetAt(path) ? [] : namesIn(dirname(path));
-  const isSame = (name: string) => name.startsWith(`${basename(path)}.`);
+  const isSame = (name: string) => name.startsWith(`${basename(path)}.`) && isCode(name);
   return [path, ...others.filter(isSame).map((name) => join(dirname(path), name))];
 };
 
+/**
+ * What a setting has a program start. That itself lies in PATH if no path leads there: "main" is mostly a branch, and so it is in
+ * an alias for a command of git's.
+ */
+const startedBy = ({ key, value }: Setting): string =>
+  /^alias\./.test(key) && /^\w/.test(value) ? '' : value.replace(/^!?\s*[\w-]+(?=\s|$)/, '');
+
 /** Places among the files that the settings have git start, as filters, or where they go on. */
 export function filesInSettings({ top, shared, settings }: Ways): readonly string[] {
-  const named = broughtSettings(settings).flatMap(({ value }) =>
-    wordsInCommand([value], top).map((word) => resolve(top, word)),
+  const named = broughtSettings(settings).flatMap((setting) =>
+    wordsInCommand([startedBy(setting)], top).map((word) => resolve(top, word)),
   );
   const more = settings.flatMap(({ key, value }) =>
     /^include(?:if)?\./.test(key) ? resolve(shared, value) : [],
