@@ -4,8 +4,11 @@ import { isRandom } from './forms.ts';
 
 // ── Names
 
-/** How much a name says: any value of a "password" is one, of a "token" only what looks like a key. */
-export type Weight = 'any' | 'mixed' | 'random';
+/**
+ * How much a name says: any value of a "password" is one, of a "token" only what looks like a key, and of a "pin" a number. Those of
+ * boards are called `GPIO21`.
+ */
+export type Weight = 'any' | 'mixed' | 'random' | 'digits';
 
 /** What people put behind a name that stays the same thing: `DB_PASSWORD_PROD`, `SECRET_KEY_BASE`, `password2`. */
 const VARIANT =
@@ -19,7 +22,8 @@ const WEIGHTS: readonly (readonly [RegExp, Weight])[] = [
   [new RegExp(`${ELSEWHERE}$`), 'any'],
   [/(?:api|secret|access|private|shared|auth|encryption|signing|master|account) ?key$/, 'any'],
   // Also written as one word: `$dbpass`, `-storepass`.
-  [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi|store|key)(?:pass|psk|pw|pin)$/, 'any'],
+  [/(?:^| |db|sql|ftp|ssh|smtp|mail|user|root|admin|wifi|store|key)(?:pass|psk|pw)$/, 'any'],
+  [/(?:^| |user|admin|key)pin$/, 'digits'],
   // In some languages it stands first: `senha_banco`, "Passwort eingeben".
   [new RegExp(`(?:${ELSEWHERE}|(?:^| )(?:mot ?de ?passe|mdp|clave|parola))(?: |$)`), 'mixed'],
   [/(?:token|salt|session|cookie|totp|(?:^| )auth|^authorization|session ?id)$/, 'random'],
@@ -92,6 +96,7 @@ const NUMBER = /^-?0x[\da-f]{0,40}[ul]*$/i;
 /** Whether a value with such a name is a secret. */
 export function isSecretText(value: string, weight: Weight): boolean {
   if (value.length < 4 || NUMBER.test(value)) return false;
+  if (weight === 'digits') return /^\d+$/.test(value);
   if (weight === 'random') return isRandom(value) && isOpen(value);
   if (!isOpen(value)) return false;
   if (IN_GROUPS.test(value)) return true;

@@ -166,7 +166,8 @@ function literalOf(text: string, name: Name): Place | undefined {
     if (!glue.test(text)) continue;
     const at = glue.lastIndex;
     const place = quotedAt(text, at) ?? (isBare && bareAt(text, at));
-    if (!place || !isSecretText(text.slice(place.start, place.end), weight)) continue;
+    const isSecret = (by: Weight) => place && isSecretText(text.slice(place.start, place.end), by);
+    if (!place || !isSecret(weight) || (name.weight === 'digits' && !isSecret('digits'))) continue;
     if (place.start > at || isBare?.(text, name, place)) return wholeOf(text, place);
   }
   return undefined;
