@@ -56,6 +56,10 @@ test('the keyboard alone leads from a word to its line, in the middle of the edi
   await keyboard.press('Control+Shift+F');
   await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('const ');
   await keyboard.press('Escape');
+  // Of a whole line not the end: nothing could be replaced with it.
+  for (const key of ['Home', 'Shift+ArrowDown', 'Control+Shift+F']) await keyboard.press(key);
+  await expect.poll(() => app.page.getByLabel('Search in project').inputValue()).toBe('const price = 1;');
+  await keyboard.press('Escape');
   await expect
     .poll(() => app.page.evaluate(() => document.activeElement?.closest('#editorArea') !== null))
     .toBe(true);

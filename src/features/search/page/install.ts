@@ -22,7 +22,8 @@ export function installSearch(): void {
 
 function focusSearch(isReplace: unknown): void {
   const selected = document.activeElement?.closest('.monaco-editor') ? selectedText() : '';
-  if (selected.trim()) searchText.value = selected.replace(/\r?\n/g, ' ');
+  // As a field takes what is pasted there.
+  if (selected.trim()) searchText.value = selected.replace(/[\r\n]+$/, '').replace(/\r?\n/g, ' ');
   // To what replaces the words it leads only once there are some, as in a file.
   goToSearch('', isReplace && searchText.peek().trim() ? '#projectReplaceInput' : undefined);
 }
