@@ -1,10 +1,11 @@
 /** How a file is started: with which program, after which compiler, and what is said where one is missing. */
 import { existsSync } from 'node:fs';
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, delimiter, dirname, extname, isAbsolute, join, sep } from 'node:path';
 import { Refusal } from '../../../bridge/host/bridge.ts';
-import { foldersAbove, readText } from '../../../real-path.ts';
+import { parseJson, recordOf } from '../../../json.ts';
+import { foldersAbove, readText, realPath } from '../../../real-path.ts';
 import { findProgram } from '../../../search-path.ts';
 import { personalEnvironment } from '../../processes/host/environment.ts';
 import { type Command, type ProgramResult, runProgram } from '../../processes/host/program.ts';
@@ -53,7 +54,8 @@ export async function resolveRunInvocation(target: Target, signal: AbortSignal):
     throw new Refusal('A header holds no program. Run the file that includes it and has main().');
   }
   const manifest = runtime.id === 'rust' && cargoPackage(path);
-  if (manifest) return { command: [...programOf(manifest, path), '--', ...args], folder };
+  const program = manifest && (await programOf(manifest, path, signal));
+  if (program) return { command: [...program, '--', ...args], folder };
   const { own, clean } = await folderFor(runtime);
   try {
     const executable = join(own, basename(path, extname(path)) + (isWindows ? '.exe' : ''));
@@ -146,7 +148,8 @@ export async function compileWithParts(
 ): Promise<ProgramResult> {
   const alone = await compile([]);
   if (alone.code === 0 || !LINKING.test(alone.stderr)) return alone;
-  const parts = await filesWithoutStart(path, /\.c$/i.test(path) ? /\.c$/i : /\.(c|cc|cpp|cxx)$/i, C_MAIN);
+  const beside = await sourcesBeside(path, /\.c$/i.test(path) ? /\.c$/i : /\.(c|cc|cpp|cxx)$/i);
+  const parts = withoutStart(beside, C_MAIN);
   if (!parts.length) return alone;
   const whole = await compile([...parts.map((name) => join(dirname(path), name)), '-lm']);
   // Either may tell what is wrong.
@@ -159,24 +162,39 @@ const cargoPackage = (path: string): string | undefined =>
     .map((folder) => join(folder, 'Cargo.toml'))
     .find((manifest) => /^\[package\]/m.test(readText(manifest)));
 
-/** Runs the program that begins in a file, by its place in the package; for one that is a part of others, that of the package. */
-function programOf(manifest: string, path: string): List {
-  const source = join(dirname(manifest), 'src');
-  const [, bin, example] =
-    /[\\/]src[\\/]bin[\\/]([^\\/.]+)|[\\/]examples[\\/]([^\\/.]+)/.exec(
-      path.slice(dirname(manifest).length),
-    ) ?? [];
-  // Of several it has to be told which one.
-  const isFirst = path === join(source, 'main.rs') && existsSync(join(source, 'bin'));
-  const [, own] = (isFirst && /^name\s*=\s*"([^"]+)"/m.exec(readText(manifest))) || [];
-  const name = bin ?? own;
-  const which = example ? ['--example', example] : name ? ['--bin', name] : [];
-  return ['cargo', 'run', '--manifest-path', manifest, ...which];
+/**
+ * Runs the program that begins in a file; for one that is a part of others, that of its package. Undefined for one with a start of
+ * its own that the package does not know, as exercises are.
+ */
+async function programOf(manifest: string, path: string, signal: AbortSignal): Promise<List | undefined> {
+  const where = ['--manifest-path', manifest];
+  const look: List = ['cargo', 'metadata', '--no-deps', '--format-version=1', ...where];
+  const { stdout, failure } = await runProgram(look, { folder: dirname(manifest), owner: signal });
+  if (failure) throw new Refusal(missing('cargo', findRuntime('rust')!));
+  const { packages = [] } = recordOf(parseJson(stdout)) as { packages?: readonly CargoPackage[] };
+  const targets = packages.flatMap(({ targets }) => targets);
+  const own = targets.find(({ src_path }) => realPath(src_path) === realPath(path));
+  if (targets.length && !own && /^(?:pub )?fn main\(/m.test(readText(path))) return undefined;
+  const kind = own?.kind.find((kind) => /^(?:bin|example)$/.test(kind));
+  return ['cargo', 'run', ...where, ...(own && kind ? [`--${kind}`, own.name] : [])];
+}
+
+interface CargoPackage {
+  readonly targets: readonly {
+    readonly name: string;
+    readonly kind: readonly string[];
+    readonly src_path: string;
+  }[];
 }
 
 const C_MAIN = /^[\w\s]*\bmain\s*\(/m;
 
-/** Go builds a folder. Without a module it takes names of files: this one, and those that have no start of their own. */
+const GO_MAIN = /^func main\(/m;
+
+/**
+ * Go builds a folder. Without a module, and where others beside this file begin a program too, as exercises do, it takes names of
+ * files: this one, and those that have no start of their own.
+ */
 export async function packageFiles(path: string): Promise<string[]> {
   // Else it would build the folder's program in place of the file that was meant.
   if (extname(path) !== '.go') return [basename(path)];
@@ -187,21 +205,28 @@ export async function packageFiles(path: string): Promise<string[]> {
       `${basename(path)} is a part of package ${name}: only a file of package main can be run.`,
     );
   }
-  const folder = dirname(path);
-  for (let at = folder; ; at = dirname(at)) {
-    if (existsSync(join(at, 'go.mod'))) return ['.'];
-    if (at === dirname(at)) break;
-  }
-  return [basename(path), ...(await filesWithoutStart(path, /(?<!_test)\.go$/, /^func main\(/m))];
+  const beside = await sourcesBeside(path, /(?<!_test)\.go$/);
+  const isInModule = foldersAbove(path).some((folder) => existsSync(join(folder, 'go.mod')));
+  // What says when it is built is for other systems, or makes files.
+  const isExercise = beside.some(({ text }) => GO_MAIN.test(text) && !/^\/\/go:build /m.test(text));
+  return isInModule && !isExercise ? ['.'] : [basename(path), ...withoutStart(beside, GO_MAIN)];
 }
 
-/** The files beside one that belong to whichever program needs them. No compiler takes such a path for an option. */
-async function filesWithoutStart(path: string, ending: RegExp, start: RegExp): Promise<string[]> {
+interface Source {
+  /** No compiler takes such a path for an option. */
+  readonly path: string;
+  readonly text: string;
+}
+
+async function sourcesBeside(path: string, ending: RegExp): Promise<Source[]> {
   const folder = dirname(path);
   const names = (await readdir(folder)).filter((name) => ending.test(name) && name !== basename(path));
-  const texts = await Promise.all(names.map((name) => readFile(join(folder, name), 'utf8').catch(() => '')));
-  return names.filter((_, at) => !start.test(texts[at]!)).map((name) => `./${name}`);
+  return names.map((name) => ({ path: `./${name}`, text: readText(join(folder, name)) }));
 }
+
+/** Those that belong to whichever program needs them. */
+const withoutStart = (sources: readonly Source[], start: RegExp): string[] =>
+  sources.flatMap(({ path, text }) => (start.test(text) ? [] : path));
 
 /** A program under the name that it has here. With a `path`, which the person has started, the one of its project. */
 export async function onThisSystem([program, ...args]: List, path?: string): Promise<List> {

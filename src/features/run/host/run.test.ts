@@ -145,6 +145,27 @@ test('a Go file that needs none of those beside it starts none of them', async (
   expect(output()).toContain('ran');
 });
 
+test('of several Go programs that lie side by side in a module the one that was meant starts', async () => {
+  const tools = mkdtempSync(join(tmpdir(), 'tools-'));
+  onTestFinished(() => rmSync(tools, { recursive: true }));
+  const build = `out=$4; shift 4; printf '#!/bin/sh\necho "%s"' "$*" > "$out"; chmod +x "$out"`;
+  writeFileSync(join(tools, 'go'), `#!/bin/sh\n[ $1 = version ] || { ${build}; }`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
+  const main = 'package main\nfunc main() {}';
+  const { run, output, ends } = await open({
+    'go.mod': 'module days',
+    'day1.go': main,
+    'day2.go': main,
+    'web/main.go': main,
+    'web/make.go': `//go:build ignore\n\n${main}`,
+  });
+  for (const [at, name] of ['day1.go', 'web/main.go'].entries()) {
+    await run(name, 'go');
+    await expect.poll(() => ends.length).toBe(at + 1);
+  }
+  expect(output()).toBe('day1.go\n.\n');
+});
+
 test('a Go program runs without what its folder names for git; a package alone is none', async () => {
   if (!(await has('go'))) return;
   const { run, output, ends, folder } = await open({
@@ -222,33 +243,39 @@ test('a compiler stops when it is told to, and its message is the answer when it
 test('a file of a Rust package starts its own program, or where it has none that of the package', async () => {
   const tools = mkdtempSync(join(tmpdir(), 'tools-'));
   onTestFinished(() => rmSync(tools, { recursive: true }));
-  writeFileSync(join(tools, 'rustc'), '#!/bin/sh', { mode: 0o755 });
-  writeFileSync(join(tools, 'cargo'), '#!/bin/sh\necho "$@"', { mode: 0o755 });
+  const targets = [
+    ['server', 'bin', 'src/server.rs'],
+    ['shop', 'lib', 'src/lib.rs'],
+    ['buy', 'example', 'examples/buy/main.rs'],
+  ].map(([name, kind, path]) => ({ name, kind: [kind], src_path: `'$PWD'/${path}` }));
+  const known = `'${JSON.stringify({ packages: [{ targets }] })}'`;
+  const cargo = `#!/bin/sh\n[ "$1" = metadata ] && echo ${known} || echo "$@"`;
+  const rustc = `#!/bin/sh\n[ "$3" ] || exit 0\nprintf '#!/bin/sh\\necho alone' > "$3"; chmod +x "$3"`;
+  writeFileSync(join(tools, 'rustc'), rustc, { mode: 0o755 });
+  writeFileSync(join(tools, 'cargo'), cargo, { mode: 0o755 });
   vi.stubEnv('PATH', `${tools}:${process.env.PATH}`);
   const { run, output, ends, folder } = await open({
     'Cargo.toml': '[workspace]\nmembers = ["app"]',
-    'app/Cargo.toml': '[package]\nname = "shop"',
-    'app/src/main.rs': '',
+    'app/Cargo.toml': '[package]\nname = "shop"\n[[bin]]\nname = "server"\npath = "src/server.rs"',
+    'app/src/server.rs': 'fn main() {}',
     'app/src/lib.rs': '',
-    'app/src/bin/relay.rs': '',
-    'app/examples/buy/main.rs': '',
+    'app/src/cart.rs': '/// fn main() {}',
+    'app/examples/buy/main.rs': 'fn main() {}',
+    'app/src/exercise.rs': 'fn main() {}',
   });
+  const start = `run --manifest-path ${join(folder, 'app/Cargo.toml')} `;
   const programs = {
-    'src/main.rs': '--bin shop ',
-    'src/lib.rs': '',
-    'src/bin/relay.rs': '--bin relay ',
-    'examples/buy/main.rs': '--example buy ',
+    'src/server.rs': `${start}--bin server -- -v x`,
+    'src/lib.rs': `${start}-- -v x`,
+    'src/cart.rs': `${start}-- -v x`,
+    'examples/buy/main.rs': `${start}--example buy -- -v x`,
+    'src/exercise.rs': 'alone',
   };
   for (const [at, file] of Object.keys(programs).entries()) {
     await run(`app/${file}`, 'rust', '-v x');
     await expect.poll(() => ends.length).toBe(at + 1);
   }
-  const start = `run --manifest-path ${join(folder, 'app/Cargo.toml')} `;
-  expect(output()).toBe(
-    Object.values(programs)
-      .map((which) => `${start}${which}-- -v x\n`)
-      .join(''),
-  );
+  expect(output().trim().split('\n')).toEqual(Object.values(programs));
 });
 
 test('a C program brings the sources beside it that it calls, and says what is wrong in them', async () => {
