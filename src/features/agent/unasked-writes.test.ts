@@ -632,6 +632,22 @@ test('keys that an answer moves arrive in the first .env, and in no file that ot
   expect([read('client.js'), isThere('public')]).toEqual(['start(process.env);\n', false]);
 });
 
+test('pages that get the footer of another one get its e-mail address', async () => {
+  const footer = '<footer>Write to anna@example.org</footer>\n';
+  app.home.write(`${basename(project)}/index.html`, `<h1>Bakery</h1>\n${footer}`);
+  app.home.write(`${basename(project)}/bread.html`, '<h1>Bread</h1>\n');
+  const seen = footer.replace('anna@example.org', '[REDACTED_EMAIL]');
+  const edits = [{ old_text: '<h1>Bread</h1>\n', new_text: `<h1>Bread</h1>\n${seen}` }];
+  const changes = [
+    create('about.html', `<h1>About us</h1>\n${seen}`),
+    { type: 'apply_edit', path: 'bread.html', edits },
+  ];
+  platform.script(TURN, stream(final('All pages have it.', ...changes)));
+  await ask('add an about.html, and give it and bread.html the footer of index.html');
+  await expect.poll(() => isThere('about.html') && read('about.html')).toBe(`<h1>About us</h1>\n${footer}`);
+  await expect.poll(() => read('bread.html')).toBe(`<h1>Bread</h1>\n${footer}`);
+});
+
 test('the question for a command names each file that changes before it, and Cancel changes none', async () => {
   const before = read('package.json');
   const script = '{"scripts":{"test":"node -p 2"}}\n';

@@ -6,6 +6,7 @@ import { isJsonObject } from '../../json.ts';
 import { basename } from '../workspace/paths.ts';
 import { linesInFence } from './fenced.ts';
 import { editsIn } from './quotes.ts';
+import type { Addresses } from './restore-redacted.ts';
 
 /** What an action of each type does; any other type is passed along and has no effect on files. */
 export type FileActionType =
@@ -74,6 +75,8 @@ export interface FileActionMeta {
   readonly renaming?: { readonly from: string; readonly to: string };
   /** Lines with secrets that the same answer takes out of other files, for a file that may hold them. */
   readonly moved?: string;
+  /** What its marks stand for that other files have instead of this one. */
+  readonly addresses?: Addresses;
   /** Counted from 1, when an `apply_edit` was split into one action an edit. */
   readonly hunk_index?: number;
   readonly hunk_total?: number;
@@ -181,7 +184,7 @@ export const readActions = (json: unknown): FileActionRecord[] =>
     const action = withoutFence(sent);
     if (!action.meta) return action;
     // The workbench alone says these of a change: an agent's own would spare it the review.
-    const { inferred, doubt, base, renaming, moved, turn, note, ...meta } = action.meta;
+    const { inferred, doubt, base, renaming, moved, addresses, turn, note, ...meta } = action.meta;
     return { ...action, meta };
   });
 

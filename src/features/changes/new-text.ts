@@ -8,12 +8,12 @@
 import { fitted, stepOf } from '../editor/fit.ts';
 import { lineChanges } from '../editor/line-changes.ts';
 import { type Merged, mergeTexts, withBreaksOf } from '../editor/merge.ts';
-import { scrubText } from '../secrets/texts.ts';
+import { EMAIL_MARK, scrubText } from '../secrets/texts.ts';
 import { type FileActionEdit, type FileActionRecord, writesWhole } from './actions.ts';
 import { withLeftOut } from './gaps.ts';
 import { placeLike, placeOf, placeOfLines } from './place.ts';
 import { readOtherwise } from './quotes.ts';
-import { holdsMark, restoreRedacted } from './restore-redacted.ts';
+import { holdsMark, restoreRedacted, withAddresses } from './restore-redacted.ts';
 
 const NOT_FOUND = 'Could not find the specific code block to replace. Please provide more context.';
 
@@ -45,7 +45,20 @@ export function newTextOf(current: string, action: FileActionRecord): string {
   return current.includes('\r\n') ? withBreaksOf(current, lines.split('\n')) : lines;
 }
 
-function newTextIn(current: string, action: FileActionRecord): string {
+/** Pages share a footer: marks for which a file has no address itself stand for those of others. */
+function withTheirAddresses(action: FileActionRecord, current: string): FileActionRecord {
+  const { content, edits, meta: { addresses } = {} } = action;
+  if (!addresses || scrubText(current).includes(EMAIL_MARK)) return action;
+  const put = (text: string) => withAddresses(text, addresses);
+  return {
+    ...action,
+    ...(content !== undefined && { content: put(content) }),
+    ...(edits && { edits: edits.map((edit) => ({ ...edit, new_text: put(edit.new_text) })) }),
+  };
+}
+
+function newTextIn(current: string, sent: FileActionRecord): string {
+  const action = withTheirAddresses(sent, current);
   const { type, content = '', edits = [], full_file, meta } = action;
   if (type === 'rename_file') throw new Error('The agent names no other place for it.');
   // In a new file there is nothing that an edit could fit.

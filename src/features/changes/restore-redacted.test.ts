@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import { scrubText } from '../secrets/texts.ts';
-import { restoreRedacted } from './restore-redacted.ts';
+import { addressesFor, restoreRedacted, withAddresses } from './restore-redacted.ts';
 
 const FILE = [
   'const password = "hunter22";',
@@ -113,4 +113,18 @@ describe('marks in an edit', () => {
     ['the file itself holds it', "log('[REDACTED_EMAIL]!')", "log('[REDACTED_EMAIL]')"],
     ['it is plain text of a file without secrets', "censor: '[REDACTED]'", 'export {}'],
   ])('stay when %s', (_name, edit, file) => expect(restoreRedacted(edit, file)).toBe(edit));
+});
+
+describe('addresses in a page that is made like others', () => {
+  const footer = '<a href="mailto:jo@example.org">jo@example.org</a>';
+  const jobs = 'Jobs: ann@example.org';
+  it.each([
+    ['a line of another page', `  ${footer}`, [footer, jobs], `  ${footer}`],
+    ['the only one that there is', 'mail jo@example.org!', [footer, footer], 'mail jo@example.org!'],
+    ['one of several', 'mail jo@example.org', [footer, jobs], 'mail [REDACTED_EMAIL]'],
+    ['perhaps one of a command', 'mail jo@example.org', [footer, scrubText(jobs)], 'mail [REDACTED_EMAIL]'],
+  ])('come back where they are clear: %s', (_name, text, seen, result) => {
+    const sent = scrubText(text);
+    expect(withAddresses(sent, addressesFor(sent, seen))).toBe(result);
+  });
 });

@@ -79,6 +79,35 @@ function mistakenIn(before: readonly Hidden[], after: readonly Hidden[]): string
   })?.mark;
 }
 
+/** What marks of addresses stand for: by the line that has them, and by the mark alone where there is just one address. */
+export type Addresses = Readonly<Record<string, string>>;
+
+/** What a text stands for that has such lines of others, as a new page has the footer: `seen` is all that the agent knows. */
+export function addressesFor(text: string, seen: readonly string[]): Addresses {
+  const wanted = new Set(text.split('\n').map((line) => line.trim()));
+  const found = new Map<string, Set<string>>();
+  const add = (key: string, real: string) => found.set(key, (found.get(key) ?? new Set()).add(real));
+  for (const other of seen) {
+    const redactions = redactionsIn(other).filter(({ mark }) => mark === EMAIL_MARK);
+    for (const { start, end } of redactions) add(EMAIL_MARK, other.slice(start, end));
+    // What a command has printed is known with its marks alone.
+    if (other.includes(EMAIL_MARK)) add(EMAIL_MARK, EMAIL_MARK);
+    const real = other.split('\n');
+    for (const [at, line] of replaced(other, redactions, ({ mark }) => mark).split('\n').entries())
+      if (line.includes(EMAIL_MARK) && wanted.has(line.trim())) add(line.trim(), real[at]!.trim());
+  }
+  return Object.fromEntries([...found].flatMap(([key, [one, other]]) => (other ? [] : [[key, one!]])));
+}
+
+export const withAddresses = (text: string, addresses: Addresses): string =>
+  text
+    .split('\n')
+    .map((line) => {
+      const key = [line.trim(), EMAIL_MARK].find((one) => line.includes(EMAIL_MARK) && addresses[one]);
+      return key ? line.replaceAll(key, () => addresses[key]!) : line;
+    })
+    .join('\n');
+
 const countMarks = (text: string): number => text.match(MARK)?.length ?? 0;
 
 /** The lines with secrets that the next text no longer has: an answer may move them into another file. */

@@ -227,9 +227,9 @@ export class Run {
     return [...batches.peek(), ...undone].some(({ actions = [] }) => holds(actions, action));
   }
 
-  /** Its changes, each with the text that it was made from. */
-  rooted(actions: readonly FileActionRecord[]): Promise<FileActionRecord[]> {
-    const printed = this.log.map(({ output }) => output ?? '').join('\n');
+  /** Its changes, each with the text that it was made from; `bundle` is what a plan was made from. */
+  rooted(actions: readonly FileActionRecord[], bundle = ''): Promise<FileActionRecord[]> {
+    const printed = [bundle, ...this.log.map(({ output }) => output ?? '')].join('\n');
     return this.given.root(actions, printed, waitingBefore(this.turn));
   }
 

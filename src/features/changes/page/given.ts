@@ -7,6 +7,7 @@ import { openStoredList } from '../../../ui/stored-list.ts';
 import { documentAt, documents, textOf } from '../../editor/page/documents.ts';
 import { onMoved } from '../../editor/page/events.ts';
 import { isSecretFile } from '../../secrets/files.ts';
+import { EMAIL_MARK } from '../../secrets/texts.ts';
 import { resolveActionFilePath } from '../../workspace/action-paths.ts';
 import { folder } from '../../workspace/page/folder.ts';
 import { refreshTree, workspaceFiles } from '../../workspace/page/tree.ts';
@@ -14,7 +15,7 @@ import { isSamePath, movedPath, relativePath } from '../../workspace/paths.ts';
 import { type FileActionEdit, type FileActionRecord, isEmptyFile, writesWhole } from '../actions.ts';
 import { asMeant } from '../meant.ts';
 import { isDone, linesOf, mergedTextOf, newTextIfItFits } from '../new-text.ts';
-import { secretsTaken } from '../restore-redacted.ts';
+import { addressesFor, secretsTaken } from '../restore-redacted.ts';
 
 /** Empty where there is none, or no folder is open. */
 export const fullPathOf = ({ path }: FileActionRecord): string => resolveActionFilePath(path, folder.peek());
@@ -170,8 +171,16 @@ export class GivenTexts {
       rooted.push({ ...left, meta });
       file.now = action.type === 'delete_file' ? undefined : (next ?? text);
     };
-    for (const sent of await inFolder(actions)) await take(sent);
+    for (const sent of await inFolder(actions)) await take(this.#knowingAddresses(sent, printed));
     return withMovedKeys(rooted.map(underNewName), [...files.values()]);
+  }
+
+  #knowingAddresses(action: FileActionRecord, printed: string): FileActionRecord {
+    const { content = '', edits = [] } = action;
+    const text = [content, ...edits.map(({ new_text }) => new_text)].join('\n');
+    if (!text.includes(EMAIL_MARK)) return action;
+    const seen = [...this.#seen].map((path) => this.#texts.get(path) ?? '');
+    return { ...action, meta: { ...action.meta, addresses: addressesFor(text, [...seen, printed]) } };
   }
 
   async #fileAt(path: string): Promise<FileOfAgent> {

@@ -94,7 +94,7 @@ async function askForPlan(
   if (reply.success !== true) throw new Error(textOf(reply.error) || NO_ACTIONS);
 
   const summary = wordsOf(reply.summary);
-  const actions = await run.rooted(readActions(reply.actions));
+  const actions = await run.rooted(readActions(reply.actions), bundle.text);
   signal.throwIfAborted();
   turn.raw.value = summary;
   // Whoever writes in a file by now goes on there.
