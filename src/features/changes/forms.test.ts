@@ -157,6 +157,19 @@ it('dots that are code stay', () => {
   expect(after('f(a);\n', { old_text: 'f(a);', new_text: 'f({\n  ...a,\n});' })).toBe('f({\n  ...a,\n});\n');
 });
 
+it('dots that stand there already leave room for more', () => {
+  const comment = '// ... for the shop\nfunction a() {\n  return 1;\n}\n\nfunction b() {\n  return 2;\n}\n';
+  const method = (name: string) => `    def ${name}(self, key: str) -> str:\n        """Does it."""\n        ...\n`;
+  const protocol = `class Repo(Protocol):\n${method('get')}\n${method('put')}`;
+  const repo = `class Repo:\n    def get(self):\n        return 1\n`;
+  for (const [text, content] of [
+    [comment, comment.replace('function b', 'function c() {\n  return 3;\n}\n\nfunction b')],
+    [protocol, `${protocol}\n${method('drop')}`],
+    [repo, `class Any(Protocol):\n    def get(self):\n        ...\n\n\n${repo}`],
+  ] as const)
+    expect(after(text, { type: 'write_full_file', content })).toBe(content);
+});
+
 it.each<[string, string, object, string | undefined]>([
   [
     'a few lines',

@@ -25,11 +25,15 @@ export function withLeftOut(text: string, there: string): string {
   const changes = lineChanges(from, to);
   // What fits in several places comes out otherwise from the end on.
   const backwards = lineChanges(from.toReversed(), to.toReversed()).toReversed();
+  const hasDots = ({ put }: LineChange) => put.some((line) => LEFT_OUT.test(line));
+  // Those that stand there already stand for nothing.
+  if (![...changes, ...backwards].some(hasDots)) return text;
   const isClear = changes.every(
     (change, at) =>
-      backwards[at]?.from === old.length - change.to && backwards[at].to === old.length - change.from,
+      // Where nothing goes, no line was left out.
+      change.from === change.to ||
+      (backwards[at]?.from === old.length - change.to && backwards[at].to === old.length - change.from),
   );
-  const hasDots = ({ put }: LineChange) => put.some((line) => LEFT_OUT.test(line));
   // Dots that stand for nothing, while other lines go, have been misread.
   const isIdle = changes.some((change) => hasDots(change) && change.from === change.to);
   const takesOut = changes.some((change) => !hasDots(change) && change.from < change.to);
@@ -49,12 +53,23 @@ export function withLeftOut(text: string, there: string): string {
 const keysOf = (lines: readonly string[]): string[] =>
   lines.map((line, at) => line.trim() || `${lines[at - 1]?.trim()}\n`);
 
+/** All of a Python function or class before its first line, with what it says of itself; `name` is a pattern. */
+const headOf = (name: string): string =>
+  String.raw`\b(?:def|class) (${name})\b(?:\([^]*?\))?[^\n:]*:\s*\n(?:\s*(?:"""[^]*?"""|'''[^]*?''')\s*\n)?`;
+const HEAD = new RegExp(`^${headOf('\\w+')}$`);
+const BEGINS = /\b(?:def|class) \w/g;
+
 /** In Python dots alone are the whole body of a new function; one that is there may have that, or keep its own. */
 function isStub(lines: readonly string[], at: number, there: string): boolean {
-  const [, name] = /^\s*(?:async )?(?:def|class) (\w+).*:\s*$/.exec(lines[at - 1] ?? '') ?? [];
-  if (!name || !/^\s*\.{3}$/.test(lines[at]!)) return false;
-  const [, body = ''] = new RegExp(`(?:def|class) ${name}\\b.*:\\s*\\n(.*)`).exec(there) ?? [];
-  if (!/^\s*(?:pass|\.{3}|raise NotImplementedError.*)?$/.test(body)) throw new Error(UNCLEAR);
+  if (!/^\s*\.{3}$/.test(lines[at]!)) return false;
+  const above = `${lines.slice(0, at).join('\n')}\n`;
+  const begins = [...above.matchAll(BEGINS)].at(-1)?.index;
+  const [, name] = (begins !== undefined && HEAD.exec(above.slice(begins))) || [];
+  if (!name) return false;
+  const [whole = '', , body = ''] = new RegExp(`${headOf(name)}(.*)`).exec(there) ?? [];
+  // Another class may have one of that name, which stays.
+  const isFree = /^\s*(?:pass|\.{3}|raise NotImplementedError.*)?$/.test(body) || lines.join('\n').includes(whole);
+  if (!isFree) throw new Error(UNCLEAR);
   return true;
 }
 
