@@ -171,6 +171,14 @@ const isServer = (text: string, at: number): boolean =>
   text.startsWith('git@', at) ||
   /\b(?:ssh|scp|sftp|rsync)[ \t][^\n|;&]*$/.test(text.slice(Math.max(0, at - 120), at));
 
+/** "logo@2x.png" is a picture, and "d3@7.min.js" a package. */
+const FILE = /@[\w.~-]*\.(?:png|jpe?g|gif|webp|svg|avif|tgz|m?js|css)(?!\w)/iy;
+
+function isFile(text: string, at: number): boolean {
+  FILE.lastIndex = at;
+  return FILE.test(text);
+}
+
 /** Goes from "@" to "@" and looks back for the name: a pattern that begins with the name takes far too long. */
 function emailsBeside(secrets: readonly Place[], text: string): Place[] {
   const places: Place[] = [];
@@ -181,7 +189,7 @@ function emailsBeside(secrets: readonly Place[], text: string): Place[] {
       done = Math.max(done, secrets[next++]!.end);
     let start = domain.index;
     while (start > done && LOCAL_PART.test(text[start - 1]!)) start -= 1;
-    if (start === domain.index || isServer(text, start)) continue;
+    if (start === domain.index || isServer(text, start) || isFile(text, domain.index)) continue;
     done = domain.index + domain[0].length;
     places.push({ start, end: done });
   }
