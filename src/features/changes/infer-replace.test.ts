@@ -26,3 +26,10 @@ it.each([
   'rename foo to bar',
   'change total to 1',
 ])('all else is left to the agent: %s', (prompt) => expect(edited(prompt)).toBeNull());
+
+it.each([
+  ['change title to Shop', '<title>Old</title>'],
+  ['Change background to blue', 'body { background: red; }'],
+])('a tag or a key that is to get another value stays: %s', (prompt, text) =>
+  expect(replacementIn(prompt, text, 'a.html')).toBeNull(),
+);

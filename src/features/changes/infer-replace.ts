@@ -12,8 +12,9 @@ export function replacementIn(prompt: string, source: string, file: string): Fil
   const found = REPLACEMENT.exec(prompt.trim()) ?? [];
   const [before, after] = [found.slice(1, 6), found.slice(6)].map((texts) => texts.find(Boolean));
   if (!before || !after || !file) return null;
-  // "Change total to 1" speaks of its value.
-  if (found[5] && /^\d/.test(after) && !/^\d/.test(before)) return null;
+  // "Change total to 1" speaks of its value, and so does "change title to Shop" where that is a tag or a key.
+  const isName = /^(?:please )?change/i.test(prompt.trim()) && isKeyIn(source, before);
+  if (found[5] && (isName || (/^\d/.test(after) && !/^\d/.test(before)))) return null;
   // A single word is no part of a longer one.
   const text = new RegExp(
     found[5] ? `(?<![\\w-])${before}(?![\\w-])` : before.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'),
@@ -26,3 +27,6 @@ export function replacementIn(prompt: string, source: string, file: string): Fil
   });
   return edits.length ? { type: 'apply_edit', path: file, edits, meta: { inferred: true } } : null;
 }
+
+const isKeyIn = (source: string, word: string): boolean =>
+  new RegExp(`<${word}\\b|\\b${word}["']?\\s*[:=]`).test(source);
