@@ -18,8 +18,8 @@ export const WORDS = {
   keep: `
     not the, not in @, not with @, not @, not yet, all but, except, apart from, besides, everything but, hands off,
     fingers off, off limits, alone, untouched, as is, as it is, as they are, the way it, how it is, isnt chang*, isnt to be,
-    stay the, remain*, stay* out, stay* away, must stay, should stay, @ stay*, leave the, leave my, leave it, leave @, keep @,
-    forget about, leave out, excluded, locked, no new file*, @ read only, forbidden, belongs, can wait, my ok, ask me, hold on,
+    stay the, remain, remains, stay* out, stay* away, must stay, should stay, @ stay*, leave the, leave my, leave it, leave @,
+    keep @, forget about, leave out, excluded, locked, no new file*, @ read only, forbidden, belongs to, can wait, my ok, ask me, hold on,
     wait with, wait until, before we, before you chang*, before you touch, before you writ*, before you start, change nothing,
     finger weg, finger von, in ruhe, so lassen, bleiben wie, so bleiben, unverandert, tabu, außer, bis auf, ausgenommen, @ bleibt, lass @,
     bevor du, behalve, met rust, laat @, blijf van, voordat je, sauf, laisse, tel quel, avant de chang*, excepto, salvo, menos,
@@ -52,7 +52,7 @@ export const WORDS = {
   only: `
     only, just @, just the, just in, leave the rest, nothing else, nothing but, anything except, any * except,
     any * other than, change files other than, yourself to, nur, ausschlie*lich, alleen, enkel, seulement, uniquement, juste,
-    solo, soltanto, solamente, unicamente, nada mas, so o, so no, apenas, tylko, wyłacznie, только, исключительно, sadece,
+    solo, soltanto, solamente, unicamente, nada mas, so o, so no @, apenas, tylko, wyłacznie, только, исключительно, sadece,
     yalnız*, sirf, bas @, 只, 仅, だけ, のみ, @ 만, فقط, רק`,
   /** So does a "no" to these. */
   rest: `
@@ -74,8 +74,9 @@ export const WORDS = {
   /** Says nothing here: "can you fix it?" is no question, and "don't forget it" no ban. */
   idle: `
     can you, can u, could you, could u, would you, will you, can we, could we, why dont you, please, pls, dont forget,
-    dont break, i dont know, no idea, i dont get, i dont see, i do not see, i dont understand, i dont like, not be able to, works except, kannst du, konntest du,
-    konnen sie, konnten sie, bitte, nicht vergessen, kun je, peux tu, tu peux, pouvez vous, puedes, me ayudas, voce pode, puoi,
+    dont break, i dont know, no idea, i dont get, i dont see, i do not see, i dont understand, i dont like, not be able to, works except,
+    i can only, only when, only if, only after, only works, only shows, only opens, only appears, only accepts, only updates,
+    only loads, only has, only happens, kannst du, konntest du, konnen sie, konnten sie, bitte, nicht vergessen, kun je, peux tu, tu peux, pouvez vous, puedes, me ayudas, voce pode, puoi,
     mozesz, можешь, くれる, 주세요, תוכל`,
   /** Begins a new part of a sentence, as punctuation does. */
   but: `
