@@ -1160,6 +1160,16 @@ describe('a turn', () => {
     },
   );
 
+  test('"continue" in another chat than that of a held prompt goes to the agent', async () => {
+    platform.script(TURN, stream({ end: 'broken' }), stream(final('Held.')), stream(final('I go on.')));
+    await ask('create held.txt');
+    await says('Tap Retry to resend your last Agent prompt');
+    await button('New chat').click();
+    await ask('continue');
+    await says('I go on.');
+    expect(platform.requests(TURN)).toHaveLength(3);
+  });
+
   test('keeps what the agent has ready while a command waits for an answer', async () => {
     const change = { type: 'create_file', path: 'new.js', content: 'new\n' };
     platform.script(TURN, stream(...asksToRun('node new.js', change)));

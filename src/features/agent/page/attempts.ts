@@ -143,6 +143,7 @@ export const hold = computed(
   () =>
     held.value && {
       prompt: held.value.run.prompt,
+      turn: held.value.run.turn,
       /** What the banner says. */
       message: holdBannerMessage({
         online: isOnline.value,

@@ -5,7 +5,7 @@
 import { desktopIDE } from '../../../bridge/page/bridge.ts';
 import { account } from '../../account/page/account.ts';
 import { changesAreDone } from '../../changes/page/apply.ts';
-import { activeChat, addTurn, chats, promptsIn } from '../../chat/page/chats.ts';
+import { activeChat, addTurn, chatOf, chats, promptsIn } from '../../chat/page/chats.ts';
 import { beginChat } from '../../chat/page/keeping.ts';
 import { worksElsewhere } from '../../chat/page/kept-transcript.ts';
 import { isAsking } from '../../chat/page/question.tsx';
@@ -52,7 +52,9 @@ export async function send(prompt: string, options: SendOptions = {}): Promise<v
   };
   // Who words a held prompt anew wants that one no more.
   if (isWritten && isInPlaceOf(hold.peek()?.prompt ?? '')) letGo();
-  if (hold.peek()?.canRetry && onlyGoesOn(text)) {
+  const held = hold.peek();
+  // In another chat "yes" answers what the agent has asked there.
+  if (held?.canRetry && onlyGoesOn(text) && chatOf(held.turn) === activeChat.peek()) {
     emptyComposer();
     return retryHeld({ byPerson: true });
   }
