@@ -159,7 +159,8 @@ it('dots that are code stay', () => {
 
 it('dots that stand there already leave room for more', () => {
   const comment = '// ... for the shop\nfunction a() {\n  return 1;\n}\n\nfunction b() {\n  return 2;\n}\n';
-  const method = (name: string) => `    def ${name}(self, key: str) -> str:\n        """Does it."""\n        ...\n`;
+  const method = (name: string) =>
+    `    def ${name}(self, key: str) -> str:\n        """Does it."""\n        ...\n`;
   const protocol = `class Repo(Protocol):\n${method('get')}\n${method('put')}`;
   const repo = `class Repo:\n    def get(self):\n        return 1\n`;
   for (const [text, content] of [

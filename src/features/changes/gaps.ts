@@ -68,7 +68,8 @@ function isStub(lines: readonly string[], at: number, there: string): boolean {
   if (!name) return false;
   const [whole = '', , body = ''] = new RegExp(`${headOf(name)}(.*)`).exec(there) ?? [];
   // Another class may have one of that name, which stays.
-  const isFree = /^\s*(?:pass|\.{3}|raise NotImplementedError.*)?$/.test(body) || lines.join('\n').includes(whole);
+  const isFree =
+    /^\s*(?:pass|\.{3}|raise NotImplementedError.*)?$/.test(body) || lines.join('\n').includes(whole);
   if (!isFree) throw new Error(UNCLEAR);
   return true;
 }

@@ -93,7 +93,9 @@ export function addressesFor(text: string, seen: readonly string[]): Addresses {
     // What a command has printed is known with its marks alone.
     if (other.includes(EMAIL_MARK)) add(EMAIL_MARK, EMAIL_MARK);
     const real = other.split('\n');
-    for (const [at, line] of replaced(other, redactions, ({ mark }) => mark).split('\n').entries())
+    for (const [at, line] of replaced(other, redactions, ({ mark }) => mark)
+      .split('\n')
+      .entries())
       if (line.includes(EMAIL_MARK) && wanted.has(line.trim())) add(line.trim(), real[at]!.trim());
   }
   return Object.fromEntries([...found].flatMap(([key, [one, other]]) => (other ? [] : [[key, one!]])));
