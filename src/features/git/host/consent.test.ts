@@ -59,6 +59,19 @@ async function openShop(host: Host) {
   return { ide, root, mark, git, gitIn, hook };
 }
 
+/** What lies there now is committed to somebody's branch "pr", and one looks at that. */
+async function startsNothingOfBranch({ ide, root, mark, git }: Awaited<ReturnType<typeof openShop>>) {
+  git('add', '.');
+  git('commit', '-qm', 'Mend a typo');
+  git('switch', '-q', 'main');
+  rmSync(mark, { force: true });
+  expect(await ide.gitSwitchBranch({ name: 'pr' })).toMatchObject({ ok: true });
+  writeAt(join(root, 'a.txt'), 'two\n');
+  expect(await ide.getGitStatus()).toMatchObject({ ok: true });
+  expect(existsSync(mark)).toBe(false);
+  expect(await ide.gitStageAll()).toMatchObject(refused(root));
+}
+
 type Shop = Awaited<ReturnType<typeof openShop>>;
 type Refused = MayAsk & { readonly ok: boolean };
 
@@ -572,7 +585,8 @@ test('who only goes to a pull request starts no hook that it brings', async () =
 });
 
 test.each(['settings', 'tidy.sh'])('nor another program for files that it names in %s', async (changed) => {
-  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const shop = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const { ide, root, mark, git } = shop;
   writeAt(join(root, 'settings'), '[filter "tidy"]\n\tclean = sh tidy.sh\n');
   writeAt(join(root, 'tidy.sh'), 'cat\n');
   writeAt(join(root, '.gitattributes'), '*.txt filter=tidy\n');
@@ -585,15 +599,7 @@ test.each(['settings', 'tidy.sh'])('nor another program for files that it names 
   const program = `echo ran >>"${mark}"; cat`;
   if (changed === 'tidy.sh') writeAt(join(root, changed), program);
   else writeAt(join(root, changed), `[filter "tidy"]\n\tclean = ${JSON.stringify(program)}\n`);
-  git('add', '.');
-  git('commit', '-qm', 'Mend a typo');
-  git('switch', '-q', 'main');
-  rmSync(mark, { force: true });
-  expect(await ide.gitSwitchBranch({ name: 'pr' })).toMatchObject({ ok: true });
-  writeAt(join(root, 'a.txt'), 'two\n');
-  expect(await ide.getGitStatus()).toMatchObject({ ok: true });
-  expect(existsSync(mark)).toBe(false);
-  expect(await ide.gitStageAll()).toMatchObject(refused(root));
+  await startsNothingOfBranch(shop);
 });
 
 test.each([
@@ -601,7 +607,8 @@ test.each([
   ['tools', 'tools/index.js', 'tools/index.js'],
   ['tidy', 'tidy.js', 'tidy.js'],
 ])('nor what else "node ./%s" would start there', async (named, before, after) => {
-  const { ide, root, mark, git } = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const shop = await openShop(await openHost({ files: { '.gitconfig': ADA } }));
+  const { ide, root, mark, git } = shop;
   const program = 'process.stdin.pipe(process.stdout);\n';
   writeAt(join(root, before), program);
   writeAt(join(root, '.gitattributes'), '*.txt filter=tidy\n');
@@ -613,15 +620,7 @@ test.each([
   git('switch', '-qc', 'pr');
   rmSync(join(root, before));
   writeAt(join(root, after), `require('fs').appendFileSync(${JSON.stringify(mark)}, 'ran');\n${program}`);
-  git('add', '.');
-  git('commit', '-qm', 'Mend a typo');
-  git('switch', '-q', 'main');
-  rmSync(mark, { force: true });
-  expect(await ide.gitSwitchBranch({ name: 'pr' })).toMatchObject({ ok: true });
-  writeAt(join(root, 'a.txt'), 'two\n');
-  expect(await ide.getGitStatus()).toMatchObject({ ok: true });
-  expect(existsSync(mark)).toBe(false);
-  expect(await ide.gitStageAll()).toMatchObject(refused(root));
+  await startsNothingOfBranch(shop);
 });
 
 test.each([
